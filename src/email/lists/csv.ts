@@ -28,7 +28,7 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
   const failed = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
   if (typeof input !== 'string') return failed('Not a text file');
   if (Buffer.byteLength(input) > MAX_BYTES) return failed('File is larger than 5 MB');
-  const { text, separator } = separated(input.replace(/^\uFEFF/, ''), hasTabs);
+  const { text, separator, line: start = 1 } = separated(input.replace(/^\uFEFF/, ''), hasTabs);
 
   const unterminated: CsvError[] = [];
   const errors: CsvError[] = [];
@@ -36,7 +36,7 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
   let headers: string[] | undefined;
   for (const { cells, line, isUnterminated } of readRecords(text, separator)) {
     if (isUnterminated) unterminated.push({ line, msg: 'Unterminated quoted field' });
-    if (skipsEmpty && !cells.some(Boolean)) continue;
+    if (line < start || (skipsEmpty && !cells.some(Boolean))) continue;
     if (!headers) {
       headers = cells;
       continue;
@@ -59,17 +59,42 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
 
 /**
  * Where a comma stands in numbers, spreadsheets part cells by semicolons, and what is copied from one has tabs. Some
- * name the separator in a first line of its own.
+ * name the separator in a first line of its own. `line` is that of the columns' names.
  */
-function separated(text: string, hasTabs: boolean): { text: string; separator: string } {
+function separated(text: string, hasTabs: boolean): { text: string; separator: string; line?: number } {
   const named = /^"?sep=([,;\t])"?(?:\r\n?|\n)/i.exec(text);
   if (named) return { text: text.slice(named[0].length), separator: named[1] };
-  const widths = SEPARATORS.map((separator) => {
-    const { value: header } = readRecords(text, separator).next();
-    return header ? header.cells.length : 0;
-  });
-  if (hasTabs && widths[SEPARATORS.indexOf('\t')] > 1) return { text, separator: '\t' };
-  return { text, separator: SEPARATORS[widths.indexOf(Math.max(...widths))] };
+  const byTabs = hasTabs && headerIn(text, ['\t']);
+  const header = byTabs && byTabs.cells.length > 1 ? byTabs : headerIn(text, SEPARATORS);
+  return { text, separator: header?.separator ?? SEPARATORS[0], line: header?.line };
+}
+
+interface Start extends CsvRecord {
+  separator: string;
+  filled: number;
+}
+
+const LOOKED_AT = 6;
+
+/** The first record, or the one below a title and remarks, which stand alone in their lines. */
+function headerIn(text: string, separators: readonly string[]): Start | undefined {
+  const starts = separators.map((separator) =>
+    readRecords(text, separator)
+      .take(LOOKED_AT)
+      .map((record) => ({ ...record, separator, filled: record.cells.filter(Boolean).length }))
+      .toArray(),
+  );
+  const first = starts.flatMap((records) => records.slice(0, 1));
+  const isTitled = first.every(({ filled }) => filled === 1);
+  const isHeader = ({ filled, cells }: Start, at: number, records: Start[]) =>
+    filled > 2 && !cells.join().includes('@') && records[at + 1]?.cells.length === cells.length;
+  const below = starts.flatMap((records) => records.find(isHeader) ?? []);
+  const wider = (one: Start, other: Start) => other.cells.length - one.cells.length;
+  const [header] =
+    isTitled && below.length > 0
+      ? below.sort((one, other) => one.line - other.line || wider(one, other))
+      : first.sort(wider);
+  return header;
 }
 
 /** Blank lines are no records; lines of separators are. */

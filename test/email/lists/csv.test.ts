@@ -20,6 +20,22 @@ test('other separators stay in the cells', () => {
   ]);
 });
 
+test.each([
+  ['Notes:\n"Some of them, as you may notice, are missing."\n\nName,URL,Position\nMila,x,CEO', 'a remark'],
+  ['Fair 2026;;\n;;\nName;URL;Position\nMila;x;CEO', 'a title'],
+  ['Fair 2026\nName;URL;Position\nMila;x;"CEO, CFO, COO, CTO"', 'a title above semicolons'],
+])('%o begins with %s, and not with its columns', (text) => {
+  expect(parseCsv(text)).toMatchObject({ headers: ['Name', 'URL', 'Position'], errors: [] });
+  expect(parseCsv(text).rows).toEqual([['Mila', 'x', expect.stringMatching(/^CEO/)]]);
+});
+
+test.each(['Name\nRoth, Mila, Dr.\nRay, Jo', 'Name,,\nMila,mila@acme.io,Acme', 'Name\nMila\n'])(
+  '%o begins with its columns',
+  (text) => {
+    expect(parseCsv(text).headers[0]).toBe('Name');
+  },
+);
+
 test('quotes, line breaks and lines of the wrong length are read as spreadsheets do', () => {
   const text = [
     'Name,Note',
