@@ -11,7 +11,8 @@ import { researchFresh } from '../../src/agents/reddit-post/study.ts';
 import { validateDraft } from '../../src/agents/reddit-post/validation.ts';
 import { nurtureDecision, partitionCommenters } from '../../src/agents/reddit-post/watch-state.ts';
 import { chooseFlair } from '../../src/agents/reddit-post/writing.ts';
-import type { LinkPolicy, PublishedRedditPost } from '../../src/shared/shared.ts';
+import { redditPostDraftError } from '../../src/pages/main/drafts/reddit-post.ts';
+import type { LinkPolicy, PendingDraft, PublishedRedditPost } from '../../src/shared/shared.ts';
 import { reddit } from '../../src/sites/sites.ts';
 
 const HOUR = 3_600_000;
@@ -128,6 +129,18 @@ test.each([
     expect(flawsOf({ title: 'T', content, context }, { productUrl: now })).toBe(flaw);
   },
 );
+
+test.each([
+  ['See a.io', ''],
+  ['See https://b.io', ''],
+  ['Text', 'This subreddit requires a relevant URL in every post.'],
+  ['See https://c.io', 'Include the configured product URL (b.io).'],
+])('the page says of "%s" what a publication would', (content, error) => {
+  const context = { linkPolicy: { ...inferLinkPolicy([], []), mode: 'required' as const } };
+  const draft = { type: 'post', title: 'T', content, context: { ...context, productUrl: 'https://a.io' } };
+  const agent = { platform: 'reddit-post', productUrl: 'b.io' } as const;
+  expect(redditPostDraftError(agent, draft as PendingDraft)).toBe(error);
+});
 
 test('a post gets the flair that was asked for, or one that is called almost so', () => {
   const flairs = ['Showcase', 'Show and Tell', 'Question'].map((name, id) => ({ id: `${id}`, name }));

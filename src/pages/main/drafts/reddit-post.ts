@@ -1,7 +1,7 @@
 // What a post on Reddit needs besides its text: a title, a flair, and the links that the community wants.
 
 import { html, nothing } from 'lit-html';
-import type { Agent, PendingDraft } from '../../../shared/shared.ts';
+import { type Agent, type PendingDraft, webAddress } from '../../../shared/shared.ts';
 
 type Post = Pick<PendingDraft, 'type' | 'content' | 'title' | 'context'>;
 
@@ -12,7 +12,7 @@ export function isRedditPost({ platform }: Pick<Agent, 'platform'>, { type }: Pi
 }
 
 /** Why it cannot go out as it is; empty when it can. Whoever publishes it checks again. */
-export function redditPostDraftError(agent: Pick<Agent, 'platform'>, draft: Post): string {
+export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl'>, draft: Post): string {
   if (!isRedditPost(agent, draft)) return '';
   const { context, content } = draft;
   const title = (context.title || draft.title || '').trim();
@@ -24,11 +24,14 @@ export function redditPostDraftError(agent: Pick<Agent, 'platform'>, draft: Post
   if (mode !== 'required') return '';
   if (!hasLink) return 'This subreddit requires a relevant URL in every post.';
   if (!context.productUrl) return '';
-  const product = URL.parse(context.productUrl);
-  if (!product) return 'Add a valid product URL to this Reddit Post agent.';
-  const host = product.hostname.toLowerCase().replace(/^www\./, '');
-  return text.toLowerCase().includes(host) ? '' : `Include the configured product URL (${host}).`;
+  // The user may have set another one since.
+  const hosts = [webAddress(agent.productUrl), context.productUrl].flatMap(hostOf);
+  if (hosts.length === 0) return 'Add a valid product URL to this Reddit Post agent.';
+  const isThere = hosts.some((host) => text.toLowerCase().includes(host));
+  return isThere ? '' : `Include the configured product URL (${hosts[0]}).`;
 }
+
+const hostOf = (url = '') => URL.parse(url)?.hostname.replace(/^www\./, '') ?? [];
 
 /** Earlier versions stored the mode alone. */
 function linkPolicy({ context }: Post): { mode: string; reason?: string } {
