@@ -326,6 +326,19 @@ test('a whole list is worked through once, however often it is asked for', async
   });
 });
 
+test('a row that is tried again during the work on its list is counted once', async () => {
+  const { ask, scope, rest, progress, emails } = workspace([{ status: 'failed' }, ...people(1)]);
+  await ask('email-list-process', scope);
+  const [{ id: rowId }] = emails.listRowsPage(scope.campaignId).rows;
+  await ask('email-list-row-retry', { agentId: 'a', rowId });
+  await rest();
+  expect(progress().filter(({ phase }) => phase !== 'row-start')).toMatchObject([
+    { phase: 'row-done', done: 1, total: 2 },
+    { phase: 'row-done', done: 2, total: 2 },
+    { phase: 'done', done: 2, total: 2 },
+  ]);
+});
+
 test('the rows that the user mends are worked on, and no others', async () => {
   const { ask, rest, outcomes, emails, campaignId } = workspace(people(6));
   const { rows } = emails.listRowsPage(campaignId);

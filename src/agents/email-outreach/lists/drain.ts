@@ -63,12 +63,14 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     { agentId, campaignId }: DrainOptions,
     tell: Tell,
   ): Promise<void> {
-    const { total, byStatus } = emails.listRowFunnel(campaignId);
-    let done = total - (byStatus.pending ?? 0);
-    const onRow: RowOptions['onRow'] = (phase, { id: rowId, label, result }) => {
-      if (phase === 'row-done') done++;
-      tell({ phase, rowId, label, done, total, ...(result && { rowStatus: result.status }) });
+    // Rows come in, and back to be tried again, while others are worked on.
+    const standing = () => {
+      const { total, byStatus } = emails.listRowFunnel(campaignId);
+      const { pending = 0, processing = 0 } = byStatus;
+      return { done: total - pending - processing, total };
     };
+    const onRow: RowOptions['onRow'] = (phase, { id: rowId, label, result }) =>
+      tell({ phase, rowId, label, ...standing(), ...(result && { rowStatus: result.status }) });
     const people = emailPeople(emails, agentId);
     const isOver = () => drain.cancelled || isPaused();
     const untilOver = { config: { shouldStop: isOver } };
@@ -91,11 +93,11 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
         if (!(error instanceof Interrupted) || !minutes) throw error;
         const msg = `${error.message}. The list goes on in ${minutes} minute${minutes > 1 ? 's' : ''}.`;
         host.sendLog({ level: 'warn', msg, agentId });
-        tell({ phase: 'row-done', rowStatus: 'pending', error: msg, done, total });
+        tell({ phase: 'row-done', rowStatus: 'pending', error: msg, ...standing() });
         await rest(untilOver, minutes * 60_000);
       }
     }
-    tell({ phase: isOver() ? 'cancelled' : 'done', done, total: emails.listRowFunnel(campaignId).total });
+    tell({ phase: isOver() ? 'cancelled' : 'done', ...standing() });
   }
 
   /** As a run would draft for the campaign; undefined when it rests or is gone. */
