@@ -143,6 +143,8 @@ export interface Engine
    * agent gives up what it had not finished.
    */
   stopRun(agentId: string): { wasRunning: boolean };
+  /** The same for every agent, but what they had not finished they take up again some other day. */
+  cutOffRuns(): void;
   /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
   isStopRequested(agentId: string): boolean;
   /** How the agent's last run ended. */
@@ -293,6 +295,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       // First, because the run looks at its task when it ends.
       giveUpTask(host.store, modules, agentId);
       return { wasRunning: stopRun(agentId) };
+    },
+    cutOffRuns() {
+      for (const { id } of host.store.loadAgents()) if (queue.busyReason(id)) stopRun(id);
     },
     isStopRequested,
     lastRun: atWork.lastRun,

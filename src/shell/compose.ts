@@ -91,7 +91,7 @@ export async function compose(surroundings: Surroundings) {
       openAddress,
       onSignedIn: surroundings.onSignedIn,
       async onSignedOut() {
-        for (const { id } of store.loadAgents()) if (engine.busyReason(id)) engine.stopRun(id);
+        engine.cutOffRuns();
         await pages?.openSignIn();
       },
     },

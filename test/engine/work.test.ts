@@ -50,11 +50,13 @@ test('a page for work beside the runs is closed in the end, whatever happens', a
   expect(close).toHaveBeenCalledOnce();
 });
 
-test('who is stopped gives up what it had not finished, at work or between two runs', () => {
+test('who is stopped gives up what it had not finished, at work or between two runs; who is cut off does not', () => {
   const giveUp = vi.fn();
   const modules = { 'threads-reply': module(undefined, { outreach: outreach({ giveUp }) }) };
   const { engine: service, store } = engine({ modules: modules as AgentModules });
   const letGo = service.holdAgent('a');
+  service.cutOffRuns();
+  expect([service.isStopRequested('a'), giveUp.mock.calls]).toEqual([true, []]);
   expect(service.stopRun('a')).toEqual({ wasRunning: true });
   letGo();
   expect(service.stopRun('a')).toEqual({ wasRunning: false });

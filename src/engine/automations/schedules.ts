@@ -68,7 +68,6 @@ export function createSchedules(
     changeAgent(store, agentId, () => ({
       automationSchedule: rule,
       ...newCadence(rule.frequencyMinutes),
-      schedulerOn: rule.enabled,
       nextRunAt: null,
     }));
     if (rule.enabled) start(agentId);

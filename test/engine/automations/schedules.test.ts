@@ -57,7 +57,7 @@ test('a rule is saved, takes effect at once and replaces the steady cadence', as
 
   const off = { agentId: 'a', schedule: { ...recurring, enabled: false }, expectedRevision: 1 };
   expect(await ask('save-recurring-automation', off)).toMatchObject({ schedule: { revision: 2 } });
-  expect(stored()).toMatchObject({ schedulerOn: false, nextRunAt: null });
+  expect(stored()).toMatchObject({ schedulerOn: false, pausedAt: at(NOW), nextRunAt: null });
   expect(await ask('save-recurring-automation', off)).toEqual({ ok: false, error: CHANGED });
 });
 
