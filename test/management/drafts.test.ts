@@ -302,6 +302,9 @@ test('a program has as many drafts written as it asks for, or hands in its own',
     safety: 'Drafts were saved for review only. Nothing was approved, scheduled, or published.',
   });
   expect(sent('backlog-item-ready').at(-1)).toMatchObject({ agentId: 'p', item: { content: 'Mine' } });
+  expect(await save({ drafts: [{ content: 'Also mine', topic: null, sourceRef: null }] })).toMatchObject({
+    createdItems: [{ content: 'Also mine', context: { topic: 'MCP-authored draft', sourceRef: '' } }],
+  });
   expect(await save({})).toMatchObject({ status: 400, error: '"drafts" is missing.' });
   expect(await save({ drafts: [{ content: 5 }] })).toMatchObject({ error: '"content" must be a text.' });
 });

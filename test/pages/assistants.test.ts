@@ -9,11 +9,12 @@ const commands = { claude: 'claude mcp add tarvo -- connector', codex: 'codex mc
 
 test('an assistant is connected, and the page shows what the server says', async () => {
   let port = 0;
+  let isStuck = true;
   const main = await pages.open('main', {
     answers: {
       getMcpConnectInfo: () => ({ ok: true, enabled: port > 0, listening: port > 1, port, commands }),
       setMcpEnabled(enabled) {
-        port = enabled ? 1 : 0;
+        if (!isStuck) port = enabled ? 1 : 0;
         return { ok: false };
       },
     },
@@ -33,6 +34,10 @@ test('an assistant is connected, and the page shows what the server says', async
   await main.reads('#mcp-state', 'Off');
   expect(await main.page.$('.connecting')).toBeNull();
 
+  // What could not be switched does not look switched.
+  await main.click('#mcp-modal input');
+  await main.page.waitForSelector('#mcp-modal input:not(:checked)');
+  isStuck = false;
   await main.click('#mcp-modal input');
   await main.reads('#mcp-state', 'Starting…');
   await main.click('.command:nth-of-type(2) button');
@@ -47,6 +52,6 @@ test('an assistant is connected, and the page shows what the server says', async
   await main.reads('#mcp-state', 'Listening on 127.0.0.1:41234');
   await main.click('#mcp-modal input');
   await main.reads('#mcp-state', 'Off');
-  expect(await main.called('setMcpEnabled')).toEqual([true, false]);
+  expect(await main.called('setMcpEnabled')).toEqual([true, true, false]);
   await main.close();
 });

@@ -5,6 +5,7 @@ import {
   type AnswerOf,
   effectiveLength,
   type FeedbackInput,
+  isRecord,
   normalizePlatform,
   type PendingDraft,
   type PlatformKey,
@@ -125,7 +126,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     ),
     route('POST', '/v1/agents/:id/post-drafts/save', async ({ segments: [agentId], body: { drafts } }) => {
       getEditableAgentOr409(store, agentId);
-      const answer = await invoke('save-post-drafts', { agentId, drafts });
+      const answer = await invoke('save-post-drafts', { agentId, drafts: handedIn(drafts) });
       return answer.ok ? { ...answer, safety: `Drafts were saved ${ONLY_DRAFTS}` } : answer;
     }),
 
@@ -179,6 +180,16 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     ),
   ];
 }
+
+/** Many programs write null for what they leave out. */
+const handedIn = (drafts: unknown): unknown =>
+  Array.isArray(drafts)
+    ? drafts.map((draft) =>
+        isRecord(draft)
+          ? { ...draft, topic: draft.topic ?? undefined, sourceRef: draft.sourceRef ?? undefined }
+          : draft,
+      )
+    : drafts;
 
 const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or published.';
 const STILL_PENDING =

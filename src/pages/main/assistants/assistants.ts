@@ -1,6 +1,7 @@
 // Connects a coding assistant on this computer, which then works with agents and queues from its terminal.
 
 import { html, nothing } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { icon, type Overlay, openModal, openOutside } from '../../kit/kit.ts';
 import { CAPABILITIES, EXAMPLES, NOTE, STEPS } from './texts.ts';
 import './assistants.css';
@@ -68,7 +69,7 @@ function stateText(): string {
 const content = () => html`<div class="assistants">
   <p class="dim">Connect Claude Code or Codex to manage your agents, drafts, schedules and outreach from your terminal, in plain English.</p>
   <div class="well">
-    <label class="toggle"><input type="checkbox" role="switch" .checked=${status?.enabled === true} @change=${change} />Enable local connection</label>
+    <label class="toggle"><input type="checkbox" role="switch" .checked=${live(status?.enabled === true)} @change=${change} />Enable local connection</label>
     <p class="dim" id="mcp-state" role="status">${stateText()}</p>
   </div>
   ${status?.enabled ? connecting(status) : nothing}
