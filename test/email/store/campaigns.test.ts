@@ -99,12 +99,15 @@ test('the overview counts people once and e-mails by their state', () => {
   const unreachable = store.upsertProspect({ company: 'Pots', research: { phone: 1 } });
   store.linkCampaignProspect(campaignId, unreachable);
   store.linkCampaignProspect(campaignId, unreachable, 'no_email');
+  const refused = draft('cy@pots.example');
+  store.setStatus(refused.id, 'failed');
+  expect(store.campaignOverview('a')).toMatchObject([{ sent: 1, failed: 1 }, { failed: 0 }]);
   store.archiveResolved();
   expect(store.campaignOverview('a')).toMatchObject([
     {
       id: campaignId,
-      researched: 4,
-      drafted: 4,
+      researched: 5,
+      drafted: 5,
       awaiting_review: 3,
       scheduled: 2,
       sent: 1,
