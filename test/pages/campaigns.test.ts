@@ -126,6 +126,12 @@ test('a recommendation leaves alone what the user chose himself', () => {
   expect(wizard.values.sources).toEqual(['hacker-news', 'google-local']);
   expect(wizard.reasons).toEqual({ 'product-hunt': 'They launch there' });
   expect(missingIn({ ...wizard, step: 2 })).toMatch(/^Add a Google business search/);
+
+  // His own searches stay, those of an earlier recommendation go with it.
+  wizard.values.searches = ['dentists in Kiel '];
+  applyPlan(wizard, { ...plan, localSearchQueries: ['dentists in Bonn'] });
+  applyPlan(wizard, { ...plan, localSearchQueries: ['dentists in Ulm'] });
+  expect(wizard.values.searches).toEqual(['dentists in Kiel ', 'dentists in Ulm']);
 });
 
 test.each([

@@ -46,11 +46,14 @@ export async function recommendPlan(
 
 export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
   const { values, touched } = wizard;
+  const found = plan.localSearchQueries;
+  // Those of an earlier plan go with it; what the user has written meanwhile stays.
+  const isOwn = (search: string) => search.trim() && !wizard.plan?.localSearchQueries.includes(search);
+  if (found.length > 0) values.searches = [...new Set([...values.searches.filter(isOwn), ...found])];
   wizard.plan = plan;
   wizard.reasons = Object.fromEntries(
     plan.sources.filter(({ reason }) => reason).map(({ id, reason }) => [id, reason]),
   );
-  if (plan.localSearchQueries?.length) values.searches = plan.localSearchQueries;
   const recommended = plan.sources.map(({ id }) => id).filter((id) => !touched.has(id));
   values.sources = [...new Set([...values.sources, ...recommended])];
   // Its box shows a place to write the first one.
