@@ -149,6 +149,11 @@ describe('who writes is left alone', () => {
     await main.page.click(`${row('c')} .text`);
     await main.reads(`${row('b')} .mark`, 'Unsaved edit · Ready to send');
     await main.reads(`${row('b')} .text`, 'Dear old Text b');
+    // Gone out at its time, it is shown as it was sent.
+    change(['b'], { status: 'sent' });
+    await updated();
+    await main.reads(`${row('b')} .mark`, 'Sent');
+    await main.reads(`${row('b')} .text`, 'Text b');
   });
 
   test('a click into a text that is shown in short leads to the same place in its field', async () => {
@@ -358,6 +363,15 @@ test('a wrong address is mended for every draft to the person', async () => {
   await main.page.keyboard.press('Enter');
   await main.reads('.toast', 'That address is suppressed');
   expect(await text(`${current} .address input`)).toBe('b@example.org');
+});
+
+test('the drafts of a campaign are found behind those of a newer one', async () => {
+  const others = Array.from({ length: 200 }, (_, i) => email(`n${i}`, { campaignId: 'c2' }));
+  const all = [...others, email('old')];
+  await open([], { getEmailQueue: ({ limit }) => ({ ok: true, messages: all.slice(0, limit) }) });
+  await main.reads('#tab-outreach .notice p', 'No drafts among the latest ones.');
+  await main.click('#tab-outreach .notice button');
+  await main.page.waitForSelector(row('old'));
 });
 
 test('what cannot be read is not taken for nothing', async () => {

@@ -29,7 +29,7 @@ const mailRow = region((id: string) => {
     aria-label=${name || address || ''}
   >
     ${person(email, isCurrent, mayEdit)}
-    ${isCurrent ? (mayEdit ? editableText(email) : finishedText(email)) : textInShort(email)}
+    ${isCurrent ? (mayEdit ? editableText(email) : finishedText(email)) : textInShort(email, mayEdit)}
     ${isCurrent || !mayEdit ? nothing : quickButtons(email)}
   </article>`;
 });
@@ -62,19 +62,24 @@ export const emailList = region(() => {
     view.ids,
     (id) => id,
     (id) => guard([id], () => mailRow(id)),
-  )}${
-    hasMoreEmails()
-      ? html`<button class="button quiet more-mails" @click=${readMore}>Show older drafts</button>`
-      : nothing
-  }</div>`;
+  )}${older()}</div>`;
 });
+
+const older = () =>
+  hasMoreEmails()
+    ? html`<button class="button quiet more-mails" @click=${readMore}>Show older drafts</button>`
+    : nothing;
 
 function instead() {
   if (book.agentId && book.standing === 'not yet') return loadingState();
   if (book.standing === 'failed') return failedState('The drafts could not be read.', refreshEmails);
   if (emailsInView().length > 0) {
     const kind = book.filter === 'followup' ? 'follow-up' : 'new-prospect';
-    return emptyState({ icon: 'inbox', text: `No ${kind} drafts right now.` });
+    return emptyState({ icon: 'inbox', text: `No ${kind} drafts right now.`, action: older() });
+  }
+  // Those of other campaigns may all be newer.
+  if (hasMoreEmails()) {
+    return emptyState({ icon: 'inbox', text: 'No drafts among the latest ones.', action: older() });
   }
   return emptyState({
     icon: 'inbox',

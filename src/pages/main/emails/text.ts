@@ -26,11 +26,11 @@ import { fmtEoDay } from './times.ts';
 /** Longer ones are folded once they are finished. */
 const LONG = 140;
 
-/** As a row that is not current shows it; a click leads into it. */
-export function textInShort(email: EmailQueueItem) {
-  const { subject, bodyText } = textOf(email);
+/** As a row that is not current shows it; a click leads into it. One that is on its way or out is shown as it was sent. */
+export function textInShort(email: EmailQueueItem, mayEdit: boolean) {
+  const { subject, bodyText } = mayEdit ? textOf(email) : email;
   return html`<div class="draft">
-    <header><b class="cut subject">${subject}</b><span class="mark">${mark(email)}</span></header>
+    <header><b class="cut subject">${subject}</b><span class="mark">${mayEdit ? mark(email) : emailStatus(email)}</span></header>
     <p class="text">${bodyText}</p>
     ${notes(email, false)}
   </div>`;
@@ -38,7 +38,7 @@ export function textInShort(email: EmailQueueItem) {
 
 /** Whoever has not stored his words yet sees so when he has gone on. */
 const mark = (email: EmailQueueItem) =>
-  isEdited(email) && email.status !== 'sent'
+  isEdited(email)
     ? html`<span class="status waiting">Unsaved edit</span> · ${emailStatus(email)}`
     : emailStatus(email);
 
@@ -47,6 +47,7 @@ export function finishedText(email: EmailQueueItem) {
   const { isExpanded = false } = underWayWith(id);
   return html`<div class="draft">
     <header><b class="cut subject" data-tip=${subject}>${subject}</b><span class="mark">${emailStatus(email)}</span></header>
+    ${earlier(email)}
     <p class="text ${isExpanded ? 'whole' : ''}">${[bodyText, footerText].filter(Boolean).join('\n')}</p>
     ${
       bodyText.length > LONG
