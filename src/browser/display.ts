@@ -59,9 +59,9 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       const canOpen = !findDisplay().headless;
       made = createViewScreen(open, {
         ownWindow: canOpen ? { open: ownWindow.openOwnWindow, close: ownWindow.closeOwnWindow } : undefined,
-        // What a page asked for while it was leaving would cover the next one, which may know of no view.
-        onPageLeft: () => self.setBounds(null).catch(() => {}), // the window has gone
       });
+      // What a page asked for while it was leaving would cover the next one, which may know of no view.
+      open.onPageLeft(() => self.setBounds(null).catch(() => {})); // the window has gone
       screens.set(open, made);
       made.catch(() => screens.delete(open));
     }

@@ -32,8 +32,6 @@ function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | unde
 export interface ViewScreenOptions {
   /** Opens and leaves the browser's own window; absent when there is no display for one. */
   ownWindow?: { open(view: View): Promise<void>; close(): Promise<void> };
-  /** The window's page has gone, and with it the room that it had for a view. */
-  onPageLeft?: () => void;
 }
 
 export interface ViewScreen {
@@ -63,7 +61,7 @@ interface Shown {
 
 export async function createViewScreen(
   window: AppWindow,
-  { ownWindow, onPageLeft }: ViewScreenOptions,
+  { ownWindow }: ViewScreenOptions,
 ): Promise<ViewScreen> {
   const id = randomUUID().replaceAll('-', '');
   const [name, binding] = [`surface${id}`, `post${id}`];
@@ -234,7 +232,6 @@ export async function createViewScreen(
   client.on('Runtime.executionContextsCleared', () => {
     world = null;
     stopShowing();
-    onPageLeft?.();
   });
   // Pictures for a window that has closed would be drawn for ever.
   window.page.browser().once('disconnected', () => {

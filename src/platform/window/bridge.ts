@@ -19,12 +19,18 @@ export interface Bridge {
   send(event: string, payload: unknown): void;
 }
 
+export interface PageListeners {
+  onResized(): void;
+  /** The page has gone, and every request of it has been heard. */
+  onPageLeft(): void;
+}
+
 /** The session must outlive the pages: its end takes the object away from the next one. */
 export async function connectBridge(
   client: CDPSession,
   options: BridgeOptions,
   isOwnPage: (url: string) => boolean,
-  onResized: () => void,
+  { onResized, onPageLeft }: PageListeners,
 ): Promise<Bridge> {
   const binding = `__${options.globalName}Post`;
   const receiver = `__${options.globalName}Receive`;
@@ -59,6 +65,7 @@ export async function connectBridge(
   });
   client.on('Runtime.executionContextsCleared', () => {
     page = null;
+    onPageLeft();
   });
   client.on('Runtime.bindingCalled', async (call) => {
     const caller = page;

@@ -31,6 +31,8 @@ export interface AppWindow extends Picker {
   isOpen(): boolean;
   /** After a resize, maximise, restore, full screen or zoom has settled. */
   onResized(listener: () => void): void;
+  /** Another page takes the place of this one, of which nothing more is heard. */
+  onPageLeft(listener: () => void): void;
   /** The page's process has ended; `load` brings the window back. */
   onCrashed(listener: () => void): void;
   onClosed(listener: () => void): void;
@@ -123,18 +125,19 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const client = await page.createCDPSession();
 
   const resized: (() => void)[] = [];
+  const left: (() => void)[] = [];
   const crashed: (() => void)[] = [];
   const closed: (() => void)[] = [];
   const place = await keepPlace(page, client, placeFile(options), options.minimum);
-  const bridge = await connectBridge(
-    client,
-    options,
-    (url) => isPageOf(pagesDir, url),
-    () => {
+  const bridge = await connectBridge(client, options, (url) => isPageOf(pagesDir, url), {
+    onResized() {
       place.settled();
       for (const listener of resized) listener();
     },
-  );
+    onPageLeft() {
+      for (const listener of left) listener();
+    },
+  });
 
   const clipboard = await createClipboard(page);
 
@@ -191,6 +194,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
     close: () => browser.close(),
     isOpen: () => browser.connected,
     onResized: (listener) => void resized.push(listener),
+    onPageLeft: (listener) => void left.push(listener),
     onCrashed: (listener) => void crashed.push(listener),
     onClosed: (listener) => void closed.push(listener),
   };
