@@ -24,7 +24,11 @@ export async function openApplication(sites: Record<string, Site> = {}, agents: 
   const windowBrowser = await launchTestBrowser();
   const [windowPage] = await windowBrowser.pages();
   await windowPage.goto('data:text/html,<title>Tarvo AI</title><input id=field autofocus>');
-  const window = { page: windowPage, isOpen: () => windowPage.isClosed() === false } as AppWindow;
+  const window = {
+    page: windowPage,
+    isOpen: () => windowPage.isClosed() === false,
+    onPageLeft: (listener) => void windowPage.on('framenavigated', listener),
+  } as AppWindow;
 
   const userDataDir = mkdtempSync(join(tmpdir(), 'tarvo-browser-'));
   const { host, store, events } = testHost({ userDataDir });
