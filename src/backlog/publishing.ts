@@ -16,6 +16,7 @@ import {
 import { type Agent, type AnswerOf, friendlySendError, messageOf, platformLabel } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
+import { EMPTY } from './scheduled.ts';
 
 export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
 
@@ -51,7 +52,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   const bringOut: BringOut = async (agent, item, turn) => {
     if (!item.content?.trim()) {
       log(agent, 'warn', 'Draft is empty — nothing to post. Regenerate it or reject it.');
-      return { ok: false, error: 'Draft is empty. Regenerate it or reject it.' };
+      return EMPTY;
     }
     const cap = engine.dailyCapFor(agent, item);
     if (cap?.reached) {

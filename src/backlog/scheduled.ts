@@ -85,6 +85,7 @@ export function createScheduled(
       const draft = drafts.find(agentId, itemId);
       if (!draft) return NOT_PENDING;
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
+      if (!draft.content.trim()) return EMPTY;
       const error = studyBehind(agentId, draft)?.flawsOf(draft, findAgent(host.store, agentId) ?? {});
       if (error) return { ok: false, error };
       const { options, selectedOption, status, ...text } = draft;
@@ -157,6 +158,7 @@ export function createScheduled(
 
 export const NOT_FOUND = { ok: false, error: 'Item not found' } as const;
 export const ALREADY_POSTING = { ok: false, error: 'This item is already posting.' } as const;
+export const EMPTY = { ok: false, error: 'Draft is empty. Regenerate it or reject it.' } as const;
 
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
 

@@ -247,7 +247,11 @@ test('a draft is published at once, and once', async () => {
   });
   expect(await publish('1')).toMatchObject({ error: 'Pending item not found' });
   expect(await publish('2')).toMatchObject({ status: 400, reason: 'daily_limit', count: 1, limit: 1 });
-  expect(await publish('3')).toMatchObject({ error: 'Draft is empty. Regenerate it or reject it.' });
+  for (const way of ['publish', 'approve']) {
+    expect(await api('POST', `/agents/p/backlog/pending/3/${way}`)).toMatchObject({
+      error: 'Draft is empty. Regenerate it or reject it.',
+    });
+  }
   expect(site.texts).toEqual(['Text 1']);
   expect(store.loadPendingBacklog().p.map(({ id }) => id)).toEqual(['2', '3']);
   expect(sent('scheduled-item-posted')).toHaveLength(1);
@@ -320,6 +324,7 @@ test('what waits for its time can be rewritten, moved, tried again and taken off
   expect(await api('POST', `${path}/reschedule`, { scheduledAt: 'soon' })).toMatchObject({
     error: 'scheduledAt (epoch ms) required',
   });
+  expect(await api('PATCH', path, { content: ' ' })).toMatchObject({ error: 'An empty text is not saved.' });
   const long = { content: 'x'.repeat(3002) };
   for (const place of [path, path.replace('scheduled', 'pending')]) {
     expect(await api('PATCH', place, long)).toMatchObject({ error: 'Trim 2 characters to save.' });

@@ -167,6 +167,9 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     })),
     route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) => {
       checkLength(agentId, content);
+      if (typeof content === 'string' && !content.trim()) {
+        throw new RouteError(400, 'An empty text is not saved.');
+      }
       return invoke('update-scheduled-item', { agentId, id, content });
     }),
     route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) =>
