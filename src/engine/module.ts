@@ -133,8 +133,8 @@ export interface AnsweringAgent<Config, State extends AgentState> {
   /** An empty text when the model declines; the reason is for the user. */
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<{ text: string; reason?: string }>;
   /**
-   * The post is not offered again, neither today nor later. Some agents also leave its author alone for a while when
-   * the target names one: nobody has written to them yet. Of a post that the user turned down only the address is known.
+   * The post is not offered again, neither today nor later. Its author is nobody whom the user has answered: that stands
+   * where a text leaves, in `Outlet.enter`. Of a post that the user turned down only the address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
 }

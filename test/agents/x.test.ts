@@ -81,6 +81,22 @@ test('two agents of one account never answer the same person', async () => {
   expect(await other.publish(item)).toMatchObject({ reason: 'already-answered' });
 });
 
+test('nobody counts as answered for whom there is only a draft, or whose reply X refused', async () => {
+  const agent = xAgent(setup);
+  const context = { author: 'mila', tweetUrl: address(posts[0]) };
+  const met = () => [agent.state().interactedUsers, Object.keys(agent.state().interactedUsersAt)];
+  agent.change((state) => agent.module.answers?.remember(state, context, ago(0)));
+  expect(agent.state().repliedPostIds).toHaveProperty(posts[0].id);
+  expect(met()).toEqual([[], []]);
+  const publish = () => agent.publish({ id: 'i', type: 'reply', content: 'Ask for money first.', context });
+  setup.x.trouble.refuses = true;
+  expect(await publish()).toMatchObject({ ok: false });
+  expect(met()).toEqual([[], []]);
+  setup.x.trouble = {};
+  expect(await publish()).toMatchObject({ ok: true });
+  expect(met()).toEqual([['mila'], ['mila']]);
+});
+
 test('whom the user has answered by hand the agent leaves alone', async () => {
   const [mila, otto] = posts;
   setup.x.post('ada', 'Have a look at the public register.', mila.id);

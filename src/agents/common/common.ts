@@ -20,7 +20,14 @@ export {
   waitForLinkedIn,
 } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
-export { ANSWERED_PERSON_REST_MS, aboutReply, enterTarget, feedState, type MetTarget } from './met.ts';
+export {
+  ANSWERED_PERSON_REST_MS,
+  aboutReply,
+  enterTarget,
+  feedState,
+  forgetPerson,
+  type MetTarget,
+} from './met.ts';
 export { type Meter, type MeteredPage, meteredPage } from './metered-page.ts';
 export { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
 export {

@@ -31,7 +31,7 @@ export function feedState(stored: Partial<FeedState>, today: Partial<FeedState>)
 
 export interface MetTarget {
   id?: string;
-  /** As the site writes it. Of a post that the user turned down, nobody is named. */
+  /** As the site writes it. Nobody is named who was not answered. */
   author?: string;
 }
 
@@ -53,6 +53,15 @@ export function enterTarget(
   if (!handle) return;
   if (!state.interactedUsers.includes(handle)) state.interactedUsers.push(handle);
   state.interactedUsersAt[handle] = at;
+}
+
+/** The site took no reply to them after all. */
+export function forgetPerson(
+  state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt'>,
+  author: string,
+): void {
+  state.interactedUsers = state.interactedUsers.filter((handle) => handle !== author);
+  delete state.interactedUsersAt[author];
 }
 
 /** What the log tells of a reply. */

@@ -36,8 +36,8 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
         const config = belowOwnPost(work.config, context);
         return writeReply({ ...work, ...services, config }, { ...seen, author: context.author ?? '', text });
       },
-      remember: (state, { postUrl, author }, at) =>
-        enterTarget(state, { id: threads.postId(postUrl), author }, at),
+      // Its author has heard nothing yet. While the draft waits, the account's book keeps others from answering them.
+      remember: (state, { postUrl }, at) => enterTarget(state, { id: threads.postId(postUrl) }, at),
     },
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),

@@ -10,6 +10,7 @@ import {
   ANSWERED_PERSON_REST_MS,
   aboutPost,
   aboutReply,
+  forgetPerson,
   hasSecurityThreat,
   isSensitiveTopic,
   meteredPage,
@@ -82,6 +83,7 @@ export function createOutlets(
 
       enter: (state, { context }, at) =>
         enterTarget(state, { id: x.statusId(context.tweetUrl ?? ''), author: authorOf(context) }, at),
+      takeBack: (state, { context }) => forgetPerson(state, authorOf(context)),
       earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
       entry: aboutReply,
     },

@@ -35,8 +35,8 @@ export function createX(options: XServices & Gates): AgentModule<XConfig, State>
           : belowOwnPost(work.config, context);
         return writeReply({ ...work, ...services, config }, occasion);
       },
-      remember: (state, { tweetUrl = '', author }, at) =>
-        enterTarget(state, { id: x.statusId(tweetUrl), author }, at),
+      // Its author has heard nothing yet. While the draft waits, the account's book keeps others from answering them.
+      remember: (state, { tweetUrl = '' }, at) => enterTarget(state, { id: x.statusId(tweetUrl) }, at),
     },
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
