@@ -248,13 +248,15 @@ test('what the user decides while the model thinks holds', async () => {
   await agent.run();
   expect(commented()).toEqual([otto.id]);
   expect(agent.state().repliedPostKeys).toHaveProperty(`fb:${mila.id}`);
-  agent.user.reviews = () => true;
+  const asked = agent.prompts().length;
+  agent.user.reviews = () => agent.prompts().length > asked;
   posts.push(
     setup.facebook.write(
       '## B (groups/48213)\n- rosa, 1h ago: A new question about bells, and whether anybody hears them at all.',
     )[0],
   );
   await agent.run();
+  expect(agent.prompts().length).toBeGreaterThan(asked);
   expect(commented()).toHaveLength(1);
 });
 

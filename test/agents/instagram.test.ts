@@ -3,6 +3,7 @@ import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from '../sites/instagram-setup.ts';
 import { instagramAgent, newHousehold } from './instagram-setup.ts';
+import { loseTwo } from './way-out.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -181,6 +182,15 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
     expect(pagesLoaded()).toBe(before);
   },
 );
+
+test('while the account rests after texts that nobody saw arrive, its agents load no page', async () => {
+  const agent = instagramAgent(setup);
+  loseTwo(agent.book, { site: 'instagram', account: 'ada' });
+  const before = pagesLoaded();
+  await agent.run(true);
+  expect(agent.lines().join()).toContain('so it rests until');
+  expect(pagesLoaded()).toBe(before);
+});
 
 test('without a login nothing is done, and the user hears of it', async () => {
   const agent = instagramAgent(setup);

@@ -13,6 +13,7 @@ import { createRepository } from '../doubles/repository.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { commentAgent, newAccount, postAgent } from './linkedin-setup.ts';
+import { loseTwo } from './way-out.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -262,6 +263,16 @@ test('what the site says of the account right after a comment is heard, and noth
   expect(written()).toEqual([]);
 });
 
+test('while the account rests after texts that nobody saw arrive, its agents load no page', async () => {
+  const asked = setup.sites.requests.length;
+  for (const { book, run, lines } of [commentAgent(setup), postAgent(setup)]) {
+    loseTwo(book, { site: 'linkedin', account: 'Ada Lovelace' });
+    await run(true);
+    expect(lines().join()).toContain('so it rests until');
+  }
+  expect(setup.sites.requests).toHaveLength(asked);
+});
+
 test('a page that shows another post than the one that was chosen gets no comment', async () => {
   const agent = commentAgent(setup);
   const [mila, otto] = posts;
@@ -426,8 +437,10 @@ test('a post that was not confirmed counts, and only the user has it sent again'
 test('the user has the last word right before a text is sent, and who is logged out is asked to log in', async () => {
   const agents = [commentAgent(setup), postAgent(setup)];
   for (const agent of agents) {
-    agent.user.reviews = () => true;
+    agent.user.reviews = () => agent.prompts().length > 0;
     await agent.run();
+    expect(agent.prompts().length).toBeGreaterThan(0);
+    agent.user.reviews = () => false;
   }
   expect(written()).toEqual([]);
   setup.linkedin.logOut();

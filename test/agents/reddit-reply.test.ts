@@ -7,6 +7,7 @@ import { postUrl } from '../doubles/reddit/content.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { redditReplyAgent } from './reddit-reply-setup.ts';
+import { loseTwo } from './way-out.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -116,6 +117,12 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     {},
     ({ agent }) => agent.change((state) => (state.rateLimitedUntil = ago(-9.5 * MINUTE))),
     'Reddit rate-limited cooldown: 10 min remaining.',
+  ],
+  [
+    'a rest after two texts that nobody saw arrive',
+    {},
+    ({ agent }) => loseTwo(agent.book, { site: 'reddit', account: 'ada' }),
+    'The last two texts of this account were not seen to arrive',
   ],
   ['a topic', { keywords: [' '] }, () => {}, 'Reddit agent has no keywords.'],
   ['a place to look', { subreddits: ['r/'] }, () => {}, 'Reddit agent has no subreddits to watch'],

@@ -8,6 +8,14 @@ import type { AccountBook } from '../../src/outreach/outreach.ts';
 import { type Agent, accountOf } from '../../src/shared/shared.ts';
 import type { Store } from '../../src/store/store.ts';
 
+/** Nobody saw the last two texts of the account arrive, whichever agent sent them. */
+export function loseTwo(book: AccountBook, account: { site: string; account: string }): void {
+  for (const target of ['lost-1', 'lost-2']) {
+    const claim = { ...account, agentId: 'other', draftId: target, kind: 'reply', target } as const;
+    book.settle(book.release(claim, 'Ask.') ?? 0, 'unknown');
+  }
+}
+
 export function wayOut(
   agent: Agent,
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },

@@ -3,7 +3,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { answerTargets, sayHeldBack } from '../common/common.ts';
+import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
 import { beginQuietTime, beginRest, cycleCooldown, endQuietTime, explainCooldown } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -26,7 +26,8 @@ export async function runCycle(
 }
 
 /** Before any page is loaded. */
-function whatIsInTheWay({ stateFile, config, pages }: InstagramWork): string | undefined {
+function whatIsInTheWay(work: InstagramWork): string | undefined {
+  const { stateFile, config, pages } = work;
   const state = loadState(stateFile);
   const { commentLimitPerDay: limit, force } = config;
   if (state.commentCount >= limit) return `Daily limit reached (${state.commentCount}/${limit})`;
@@ -37,7 +38,7 @@ function whatIsInTheWay({ stateFile, config, pages }: InstagramWork): string | u
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
   }
   const cooldown = cycleCooldown(state, { force });
-  return cooldown && explainCooldown(cooldown);
+  return cooldown ? explainCooldown(cooldown) : heldBack(work, 'instagram', 'comment');
 }
 
 async function commentOnWhatIsFound(

@@ -6,6 +6,7 @@ import { linkedin } from '../../sites/sites.ts';
 import {
   answerTargets,
   confirmAccount,
+  heldBack,
   linkedInRest,
   say,
   sayHeldBack,
@@ -32,12 +33,15 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
 }
 
 /** Before any page is loaded. */
-function whatIsInTheWay({ stateFile, config, account }: CommentWork): string | undefined {
+function whatIsInTheWay(work: CommentWork): string | undefined {
+  const { stateFile, config, account } = work;
   const { commentCount } = loadState(stateFile);
   const { commentLimitPerDay: limit } = config;
-  return commentCount >= limit
-    ? `Daily comment limit reached (${commentCount}/${limit}). Skipping until tomorrow's reset.`
-    : linkedInRest(account);
+  if (commentCount >= limit) {
+    return `Daily comment limit reached (${commentCount}/${limit}). Skipping until tomorrow's reset.`;
+  }
+  // The full name under which the account writes shows only on a page.
+  return linkedInRest(account) ?? heldBack({ ...work, ownAccount: '' }, 'linkedin', 'comment');
 }
 
 async function comment(work: CommentWork, module: Module): Promise<void> {

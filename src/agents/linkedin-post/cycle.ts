@@ -5,6 +5,7 @@ import { linkedin } from '../../sites/sites.ts';
 import {
   confirmAccount,
   followRun,
+  heldBack,
   linkedInRest,
   publishNextPost,
   say,
@@ -20,7 +21,10 @@ const USUAL_TOPICS = ['professional development', 'industry trends'];
 
 export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>): Promise<void> {
   const reason =
-    pauseReason(loadState(work.stateFile), work.config.postLimitPerDay) ?? linkedInRest(work.account);
+    pauseReason(loadState(work.stateFile), work.config.postLimitPerDay) ??
+    linkedInRest(work.account) ??
+    // The full name under which the account writes shows only on a page.
+    heldBack({ ...work, ownAccount: '' }, 'linkedin', 'post');
   return followRun(work, reason, () => post(work, module));
 }
 

@@ -7,6 +7,7 @@ import { reddit } from '../../sites/sites.ts';
 import {
   answerTargets,
   confirmAccount,
+  heldBack,
   knownStanding,
   say,
   sayHeldBack,
@@ -31,6 +32,8 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
     }
     const reason = holdBack(loadState(stateFile), config);
     if (reason) return sayHeldBack(work, reason.msg, () => say(work, reason.msg, reason.level));
+    const rest = heldBack(work, 'reddit', 'reply');
+    if (rest) return sayHeldBack(work, rest);
     const welcome = await enterReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);
