@@ -452,3 +452,21 @@ test('what an agent did is unknown while its file cannot be read', async () => {
   expect((await ask('GET', '/agents/a')).agent.state).toBeNull();
   expect((await ask('GET', '/agents/b')).agent.state).toMatchObject({ recentActions: [] });
 });
+
+test.each([
+  ['twitter-post', 'post', 'tweet', 'tweetCount', 'postCount'],
+  ['threads-reply', 'reply', 'reply', 'threadReplyCount', 'replyCount'],
+  ['reddit-post', 'post', 'post', 'redditPostCount', 'postCount'],
+  ['instagram', 'comment', 'comment', 'commentCount', 'commentCount'],
+])(
+  'a program reads what an agent of the kind %s wrote today, and how much',
+  async (kind, type, text, stored, told) => {
+    const { ask, store } = await apiFor([agent(kind)]);
+    const file = store.getStateFile('a', kind);
+    mkdirSync(dirname(file), { recursive: true });
+    const log = [{ type, at: '2026-01-01T08:00:00.000Z', [text]: 'Rye is back.' }];
+    writeFileSync(file, JSON.stringify({ date: '2026-01-01', [stored]: 3, log }));
+    const { state } = (await ask('GET', '/agents/a')).agent;
+    expect(state).toMatchObject({ [told]: 3, recentActions: [{ type, content: 'Rye is back.' }] });
+  },
+);

@@ -1,7 +1,16 @@
 // Everything about one agent that helps a program to understand it: its settings, whether it is logged in, what it did
 // lately and what waits. What cannot be read is left out, and the rest is told all the same.
 
-import { type Agent, type AnswerOf, accountFacts, type StateLogEntry } from '../../shared/shared.ts';
+import {
+  type Agent,
+  type AgentState,
+  type AnswerOf,
+  accountFacts,
+  type DailyLimit,
+  type DayCounts,
+  platformFacts,
+  type StateLogEntry,
+} from '../../shared/shared.ts';
 import { configRevision, isUnreadable, type Store } from '../../store/store.ts';
 import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
 import { type ManagementServices, trim } from '../route.ts';
@@ -50,7 +59,7 @@ export async function agentDetail(
   };
 
   function state() {
-    const known = stateOf(loadAgentState(agent));
+    const known = stateOf(agent, loadAgentState(agent));
     // An agent that goes on without its memory has done something all the same.
     return isUnreadable(store.getStateFile(agentId, agent.platform)) ? undefined : known;
   }
@@ -130,21 +139,25 @@ function loginOf(agent: Agent, answer: AnswerOf<'check-agent-login'> | undefined
   };
 }
 
-function stateOf(state: ReturnType<ManagementServices['loadAgentState']>) {
-  const { date, lastActionAt, log, postCount, replyCount, commentCount } = state as typeof state &
-    Record<'postCount' | 'replyCount' | 'commentCount', number | undefined>;
+function stateOf(agent: Agent, state: AgentState & DayCounts) {
+  const { today = [] } = platformFacts(kindOf(agent)) ?? {};
+  /** Each site has a counter of its own, and programs one name for all of them. */
+  const count = (what: DailyLimit['label']) => {
+    const { count: name } = today.find(({ label }) => label === what) ?? {};
+    return name && state[name];
+  };
   return {
-    date,
-    lastActionAt,
-    postCount,
-    replyCount,
-    commentCount,
-    recentActions: log.slice(-10).map(actionOf),
+    date: state.date,
+    lastActionAt: state.lastActionAt,
+    postCount: count('posts'),
+    replyCount: count('replies'),
+    commentCount: count('comments'),
+    recentActions: state.log.slice(-10).map(actionOf),
   };
 }
 
 function actionOf(entry: StateLogEntry) {
-  const text = entry.content ?? entry.draft ?? entry.reply ?? entry.comment ?? entry.post;
+  const text = entry.content ?? entry.draft ?? entry.reply ?? entry.comment ?? entry.post ?? entry.tweet;
   const addresses = [
     entry.url,
     entry.sourceUrl,
