@@ -80,8 +80,16 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
       max: 365,
       label: 'campaign.recontactCooldownDays',
     }),
-    templateJson: isRecord(input.template) ? (input.template as unknown as EmailTemplate) : undefined,
+    templateJson: templateIn(input.template),
   } satisfies CampaignInput;
+}
+
+/** Every e-mail of the campaign is written from it. */
+function templateIn(value: unknown): EmailTemplate | undefined {
+  if (!isRecord(value)) return undefined;
+  const wrong = ['name', 'subjectHint', 'skeleton'].find((name) => typeof (value[name] ?? '') !== 'string');
+  if (wrong) throw new Error(`campaign.template.${wrong} must be a string`);
+  return value as unknown as EmailTemplate;
 }
 
 function stepsIn(value: unknown): EmailSequenceStep[] {

@@ -31,6 +31,7 @@ test.each([
   [{ steps: [{}, { waitDays: 31 }] }, 'campaign step waitDays must be between 0 and 30'],
   [{ sendWindowStart: '9:00' }, 'campaign.sendWindowStart must use 24-hour HH:MM format'],
   [{ sendWindowEnd: '09:00' }, 'campaign.sendWindowEnd must be later than sendWindowStart'],
+  [{ template: { skeleton: ['Hi', 'Bye'] } }, 'campaign.template.skeleton must be a string'],
   [{ recontactCooldownDays: 0 }, 'campaign.recontactCooldownDays must be between 1 and 365'],
 ])('%j is refused', (wrong, error) => {
   expect(() => buildEmailCampaign({ ...CAMPAIGN, ...wrong })).toThrow(error);
