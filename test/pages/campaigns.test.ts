@@ -371,6 +371,13 @@ test('a change that was talked about holds over what was typed before, for its o
   };
   await propose();
   await main.reads('.chat-card:last-of-type .outcome.good', '✓ Applied');
+  // However long the conversation, its end and the field stay in sight.
+  await main.page.setViewport({ width: 1500, height: 420 });
+  const bottom = await main.page.$eval(
+    '#campaign-ai-edit-modal textarea',
+    (field) => field.getBoundingClientRect().bottom,
+  );
+  expect(bottom).toBeLessThan(420);
   expect(await value('#campaign-goal')).toBe('A visit');
   expect(await value('#campaign-offer')).toBe('A trial');
 });

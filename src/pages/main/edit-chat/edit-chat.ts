@@ -1,8 +1,6 @@
 // "Edit with AI": the user changes an agent by talking about it. Nothing changes until he takes what was
 // proposed. A conversation is costly to build, so it outlives the modal until another agent is edited.
 
-import './edit-chat.css';
-
 import { html } from 'lit-html';
 import type { AgentEditTurn, AgentPatch, LiveAgent } from '../../../shared/shared.ts';
 import {
