@@ -374,6 +374,26 @@ test('the drafts of a campaign are found behind those of a newer one', async () 
   await main.page.waitForSelector(row('old'));
 });
 
+test('each list begins with its first draft, wherever the user was in another one', async () => {
+  const of = (campaignId: string) => [
+    email(`${campaignId}-first`, { campaignId }),
+    email(`${campaignId}-next`, { campaignId, sequenceStep: 1 }),
+    email(`${campaignId}-asked`, { campaignId, sequenceStep: 1, status: 'failed' }),
+    email(`${campaignId}-last`, { campaignId, status: 'skipped' }),
+  ];
+  await open([...of('c1'), ...of('c2')], {
+    listEmailCampaigns: { ok: true, campaigns: [campaign('c1'), campaign('c2')] },
+  });
+  await main.page.click(`${row('c1-last')} .text`);
+  await main.click('.email-bar [role=tab]::-p-text(Follow-ups)');
+  await main.page.waitForSelector(`${current}${row('c1-next')}`);
+  await main.page.click(`${row('c1-asked')} .text`);
+  await main.click('.back');
+  await main.click('.campaign-card:nth-child(2) .open');
+  await main.click('[role=tab]::-p-text(Review queue)');
+  await main.page.waitForSelector(`${current}${row('c2-next')}`);
+});
+
 test('what cannot be read is not taken for nothing', async () => {
   await open([], { getEmailQueue: { ok: false, error: 'Locked', messages: [] } });
   await main.reads('#tab-outreach .notice p', 'The drafts could not be read.');

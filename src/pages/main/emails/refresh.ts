@@ -5,6 +5,7 @@ import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { activateTab } from '../tabs.ts';
 import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './known-emails.ts';
+import { view } from './view.ts';
 
 const AFTER_BURST = 250;
 /** So many older ones are read at a time. */
@@ -69,8 +70,9 @@ export async function showEmailAgent(): Promise<void> {
   await refreshEmails();
 }
 
-/** Null: the e-mails of all campaigns. */
+/** Null: the e-mails of all campaigns. The user begins with the first of them, wherever he was before. */
 export async function showCampaign(campaignId: string | null): Promise<void> {
+  view.isInUse = false;
   book.campaignId = campaignId;
   book.stats = null;
   book.sequence = null;

@@ -8,6 +8,7 @@ import { book, emailChanged, emailsInView, selectedEmailCampaign } from './known
 import { bulkCounts, type EmailFilter, openCounts } from './order.ts';
 import { emailSendState } from './send-state.ts';
 import { fmtEoDay } from './times.ts';
+import { view } from './view.ts';
 
 /** The buttons of the open campaign; the line below the title tells of what is sent. */
 export const emailTools = region(() => {
@@ -47,6 +48,7 @@ export const emailBar = region(() => {
   const all = open.new + open.followUps;
   const show = (filter: EmailFilter) => {
     book.filter = filter;
+    view.isInUse = false;
     emailChanged(null);
   };
   const choice =

@@ -10,7 +10,7 @@ export const view = {
   current: null as string | null,
   /** The current one was still to be decided when the list was last drawn. */
   isUndecided: false,
-  /** The user has been at a row, and is not taken away from it. */
+  /** The user has been at a row of this list, and is not taken away from it. */
   isInUse: false,
   decidedAt: Number.NEGATIVE_INFINITY,
 };
