@@ -270,6 +270,8 @@ test('the tab begins with its home, and a card opens without its buttons', async
   await main.page.click('.campaign-card:nth-child(2) dl');
   await main.reads('.campaign-head h1', 'Campaign c2');
   expect(await main.page.$('.email-tools button::-p-text(Find prospects)')).toBeNull();
+  await main.click('[role=tab]::-p-text(Review queue)');
+  await main.reads('#tab-outreach .notice p', /works through your list/);
   await main.click('nav button::-p-text(Agents)');
   await main.click('nav button::-p-text(Outreach)');
   await main.page.waitForSelector('.campaign-home');

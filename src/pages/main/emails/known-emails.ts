@@ -41,6 +41,11 @@ export function selectedEmailCampaign(): CampaignOverview | undefined {
   return book.campaigns.find(({ id }) => id === book.campaignId);
 }
 
+/** Those of a list are known. */
+export function looksForPeople(): boolean {
+  return (selectedEmailCampaign()?.source ?? 'organic') === 'organic';
+}
+
 export function emailsInView(): EmailQueueItem[] {
   const all = [...book.emails.values()];
   return book.campaignId ? all.filter(({ campaignId }) => campaignId === book.campaignId) : all;

@@ -6,7 +6,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
 import { approve, skip } from './decisions.ts';
-import { book, emailsInView, hasMoreEmails, onEmailsChange } from './known-emails.ts';
+import { book, emailsInView, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { person } from './person.ts';
 import { readMore, refreshEmails } from './refresh.ts';
@@ -83,7 +83,9 @@ function instead() {
   }
   return emptyState({
     icon: 'inbox',
-    text: 'No drafts yet. Hit "Find prospects" and the agent will research people matching your ICP and draft emails for your review.',
+    text: looksForPeople()
+      ? 'No drafts yet. Hit "Find prospects" and the agent will research people matching your ICP and draft emails for your review.'
+      : 'No drafts yet. They appear here as the agent works through your list, which you can start under "Prospects".',
   });
 }
 

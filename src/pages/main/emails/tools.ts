@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { approveAll, clearDone, findProspects, sendApproved } from './bulk.ts';
-import { book, emailChanged, emailsInView, selectedEmailCampaign } from './known-emails.ts';
+import { book, emailChanged, emailsInView, looksForPeople, selectedEmailCampaign } from './known-emails.ts';
 import { bulkCounts, type EmailFilter, openCounts } from './order.ts';
 import { emailSendState } from './send-state.ts';
 import { fmtEoDay } from './times.ts';
@@ -15,15 +15,13 @@ export const emailTools = region(() => {
   const { approved, pending, finished } = bulkCounts(emailsInView());
   const { isActive } = emailSendState;
   const { length: ready } = approved;
-  // People of a list are not looked for.
-  const finds = (selectedEmailCampaign()?.source ?? 'organic') === 'organic';
   return html`<span class="email-tools">
     ${
       finished.length > 0
         ? html`<button class="button quiet" @click=${clearDone}>Clear done (${finished.length})</button>`
         : nothing
     }
-    ${finds ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
+    ${looksForPeople() ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
     ${
       pending.length > 0 && !isActive
         ? html`<button class="button" @click=${approveAll}>Approve all (${pending.length})</button>`
