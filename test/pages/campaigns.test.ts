@@ -319,15 +319,17 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   await main.page.type('#campaign-offer', 'A trial');
   await main.click('button::-p-text(Ask AI to rethink)');
   await main.reads('.toast', 'No answer');
-  main.answers.recommendEmailResearchPlan = {
-    ok: true,
-    plan: {
-      summary: 'Dental practices in Kiel',
-      sources: [{ id: 'google-local', reason: '' }],
-      localSearchQueries: ['dentists in Kiel'],
-      contactStrategy: 'Read the imprint.',
-    },
+  const plan: ResearchPlan = {
+    summary: 'Dental practices in Kiel',
+    sources: [{ id: 'google-local', reason: '' }],
+    localSearchQueries: ['dentists in Kiel'],
+    contactStrategy: 'Read the imprint.',
   };
+  main.answers.recommendEmailResearchPlan = { ok: true, plan: { ...plan, localSearchQueries: [] } };
+  await main.click('button::-p-text(Ask AI to rethink)');
+  await main.reads('.toast', /^No new plan could be worked out/);
+  expect(main.count('saveEmailCampaign')).toBe(0);
+  main.answers.recommendEmailResearchPlan = { ok: true, plan };
   await main.click('button::-p-text(Ask AI to rethink)');
   await main.page.waitForSelector('#campaign-searches input');
   expect(await value('#campaign-audience')).toBe('Dental practices in Kiel');

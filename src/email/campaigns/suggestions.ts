@@ -121,15 +121,16 @@ function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   if (sources.length === 0) return undefined;
   const searches = Array.isArray(answer.localSearchQueries) ? answer.localSearchQueries : [];
   return {
-    summary: textIn(answer.summary) || USUAL_PLAN.summary,
+    summary: textIn(answer.summary),
     sources: sources.filter(({ id }, index) => sources.findIndex((other) => other.id === id) === index),
     localSearchQueries: searches.map(textIn).filter(Boolean).slice(0, MOST_SEARCHES),
     contactStrategy: textIn(answer.contactStrategy) || USUAL_PLAN.contactStrategy,
   };
 }
 
+/** It says nothing of the audience, which the campaign would keep for good. */
 const USUAL_PLAN: ResearchPlan = {
-  summary: 'Research companies where your ideal customers are most likely to appear.',
+  summary: '',
   sources: [
     {
       id: 'google-local',

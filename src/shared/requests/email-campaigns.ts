@@ -221,6 +221,7 @@ export interface CampaignProspect {
 }
 
 export interface ResearchPlan {
+  /** Whom the campaign looks for; empty: as the business profile says. */
   summary: string;
   sources: { id: EmailSource; reason: string }[];
   localSearchQueries: string[];

@@ -55,7 +55,10 @@ test.each([['Sure!'], [{ sources: [{ id: 'x' }] }], [new Error('No credit left')
   'with %j for an answer there is the usual plan, and no template',
   async (answer) => {
     const { plan, templates } = adviser(answer);
-    expect(await plan()).toMatchObject({ ok: true, plan: { sources: [{ id: 'google-local' }] } });
+    expect(await plan()).toMatchObject({
+      ok: true,
+      plan: { summary: '', sources: [{ id: 'google-local' }], localSearchQueries: [] },
+    });
     expect(await templates()).toEqual({
       ok: false,
       error: 'Could not generate templates. Check your AI settings.',

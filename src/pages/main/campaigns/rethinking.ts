@@ -1,6 +1,7 @@
 // The model chooses anew where a campaign looks for people. That is stored at once, and one step back undoes it.
 
 import { answerTo, type CampaignOverview, type CampaignSettings } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
 import { campaignForm, changedElsewhere, storeCampaign } from './edits.ts';
 
@@ -24,6 +25,10 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
+  // Such as the usual one, which comes where the model had nothing to say: nobody would be found with it.
+  if (localSearchQueries.length === 0 && sources.some((source) => source.id === 'google-local')) {
+    return showSimpleToast('No new plan could be worked out. The campaign keeps the one it has.');
+  }
   const [before, after] = [
     planOf(settings),
     planOf({

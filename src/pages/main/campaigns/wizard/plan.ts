@@ -63,7 +63,7 @@ export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
 function planWithoutModel({ discoverySources, icpDescription, localSearchQueries }: LiveAgent): ResearchPlan {
   const ids = discoverySources?.length ? discoverySources : (['product-hunt'] as const);
   return {
-    summary: icpDescription || 'Prospects matching your Business Profile.',
+    summary: icpDescription ?? '',
     sources: ids.map((id) => ({ id, reason: '' })),
     localSearchQueries: localSearchQueries ?? [],
     contactStrategy: '',
