@@ -310,10 +310,14 @@ test('the address of a profile names the account', async () => {
 });
 
 test('a set-up that was left goes on where its agent is looked at', async () => {
-  const ai = { aiProvider: 'openai', apiKey: 'k', openaiModel: 'gpt-4o', openaiModelName: 'GPT-4o' } as const;
-  await open({ getDefaultAi: ai });
+  const model = {
+    openaiModel: 'gpt-4o',
+    openaiModelName: 'GPT-4o',
+    customBaseUrl: 'https://llm.example/v1/',
+  };
+  await open({ getDefaultAi: { aiProvider: 'openai', apiKey: 'k', ...model } });
   await toReview();
-  await page.reads('[data-show="model"]', 'GPT-4o (OpenAI)');
+  await page.reads('[data-show="model"]', 'OpenAI · GPT-4o · llm.example/v1');
   await page.click('#btn-back-to-agents');
   await page.called('openDashboard');
   const stored = (await page.called('saveOnboardingConfig')).at(-1);

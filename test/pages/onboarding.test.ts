@@ -675,6 +675,14 @@ describe('the language model', () => {
     expect(await page.page.$('#next-5:enabled')).not.toBeNull();
   });
 
+  test('of this computer that is in use needs no new test, also where the agent does not name it', async () => {
+    await toModel({ ...agent, aiProvider: 'ollama' }, { detectOllamaModels: ['small', 'qwen3:14b'] });
+    await page.page.waitForSelector('[id="ollama-model-qwen3:14b"]:checked');
+    expect(await page.page.$('#next-5:enabled')).not.toBeNull();
+    await page.click('#ollama-model-small');
+    await page.page.waitForSelector('#next-5:disabled');
+  });
+
   test('of this computer is chosen where it is found', async () => {
     await toModel(agent, { detectOllamaModels: ['small', 'large'] });
     await page.click('.banner .chip::-p-text(large)');

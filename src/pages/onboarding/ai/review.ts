@@ -3,8 +3,17 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { knowsWhom, MODEL_SETTINGS, type OnboardingConfig } from '../../../shared/shared.ts';
-import { alertDialog, icon, storedLabel } from '../../kit/kit.ts';
+import {
+  AI_PROVIDERS,
+  chosenModel,
+  hasAccess,
+  knowsWhom,
+  MODEL_SETTINGS,
+  type OnboardingConfig,
+  providerOf,
+  replaceableAddress,
+} from '../../../shared/shared.ts';
+import { alertDialog, icon } from '../../kit/kit.ts';
 import { type Asked, unusable } from '../answers.ts';
 import { editor, entered } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
@@ -139,9 +148,23 @@ const modelCard = (agent: OnboardingConfig): Card => ({
   key: 'model',
   title: 'AI model',
   names: ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS],
-  value: storedLabel(agent),
+  value: modelOf(agent),
   controls: () => model.body(),
 });
+
+function modelOf(agent: OnboardingConfig) {
+  const { aiProvider, customBaseUrl = '' } = agent;
+  const provider = providerOf(aiProvider);
+  const { name, usualModel } = AI_PROVIDERS[provider];
+  if (provider === 'tarvo-ai') return `${usualModel.shown} — free during beta`;
+  const elsewhere = replaceableAddress(provider) && customBaseUrl.replace(/^https?:\/\/|\/+$/gi, '');
+  const parts = [
+    provider === 'ollama' ? `${name} (local)` : name,
+    chosenModel(provider, agent).name || usualModel.logged,
+    elsewhere,
+  ];
+  return html`${parts.filter(Boolean).join(' · ')} ${hasAccess(provider, agent) ? nothing : html`<span class="remark bad">(no key)</span>`}`;
+}
 
 function view(card: Card) {
   const { key, title, remark, value, missing, isLocked } = card;

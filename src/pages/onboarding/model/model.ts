@@ -41,6 +41,8 @@ export function loadModel(): void {
   chosen = agent.aiProvider || undefined;
   isChosen = chosen !== undefined;
   fill(agent);
+  // An agent that names none runs on this one.
+  if (chosen === 'ollama' && !agent.ollamaModel) pickLocal(OLLAMA_MODEL);
   const draft = drafts.get(chosen as AiProvider);
   if (draft && (agent.apiKey || chosen === 'ollama' || chosen === 'tarvo-ai')) draft.passed = draft.settings;
 }

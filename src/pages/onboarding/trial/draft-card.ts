@@ -1,7 +1,7 @@
 // What the agent wrote, and what the user can do with it: nothing goes out that was not approved here.
 
 import { html, nothing } from 'lit-html';
-import { effectiveLength, platformCharLimit } from '../../../shared/shared.ts';
+import { chosenModel, effectiveLength, platformCharLimit, providerOf } from '../../../shared/shared.ts';
 import { icon, storedLabel, workButton } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 import {
@@ -28,7 +28,7 @@ export function draftCard(attempt: Attempt) {
   return html`<section class="card draft" id="trial-draft" tabindex="-1" aria-busy=${isWriting}>
     <header>
       <h2>${title} <span class="faint">${hint ?? below}</span></h2>
-      ${kind.namesModel ? html`<span class="badge" id="trial-model">${storedLabel(editor.agent)}</span>` : nothing}
+      ${kind.namesModel ? html`<span class="badge" id="trial-model">${modelName()}</span>` : nothing}
       <span class="badge">${badge}</span>
     </header>
     ${versions(attempt)}
@@ -43,6 +43,11 @@ export function draftCard(attempt: Attempt) {
         </p>`
       : nothing
   }`;
+}
+
+function modelName(): string {
+  const { agent } = editor;
+  return chosenModel(providerOf(agent.aiProvider), agent).name || storedLabel(agent);
 }
 
 function versions({ written, selected, isApproved }: Attempt) {
