@@ -42,7 +42,9 @@ export function createDraftCycle(services: CycleServices) {
       // The engine knows what these mean for the agent.
       if ((error as Error).name === 'RateLimitError' || isDailyLimit(error)) throw error;
       const msg = `Backlog generation failed: ${friendlyBacklogError(messageOf(error))}`;
-      if (!author.isCancelled()) say(work, msg, 'error');
+      if (author.isCancelled()) return undefined;
+      work.emit('held-back', { reason: msg });
+      say(work, msg, 'error');
       return undefined;
     }
   }

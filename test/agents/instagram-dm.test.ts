@@ -134,6 +134,7 @@ test('a model or a page that fails throws nobody away', async () => {
   instagram.trouble = {};
   await agent.run();
   expect(agent.lines().at(-1)).toMatch(/^Backing off after rate-limit signs/);
+  expect(agent.events['held-back']).toHaveLength(1);
 
   await again(agent);
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);

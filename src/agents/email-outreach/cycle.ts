@@ -4,7 +4,7 @@
 import type { StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
-import { rest, say } from '../common/common.ts';
+import { rest, say, sayHeldBack } from '../common/common.ts';
 import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { discover } from './discovery.ts';
@@ -33,7 +33,7 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
     // Whoever asked for people now wants to know.
-    say(work, reason, config.force ? 'warn' : 'info');
+    sayHeldBack(work, reason, () => say(work, reason, config.force ? 'warn' : 'info'));
     emit('status', 'idle');
     return [];
   }
@@ -112,7 +112,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
 
   const waiting = people.waiting();
   if (cap && !force && waiting >= cap) {
-    say(
+    sayHeldBack(
       work,
       `${waiting} drafts already waiting for review (cap ${cap}). Pausing new drafting until you work through them.`,
     );
@@ -120,7 +120,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   }
   const today = emails.draftedToday(agentId, campaign.id);
   if (today >= goal && !force) {
-    say(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
+    sayHeldBack(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
     return done;
   }
   const wanted =

@@ -5,7 +5,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { asksForLogin, say } from '../common/common.ts';
+import { asksForLogin, say, sayHeldBack } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
@@ -29,7 +29,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
   const reason =
     pauseNow(loadState(stateFile), config) ?? fullQueue ?? (pages.left() < 2 ? NO_PAGES : undefined);
   if (reason) {
-    say(work, reason);
+    sayHeldBack(work, reason);
     return emit('status', 'idle');
   }
   try {

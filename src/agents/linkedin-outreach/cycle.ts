@@ -4,7 +4,7 @@
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { say, sayHeldBack } from '../common/common.ts';
 import { sparedLast } from '../prospecting/prospecting.ts';
 import { discoverCandidates } from './discovery.ts';
 import { draftQualified } from './drafting.ts';
@@ -19,7 +19,7 @@ export async function runCycle(work: OutreachWork): Promise<void> {
   const { emit } = work;
   emit('status', 'running');
   const { target, reason } = roomFor(work);
-  if (reason) say(work, reason);
+  if (reason) sayHeldBack(work, reason);
   try {
     if (!reason) await findPeople(work, target);
   } finally {
@@ -172,7 +172,8 @@ async function getReady(work: OutreachWork): Promise<boolean> {
     const end = pausedUntil
       ? ` It clears by itself ${new Date(pausedUntil).toLocaleString()}; use "Resume now" on the agent card if you have already sorted it out.`
       : '';
-    say(work, check.paused ? `${check.reason} — held from an earlier run.${end}` : check.reason, 'warn');
+    const reason = check.paused ? `${check.reason} — held from an earlier run.${end}` : check.reason;
+    sayHeldBack(work, reason, () => say(work, reason, 'warn'));
     return false;
   }
   say(

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, say, sayHeldBack, waitForLogin } from '../common/common.ts';
 import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isAccountReady } from './account.ts';
 import { activeBatch, batchPeople, countDrafts, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
@@ -28,7 +28,7 @@ export async function runCycle(work: RedditDmWork): Promise<void> {
   const room = roomForDrafts(work);
   const reason = whyNotNow(work) ?? (batch ? undefined : room.fullQueue) ?? noPages(work);
   if (reason) {
-    say(work, reason);
+    sayHeldBack(work, reason);
     if (config.threadOverride) say(work, 'Your thread is next as soon as the agent may go on.');
     return emit('status', 'idle');
   }

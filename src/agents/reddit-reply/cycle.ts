@@ -87,7 +87,7 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
 
   const known = knownStanding(loadState(stateFile).accountCheck, redditUsername, config);
   if (known?.eligible === false) {
-    say(
+    sayHeldBack(
       work,
       'Reddit would hide what this account writes. It is looked at again tomorrow, or when you run the agent.',
     );

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { say, waitForLogin } from '../common/common.ts';
+import { say, sayHeldBack, waitForLogin } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
@@ -41,7 +41,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`
       : undefined);
   if (reason) {
-    say(work, reason);
+    sayHeldBack(work, reason);
     return emit('status', 'idle');
   }
 

@@ -434,6 +434,7 @@ it('goes on with the other sources when the browser does not start, and rests wh
   await agent.module.runWithoutBrowser?.(failing(refusal));
   await agent.run({ force: true });
   expect(agent.lines().at(-1)).toBe('Backing off after rate-limit signs — 30min remaining.');
+  expect(agent.events['held-back']).toHaveLength(1);
 });
 
 it('works on imported lists one row after the other, and looks for nobody else', async () => {
