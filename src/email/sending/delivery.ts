@@ -161,7 +161,9 @@ export function createDelivery(services: DeliveryServices) {
       const waits = protectionBlocked || (isMailboxFault(failure) && taken.scheduled_at !== null);
       // In a deleted campaign nobody finds it again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
-      db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : error });
+      // The trouble of a mail server passes, what the user has stopped meanwhile stays here.
+      const reason = (waits && heldBack(taken)) || error;
+      db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }
     return {
       ok: false,

@@ -170,6 +170,25 @@ test('a planned e-mail outlasts a mail server that is away', async () => {
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {
+  const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person());
+  db.setSchedule(id, new Date().toISOString());
+  db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  const { setStatus } = db;
+  vi.spyOn(db, 'setStatus').mockImplementation((message, status, details) => {
+    if (status === 'sending') queueMicrotask(() => void ask('email-send-cancel', undefined));
+    return setStatus(message, status, details);
+  });
+  sending.jobs[0].run();
+  await outcome();
+  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  expect(db.getMessage(id)).toMatchObject({ status: 'approved', error: 'Sending was stopped.' });
+});
+
 test('without the keychain no password is read, and nothing is sent', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   mailbox();
