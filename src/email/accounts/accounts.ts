@@ -46,10 +46,11 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
   }
 
   /** Of a mailbox that has just been saved; a login that fails does not undo that. */
-  async function isVerified(id: string): Promise<boolean> {
+  async function isVerified(id: string, before: StoredEmailAccount | null): Promise<boolean> {
     const account = db.getAccount(id);
-    if (account && (await test(account)).ok) return true;
-    db.setAccountVerified(id, false);
+    if (!account || (await test(account)).ok) return account !== null;
+    // With the login that it had, its server may only be away.
+    if (!before || loginOf(before) !== loginOf(account)) db.setAccountVerified(id, false);
     return false;
   }
 
@@ -65,9 +66,10 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     if (!physicalAddress.trim()) {
       return refuse('A physical mailing address is required (CAN-SPAM). Add your business address.');
     }
+    const stored = db.getAccount(form.id);
     const googleId = inbox.saveGoogleAccount(form);
     if (googleId) {
-      const verified = await isVerified(googleId);
+      const verified = await isVerified(googleId, stored);
       syncInBackground(googleId);
       return { ok: true, id: googleId, verified };
     }
@@ -76,7 +78,6 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     }
     if (!isOneAddress(fromEmail.trim())) return refuse('That does not look like a valid email address.');
     if (!form.id && !password) return refuse('Password is required for a new account.');
-    const stored = db.getAccount(form.id);
     if (form.id && !stored) return refuse('Email account not found');
     if (stored && !isForItsServers(stored, form, password)) return refuse(NEW_SERVER);
 
@@ -95,7 +96,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
       provider_category: smtpProviderCategory(smtpHost),
       tls_mode: (form.smtpPort || 465) === 465 ? 'implicit_tls' : 'starttls',
     });
-    const verified = await isVerified(id);
+    const verified = await isVerified(id, stored);
     syncInBackground(id);
     return { ok: true, id, verified };
   }
@@ -122,11 +123,12 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     accountId: string,
     config: PublicAccountChange,
   ): Promise<IpcResult<{ account: PublicEmailAccount; tests: { smtp: boolean; imap: boolean | null } }>> {
-    const account = configure(db.getAccount(String(accountId)), config);
+    const stored = db.getAccount(String(accountId));
+    const account = configure(stored, config);
     const { id } = account;
     db.saveAccount({ ...account, secretEnc: '' });
     inbox.configureInbox(id, account);
-    const smtp = await isVerified(id);
+    const smtp = await isVerified(id, stored);
     const imap = db.getAccount(id)?.inbox_enabled ? (await inbox.sync(id)).ok : null;
     host.emit('outreach-email-updated', {});
     const saved = db.getAccount(id);
@@ -206,6 +208,17 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     'email-mcp-test-account': ({ accountId, services }) => answerTo(testFromOutside(accountId, services)),
   };
 }
+
+const loginOf = (account: StoredEmailAccount) =>
+  JSON.stringify([
+    account.auth_type,
+    account.smtp_host,
+    account.smtp_port,
+    account.smtp_secure,
+    account.username,
+    account.secret_enc,
+    account.oauth_secret_enc,
+  ]);
 
 /** Whether each stored password that stays goes to a server that the mailbox had before. */
 function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, password?: string): boolean {

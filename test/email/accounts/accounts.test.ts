@@ -44,6 +44,15 @@ test('a mailbox is saved with its password sealed, and tried out', async () => {
   expect(db.getAccount(id)?.verified_at, 'the login that worked is gone').toBeNull();
 });
 
+test('a mailbox whose server is away while its signature changes stays verified', async () => {
+  const { ask, db, mailbox } = senderAt(server());
+  const id = mailbox();
+  db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  const account = form({ id, smtpPort: 1, signatureText: 'Ada' });
+  expect(await ask('email-save-account', { account })).toMatchObject({ verified: false });
+  expect(db.getAccount(id)).toMatchObject({ signature_text: 'Ada', verified_at: expect.any(String) });
+});
+
 test.each([
   [{ physicalAddress: ' ', smtpHost: '' }, 'x', 'A physical mailing address is required'],
   [{ username: '' }, 'x', 'From email, SMTP host, and username are required.'],
