@@ -281,21 +281,27 @@ describe('empty hours', () => {
     expect(await main.called('applyAgentPatch')).toEqual([{ agentId: 'poster', patch: { postFreqHrs: 5 } }]);
   });
 
-  test('offer an agent that posts on Reddit what it may do', async () => {
-    const posts = { ...poster, platform: 'reddit-post' as const };
-    const schedule = rule({ revision: 1 });
-    const answer = { ok: true, schedule, catalog: catalogOf([posts]).catalog } as const;
-    await open([], { agents: [posts], answers: { saveRecurringAutomation: answer } });
-    await drag(slot(3, 9), slot(3, 10));
-    await main.reads('#block-modal [name="minutes"]', 'Once a day');
-    await main.reads('#block-modal .well', '1 run per Thursday');
-    await main.click('#block-modal .primary');
-    const [saved] = await main.called('saveRecurringAutomation');
-    expect(saved.schedule).toMatchObject({ frequencyMinutes: 1440, daysOfWeek: [4] });
-    await undo();
-    await main.called('stopScheduler');
-    expect(await main.called('mutateAutomationSchedule')).toMatchObject([{ action: 'cancel' }]);
-  });
+  test.each([
+    ['paused', { pausedAt: at(1, 9) }, 1],
+    ['without a schedule', {}, 0],
+  ])(
+    'offer an agent that posts on Reddit what it may do; one that was %s is so again',
+    async (_was, more, stops) => {
+      const posts = { ...poster, platform: 'reddit-post' as const, ...more };
+      const schedule = rule({ revision: 1 });
+      const answer = { ok: true, schedule, catalog: catalogOf([posts]).catalog } as const;
+      await open([], { agents: [posts], answers: { saveRecurringAutomation: answer } });
+      await drag(slot(3, 9), slot(3, 10));
+      await main.reads('#block-modal [name="minutes"]', 'Once a day');
+      await main.reads('#block-modal .well', '1 run per Thursday');
+      await main.click('#block-modal .primary');
+      const [saved] = await main.called('saveRecurringAutomation');
+      expect(saved.schedule).toMatchObject({ frequencyMinutes: 1440, daysOfWeek: [4] });
+      await undo();
+      expect(await main.called('mutateAutomationSchedule')).toMatchObject([{ action: 'cancel' }]);
+      expect(main.count('stopScheduler')).toBe(stops);
+    },
+  );
 
   test('that have passed are not planned once, and the user hears why', async () => {
     await open([]);

@@ -49,8 +49,8 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       await say(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
       if (!wasOn) await say(tarvo.stopScheduler(agentId));
     } else {
-      // It may have been paused before, with texts that wait until it is started again.
-      if (!wasOn) await say(tarvo.stopScheduler(agentId));
+      // Texts of one that was paused wait until it is started again.
+      if (agent.pausedAt) await say(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
       // The pace of a rule becomes that of its agent.
       await say(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
