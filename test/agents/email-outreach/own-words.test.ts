@@ -94,6 +94,7 @@ it.each([
   '<title>503 Service Unavailable</title>',
   '<title>403</title>',
   '<title>Just a moment...</title>',
+  '<title>One moment, please...</title>',
   '<TITLE>ERROR: The request could not be satisfied</TITLE>',
   '<title>404 Not Found</title>',
 ])('a site that answers %j is asked again', async (page) => {
@@ -103,7 +104,7 @@ it.each([
   expect(site.seen.unanswered).toBe(2);
 });
 
-it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit'])('reads what %s says, too', async (name) => {
+it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit', 'One Moment Weddings'])('reads what %s says, too', async (name) => {
   const site = siteOf({ '': `<title>${name}</title><p>Open on Sundays.</p>` });
   expect([await site.read(), site.seen.unanswered]).toEqual([`${name}\nOpen on Sundays.`, 0]);
 });
