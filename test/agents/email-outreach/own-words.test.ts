@@ -104,10 +104,13 @@ it.each([
   expect(site.seen.unanswered).toBe(2);
 });
 
-it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit', 'One Moment Weddings'])('reads what %s says, too', async (name) => {
-  const site = siteOf({ '': `<title>${name}</title><p>Open on Sundays.</p>` });
-  expect([await site.read(), site.seen.unanswered]).toEqual([`${name}\nOpen on Sundays.`, 0]);
-});
+it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit', 'One Moment Weddings'])(
+  'reads what %s says, too',
+  async (name) => {
+    const site = siteOf({ '': `<title>${name}</title><p>Open on Sundays.</p>` });
+    expect([await site.read(), site.seen.unanswered]).toEqual([`${name}\nOpen on Sundays.`, 0]);
+  },
+);
 
 it('leads to an address that stands on a page with a name of its own', async () => {
   const home = `info@mill.example <footer><a href="/kontakt/">Schreiben Sie uns</a> <a href="/impressum">Impressum</a></footer>`;
