@@ -88,6 +88,8 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
   pauseAll(false);
   expect(await publish()).toMatchObject({ ok: false, error: expect.stringContaining('paused') });
   pauseAll(true);
+  // It arrives, and is only found by a look at the post.
+  x.trouble.loses = 'answer';
   expect(await publish()).toMatchObject({ ok: true });
   expect(agent.known('pia')).toMatchObject({ reply: { status: 'confirmed', replyId: x.by('ada')[0].id } });
 
@@ -96,6 +98,17 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
   if (stored) agent.module.messenger?.note?.(agent.agent, stored, 'skipped');
   expect(agent.known('pia')).toMatchObject({ state: 'stopped', reason: 'Skipped' });
   expect(agent.kept).toEqual([]);
+});
+
+test('a reply that the user turned down waits for nobody any longer', async () => {
+  const store = newStore({ ...finder, ...WINS_OVER }, { ...replier, approvalMode: 'manual' });
+  const agent = xFinder(setup, WINS_OVER, { store });
+  await agent.run();
+  expect(await nextDay(agent)).toMatchObject({ reply: { status: 'queued' } });
+  expect(await nextDay(agent)).toMatchObject({ reply: { status: 'queued' } });
+  agent.kept.pop();
+  expect(await nextDay(agent)).toMatchObject({ reply: { status: 'cancelled' } });
+  expect(setup.x.by('ada')).toEqual([]);
 });
 
 test('nobody is followed twice when the application ended right after the click', async () => {

@@ -82,9 +82,9 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
 
   /** What an earlier look began: seen to have worked by now, or left for the user. True when something stays open. */
   async function settleActions(page: Page, { account, handle }: XRelationship): Promise<boolean> {
-    const open = book()
-      .actions(account, handle)
-      .filter(({ status }) => status === 'attempted' || status === 'uncertain');
+    const actions = book().actions(account, handle);
+    for (const { id, status } of actions) if (status === 'queued') settleReply(id, account, handle);
+    const open = actions.filter(({ status }) => status === 'attempted' || status === 'uncertain');
     for (const { id, kind } of open) {
       if (kind === 'follow') {
         const isFollowing = (await x.profileFollowAction(page, handle)) === 'following';
@@ -107,6 +107,9 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     } else if (id && tools.drafts.hasDraft(agentId, id)) {
       book().finishAction(action, 'queued');
       book().update(account, handle, { reply: { ...reply, status: 'queued' } });
+    } else if (reply?.status === 'queued' && !answered) {
+      book().finishAction(action, 'cancelled', 'Turned down');
+      book().update(account, handle, { reply: { ...reply, status: 'cancelled' } });
     } else book().finishAction(action, 'uncertain', 'Check the reply manually before retrying');
   }
 

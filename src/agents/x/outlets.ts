@@ -74,9 +74,7 @@ export function createOutlets(
           work,
           x.executeReply(own, url, verified(page, outgoing, before, expectReason), look),
         );
-        const postUrl = x.postUrl(before.handle, sent.id);
-        preparing.enter(item, postUrl);
-        return { postUrl };
+        return { postUrl: x.postUrl(before.handle, sent.id) };
       },
       find: ({ page }, { context }, { account: handle, text, since }) =>
         ownPosts.findOwnReply(page, context.tweetUrl ?? '', { platform: 'twitter', handle, text, since }),
@@ -84,6 +82,7 @@ export function createOutlets(
       enter: (state, { context }, at) =>
         enterTarget(state, { id: x.statusId(context.tweetUrl ?? ''), author: authorOf(context) }, at),
       takeBack: (state, { context }) => forgetPerson(state, authorOf(context)),
+      arrived: (_state, item, { postUrl }) => preparing.enter(item, postUrl),
       earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
       entry: aboutReply,
     },
