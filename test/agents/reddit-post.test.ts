@@ -112,6 +112,13 @@ test.each(['/top/', '/submit/'])(
   },
 );
 
+test('where Reddit wants the account to read less, no further community is studied', async () => {
+  const agent = redditPostAgent(setup, { subreddits: ['startups', 'SaaS'] });
+  setup.reddit.trouble.blocks = '/submit/';
+  await draft(agent);
+  expect(agent.lines().filter((line) => line.startsWith('Researching'))).toHaveLength(1);
+});
+
 const item = (more: Partial<NewDraft> = {}) => ({ ...POST_ITEM, ...more });
 
 test('an approved post goes out once with its flair, and is not taken for lost where it stands', async () => {

@@ -120,6 +120,8 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         study = fresh;
       } catch (error) {
         say(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
+        // Further pages would make it worse.
+        if (error instanceof reddit.SoftLimitError) break;
         continue;
       }
     }

@@ -53,8 +53,9 @@ export async function researchSubreddit(
   say(work, aboutRules(subreddit, rules), rules.loaded ? 'info' : 'warn');
   // A study without the flairs would be kept for a month.
   const submitPage = await reddit.scrapeSubmitPage(page, subreddit);
-  if (await reddit.detectBlockPage(page))
+  if (await reddit.detectBlockPage(page)) {
     throw new reddit.SoftLimitError(`reading what r/${subreddit} asks for`);
+  }
   if (asksForLogin(work, 'reddit')) {
     work.emit('status', 'needs-login');
     throw new Error('You are logged out of Reddit, which shows its flairs only to its users. Log in first.');
