@@ -133,7 +133,7 @@ test('where nothing fits, or the model declines, nobody is answered', async () =
   expect(written()).toEqual([]);
 });
 
-test('nothing is written for a post whose page does not load', async () => {
+test('nothing is written for a post whose page does not load, which is open to the next run', async () => {
   const agent = threadsAgent(setup);
   setup.threads.trouble.broken = 2;
   await agent.run();
@@ -141,9 +141,11 @@ test('nothing is written for a post whose page does not load', async () => {
   expect(agent.lines()).toEqual(
     expect.arrayContaining([
       'Threads could not load the selected post. Retrying once before generating a reply.',
-      expect.stringMatching(/^Skipped @mila: Threads could not load this post/),
+      expect.stringMatching(/^The reply could not be written: Threads could not load this post/),
     ]),
   );
+  await agent.run(true);
+  expect(written()).toMatchObject([{ parent: posts[0].id }]);
 });
 
 test('a model that sees gets a picture of the post, and how it is doing', async () => {

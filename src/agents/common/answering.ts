@@ -157,6 +157,9 @@ async function answer<Config, State extends AgentState>(
 
 const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
 
+/** Without a login, and while the site has trouble of its own, nothing is known of a post. */
+const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
+
 /** Empty when the model has nothing to say to it; undefined when it cannot be asked now. */
 async function write<Config, State extends AgentState>(
   work: PageWork<Config>,
@@ -173,8 +176,7 @@ async function write<Config, State extends AgentState>(
     return text;
   } catch (error) {
     if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
-    // Without a login nothing is known of the post.
-    if (error instanceof SendError && error.code !== 'login_required') {
+    if (error instanceof SendError && !SAYS_NOTHING.has(error.code)) {
       say(`Skipped ${who}: ${error.message}`);
       return '';
     }

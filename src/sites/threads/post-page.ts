@@ -33,7 +33,7 @@ export async function ensurePostReady(
     unavailable: ['The selected Threads post is unavailable', 'target-gone'],
     error: [
       'Threads could not load this post: "Something went wrong" persisted after retry. No reply was sent.',
-      'not-ready',
+      'site-trouble',
     ],
     late: ['Threads post did not become ready after retry. No reply was sent.', 'not-ready'],
   }[seen ?? 'late'];
