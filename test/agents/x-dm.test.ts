@@ -209,7 +209,8 @@ test('the pages of an account last for all its agents, today and after a restart
   const third = xFinder(setup, { maxPagesPerDay: 9 });
   third.outreach.bumpDaily('finder', { pages: 9 });
   await third.run();
-  expect(third.lines()).toEqual(["Daily page budget spent (9 pages) — resting to stay under X's radar."]);
+  const reason = "Daily page budget spent (9 pages) — resting to stay under X's radar.";
+  expect([third.lines(), third.events['held-back']]).toEqual([[reason], [{ reason }]]);
 });
 
 test('whoever steers the model through a profile gets nothing out', async () => {
