@@ -173,13 +173,20 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       outreach.getMessage(messageId)?.action_type === 'connection_request';
     const kept =
       1 +
-      queue.withdraw(
+      keepAll(
         (item) => item.agentId === agent.id && isMeant(item) && (!onlyInvitations || isInvitation(item)),
-      ).length;
+      );
     const sentence = reason.replace(/\.?$/, '.');
     const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
     return `${sentence} ${several(kept, 'draft')} kept${until}.`;
+  }
+
+  /** They wait no longer, while others may for hours; the reason is told once. Gives their number. */
+  function keepAll(isMeant: (item: Waiting) => boolean): number {
+    const kept = queue.withdraw(isMeant);
+    for (const { agentId, messageId } of kept) tell({ agentId, messageId, phase: 'failed' });
+    return kept.length;
   }
 
   function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
@@ -223,7 +230,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
         : findAgent(host.store, item.agentId)?.platform === agent.platform;
-    const kept = OF_THE_ACCOUNT.has(code) ? queue.withdraw(isStopped).length : 0;
+    const kept = OF_THE_ACCOUNT.has(code) ? keepAll(isStopped) : 0;
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);

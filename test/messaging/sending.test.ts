@@ -91,7 +91,7 @@ test('what the site refuses is a draft again, as it was', async () => {
 });
 
 test('a day has room for so many messages, and other agents go on', async () => {
-  const { ask, draft, progress, outreach, lines } = messagingOf([
+  const { ask, draft, progress, outreach, lines, sent } = messagingOf([
     writer('a', { dailyProspectGoal: 1 }),
     writer('b'),
   ]);
@@ -105,6 +105,12 @@ test('a day has room for so many messages, and other agents go on', async () => 
     'mila Daily DM limit (1) reached. That is your own setting; you can raise it up to 25. 3 drafts kept for tomorrow.',
     'rik sent',
   ]);
+  // The page must not show them as waiting any longer.
+  for (const messageId of ids) {
+    expect(sent('outreach-send-progress')).toContainEqual(
+      expect.objectContaining({ messageId, phase: 'failed' }),
+    );
+  }
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
 });
 

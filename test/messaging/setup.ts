@@ -108,7 +108,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
       handles.map((handle) => outreach.insertDraft({ agentId, handle, platform, draft: `Hello ${handle}.` })),
     status: (id: number) => outreach.getMessage(id)?.status,
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
-    /** What became of each message, and why; waits until the queue rests. */
+    /** What became of each message that was taken up, and why; waits until the queue rests. */
     async progress() {
       type Progress = { phase: string; handle?: string; error?: string };
       await vi.waitFor(() => {
@@ -116,7 +116,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
           throw new Error();
       });
       return (sent('outreach-send-progress') as Progress[])
-        .filter(({ phase }) => phase === 'sent' || phase === 'failed')
+        .filter(({ phase, handle }) => handle && (phase === 'sent' || phase === 'failed'))
         .map(({ phase, handle, error }) => `${handle} ${error ?? phase}`);
     },
   };
