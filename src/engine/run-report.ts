@@ -76,6 +76,8 @@ export function createEmit(
     } else if (event === 'action') {
       if (data.type === 'post' || data.type === 'github-post') report.posts++;
       if (data.type === 'reply' || data.type === 'comment') report.replies++;
+      // The agent's drafts of the day are its first e-mails.
+      if (data.type === 'email-followup-draft') report.drafts++;
       send('action', data);
       // An open calendar shows what was just done.
       host.broadcastCalendarUpdate({ agentId });

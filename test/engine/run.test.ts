@@ -75,6 +75,17 @@ test('an agent that holds back tells why, unless it looked around all the same',
   expect(service.lastRun('a')?.words).toBeUndefined();
 });
 
+test('an agent that wrote follow-ups, and holds back from new people, says what it wrote', async () => {
+  const { engine: service } = engine({
+    runCycle({ emit }) {
+      emit('action', { type: 'email-followup-draft', at: '' });
+      emit('held-back', { reason: '10 drafts already waiting for review' });
+    },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(service.lastRun('a')?.words?.summary).toBe('Wrote 1 draft');
+});
+
 test('an agent that needs no page runs without the browser, until it asks for one', async () => {
   let needsPage = false;
   const runWithoutBrowser = vi.fn(async ({ openPage }: OnDemandWork) => needsPage && openPage());
