@@ -17,7 +17,7 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 test('frequencies and days in words', () => {
-  expect([1, 20, 60, 90, 120, 1440].map(frequencyLabel)).toEqual([
+  expect([1, 0.33 * 60, 60, 90, 120, 1440].map(frequencyLabel)).toEqual([
     'every 1 min',
     'every 20 min',
     'hourly',

@@ -12,9 +12,11 @@ import { localFormat } from './format.ts';
 /** 0 is Sunday. */
 export const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
-export function frequencyLabel(minutes: number): string {
+/** Agents store their pace in hours, and so not always whole minutes. */
+export function frequencyLabel(pace: number): string {
+  const minutes = Math.round(pace) || 0;
   if (minutes === 60) return 'hourly';
-  return minutes > 60 && minutes % 60 === 0 ? `every ${minutes / 60} hours` : `every ${minutes || 0} min`;
+  return minutes > 60 && minutes % 60 === 0 ? `every ${minutes / 60} hours` : `every ${minutes} min`;
 }
 
 export function dayLabel(days: number[]): string {
