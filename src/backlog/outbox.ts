@@ -42,8 +42,8 @@ interface Parcel {
   forbids(): string | undefined;
   /** The user waits for it. */
   isAsked: boolean;
-  /** When the first attempt began that may have brought it out; undefined when none did. */
-  note(firstAttemptAt: Ms | undefined): void;
+  /** When the first attempt began that may have brought it out, and whether the user wants another one all the same. */
+  note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;
   /** It is out, even if nobody waits for it any longer. */
   leave(): void;
 }
@@ -92,8 +92,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           browser,
           isAsked,
           forbids: () => (trip.stage === 'posting' ? forbids() : GIVEN_UP),
-          onSending: () => note(item._firstAttemptAt ?? queuedAt),
-          onRefused: () => note(item._firstAttemptAt),
+          onSending: () => note({ _firstAttemptAt: item._firstAttemptAt ?? queuedAt }),
+          onRefused: () => note(item),
         });
         if (answer.ok) leave();
         return answer;
@@ -137,7 +137,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         if (refused || !now) return refused ?? REJECTED;
         return { ...item, _firstAttemptAt: now._firstAttemptAt ?? item._firstAttemptAt };
       },
-      note: (_firstAttemptAt) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
+      note: ({ _firstAttemptAt }) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
       leave() {
         published.add(agentId, id);
         if (!drafts.remove(agentId, id)) return;
@@ -183,7 +183,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         // Whoever publishes it may complete it.
         return structuredClone(item);
       },
-      note: (_firstAttemptAt) => items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt })),
+      note: ({ _firstAttemptAt, _retry }) =>
+        items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt, _retry })),
       leave: () => items.remove(agentId, id),
     });
     if (isClaimed && !answer.ok) items.change(agentId, id, (item) => settle(unclaimed(item), answer));

@@ -168,7 +168,6 @@ export function unclaimed({
   _claimedAt,
   _claimPid,
   _entersAttempts,
-  _retry,
   ...item
 }: ScheduledItem): ScheduledItem {
   return item;

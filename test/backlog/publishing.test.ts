@@ -272,6 +272,33 @@ test('where nobody can look for a text, the user is told to before it is sent ag
   expect(await press()).toEqual({ ok: true });
 });
 
+test('what the user wants sent again although it may be out still is when the site has to be left alone first', async () => {
+  const { site, ask, tick, store } = backlogOf();
+  const now = Date.now();
+  const hour = DAY / 24;
+  site.afterSending = () => {
+    site.texts.pop();
+    throw new Error('The page went away.');
+  };
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  await tick();
+  const item = () => store.loadScheduledBacklog().a[0];
+  expect(item()).toMatchObject({ status: 'failed' });
+  at(now + hour);
+  await ask('retry-scheduled-item', { agentId: 'a', itemId: '1' });
+  site.beforeSending = () => {
+    throw new RateLimitError('reddit');
+  };
+  await tick();
+  expect(item()).toMatchObject({ note: expect.stringMatching(/^Rate limited by reddit/) });
+  site.beforeSending = () => {};
+  // It may be out once more, and that is for the user to say again.
+  at(now + 2 * hour);
+  await tick();
+  expect(item()).toMatchObject({ status: 'failed', error: expect.stringContaining('The page went away') });
+  expect(item()._retry).toBeUndefined();
+});
+
 test('what fails is tried again after five minutes, three times in all, and then says why', async () => {
   const { site, ask, tick, sent, store } = backlogOf();
   site.beforeSending = () => {
