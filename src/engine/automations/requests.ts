@@ -3,7 +3,7 @@
 import { type Handlers, messageOf, orRefusal, runMode } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { AgentClock } from './clock.ts';
-import { cadenceHours } from './next-run.ts';
+import { cadenceHours, recurringRule } from './next-run.ts';
 import { applyOperations, type ReadCatalog } from './proposals.ts';
 import type { Schedules } from './schedules.ts';
 
@@ -36,6 +36,9 @@ export function scheduleRequests(
           mode: runMode(agent),
         });
       }
+      // With its rule paused the agent would count as on, and never run.
+      const rule = agent && recurringRule(agent);
+      if (rule && !rule.enabled) schedules.mutateSchedule(agentId, rule.id, 'resume');
       const answer = clock.start(agentId);
       return answer.ok ? { ok: true } : answer;
     },

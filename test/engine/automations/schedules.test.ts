@@ -258,6 +258,16 @@ test('the catalogue holds what a weekly agent does, and changes with it', async 
   expect((await read('b'))?.items.map(({ agentId }) => agentId)).toEqual(['b']);
 });
 
+test('who is switched on runs, also when the rule had been paused by itself', async () => {
+  const { ask, stored } = automations(NOW, [agent({ automationSchedule: rule({ enabled: false }) })]);
+  expect(await ask('start-scheduler', 'a')).toEqual({ ok: true });
+  expect(stored()).toMatchObject({
+    schedulerOn: true,
+    nextRunAt: at('2027-01-08T11:00'),
+    automationSchedule: { enabled: true },
+  });
+});
+
 test('automation is switched on and off, and started anew with a run at once', async () => {
   const { ask, stored, host, enqueueAgentRun } = automations(NOW, [
     agent({ automationSchedule: rule(), postFreqHrs: 1, approvalMode: 'manual' }),
