@@ -32,3 +32,4 @@ export * from './text-length.ts';
 export * from './token-overlap.ts';
 export * from './unknown-values.ts';
 export * from './words.ts';
+export { lengthOnX } from './x-length.ts';

@@ -1,7 +1,8 @@
-// How long a text may be, and how long the site will find it.
+// How much a text says, how long it may be, and how long the site will find it.
 
 import { platformCharLimitMain } from './platforms.ts';
 import type { Agent } from './records/records.ts';
+import { lengthOnX } from './x-length.ts';
 
 type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 
@@ -16,11 +17,11 @@ export function platformCharLimit(agent: Writer | null | undefined): number | nu
 }
 
 export function effectiveLength(text: string | null | undefined, agent: Writer | null | undefined): number {
-  const plain = text?.length ?? 0;
-  if (!agent?.platform?.startsWith('twitter')) return plain;
-  const links = text?.match(URL_RE) ?? [];
-  return Math.max(
-    0,
-    links.reduce((length, link) => length + TCO_URL_LENGTH - link.length, plain),
-  );
+  if (!text || !agent?.platform?.startsWith('twitter')) return text?.length ?? 0;
+  return lengthOnX(text.replace(URL_RE, 'x'.repeat(TCO_URL_LENGTH)));
+}
+
+/** In letters of an alphabet: a sign that stands for a syllable or a word says as much as two of them at least. */
+export function textWeight(text: string): number {
+  return text.length + (text.match(/[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/gu)?.length ?? 0);
 }

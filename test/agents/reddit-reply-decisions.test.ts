@@ -104,6 +104,7 @@ test.each([
   ['ai  ops', ['"ai ops"', 'ai ops', 'ops']],
   ['customer research', ['"customer research"', 'customer research']],
   ['of the', ['"of the"', 'of the']],
+  ['会計 ソフト', ['"会計 ソフト"', '会計 ソフト']],
   [' invoices ', ['invoices']],
 ])('"%s" is searched ever more loosely', (keyword, variants) => {
   expect(searchVariants(keyword)).toEqual(variants);

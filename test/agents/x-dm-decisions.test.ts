@@ -42,6 +42,7 @@ test('the words of the user win over those that were worked out', () => {
   const plain = { ...config, icpProfile: null, dmKeywords: [] };
   expect(postQueries(plain)).toEqual(['freelance designers', 'late invoices']);
   expect(postQueries({ ...plain, icpDescription: 'Ärzte' })).toEqual(['Ärzte']);
+  expect(postQueries({ ...plain, icpDescription: 'Größere Büros' })).toEqual(['größere büros']);
   expect(peopleQueries(config)).toEqual(['designer']);
   expect(peopleQueries({ ...plain, dmKeywords: ['mine'] })).toEqual(['mine']);
 });

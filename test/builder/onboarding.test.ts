@@ -191,6 +191,7 @@ test.each<[string, Partial<Agent>, Partial<Agent>, boolean]>([
     true,
   ],
   ['another name', {}, { personaName: 'Other' }, false],
+  ['another name in other letters', { personaName: 'Шуруп' }, { personaName: 'Гайка' }, false],
 ])('a Reddit DM agent with %s as the post agent', async (_name, mine, theirs, isFound) => {
   const other = { id: 'dm', platform: 'reddit-dm', personaName: 'Acme', ...theirs } as const;
   const { ask, store } = setup([{ ...post, ...mine }, other as Partial<Agent>]);

@@ -89,3 +89,11 @@ test.each([
     expect(effectiveLength(undefined, writer)).toBe(0);
   },
 );
+
+test.each([
+  ['Ask for money first.', 20],
+  ['顧客をどう見つけた？', 20],
+  ['é 👩‍💻 🇸🇪 – “ok”', 14],
+])('%s has %i characters on X', (text, length) => {
+  expect(effectiveLength(text, agent('a', { platform: 'twitter-reply' }))).toBe(length);
+});

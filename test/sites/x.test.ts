@@ -137,14 +137,6 @@ test('a text that the site finds too long is not even tried', async () => {
   expect(release).not.toHaveBeenCalled();
 });
 
-test.each([
-  ['Ask for money first.', 20],
-  ['顧客をどう見つけた？', 20],
-  ['é 👩‍💻 🇸🇪 – “ok”', 14],
-])('%s has %i characters on X', (text, length) => {
-  expect(site.countedLength(text)).toBe(length);
-});
-
 test('a post that does not go out leaves nothing behind, and says so', async () => {
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({

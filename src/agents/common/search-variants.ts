@@ -1,6 +1,7 @@
 // How a keyword is searched for on Reddit.
 
 import { STOPWORDS } from '../../generation/generation.ts';
+import { textWeight } from '../../shared/shared.ts';
 
 /**
  * Searches for a keyword, the most precise one first: Reddit matches several words loosely, and in one
@@ -11,7 +12,7 @@ export function searchVariants(keyword: string): string[] {
   const phrase = words.join(' ');
   if (words.length < 2) return words;
   const telling = words
-    .filter((word) => word.length >= 3 && !STOPWORDS.has(word.toLowerCase()))
+    .filter((word) => textWeight(word) >= 3 && !STOPWORDS.has(word.toLowerCase()))
     .sort((one, other) => other.length - one.length)
     .slice(0, 2);
   const core = words.filter((word) => telling.includes(word)).join(' ');

@@ -1,6 +1,7 @@
 // Whether a post gives anybody something to react to.
 
-import { countWords, textWeight } from '../../generation/generation.ts';
+import { countWords } from '../../generation/generation.ts';
+import { textWeight } from '../../shared/shared.ts';
 
 const SHORTEST_SUBSTANCE = 15;
 const FEWEST_WORDS = 3;

@@ -1,6 +1,6 @@
 // Which posts the agent may comment on. What fails here costs no question to the model.
 
-import { textWeight } from '../../generation/generation.ts';
+import { textWeight } from '../../shared/shared.ts';
 import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
 
 const SHORTEST_TEXT = 40;

@@ -1,7 +1,6 @@
 // Which posts give somebody anything to react to, and are fit for a business.
 
-import { textWeight } from '../../generation/generation.ts';
-import type { Iso } from '../../shared/shared.ts';
+import { type Iso, textWeight } from '../../shared/shared.ts';
 import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
 
 const DAY = 86_400_000;

@@ -1,8 +1,8 @@
 // Which posts of a search the agent may comment on. What fails here costs no question to the model.
 
-import { keywordScore, textWeight } from '../../generation/generation.ts';
+import { keywordScore } from '../../generation/generation.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
-import { withoutEmpty } from '../../shared/shared.ts';
+import { textWeight, withoutEmpty } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
 import { ANSWERS } from './outlet.ts';

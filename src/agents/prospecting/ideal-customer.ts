@@ -1,7 +1,7 @@
 // Whom the user wants to reach, as models read it, and how much of it a stranger's text shows at first sight.
 
 import { STOPWORDS } from '../../generation/generation.ts';
-import type { IcpProfile, OutreachConfig } from '../../shared/shared.ts';
+import { type IcpProfile, type OutreachConfig, textWeight } from '../../shared/shared.ts';
 
 type Whom = Pick<OutreachConfig, 'icpDescription' | 'icpProfile'>;
 
@@ -27,8 +27,8 @@ export function icpTokens({ icpDescription, icpProfile, keywords }: Whom & { key
   const words = [icpDescription, ...keywords, ...searchKeywords, ...positiveSignals]
     .join(' ')
     .toLowerCase()
-    .split(/[^a-z0-9#@]+/);
-  return [...new Set(words)].filter((word) => word.length > 2 && !STOPWORDS.has(word));
+    .split(/[^\p{L}\p{M}\p{N}#@]+/u);
+  return [...new Set(words)].filter((word) => textWeight(word) > 2 && !STOPWORDS.has(word));
 }
 
 /** How many of them a text holds: enough to say who is looked at first. */

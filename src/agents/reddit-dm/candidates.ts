@@ -1,6 +1,6 @@
 // People who wrote something, as the sources bring them up. What they wrote is what the message will be about.
 
-import type { RedditDmCandidate } from '../../shared/shared.ts';
+import { type RedditDmCandidate, textWeight } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
@@ -109,5 +109,5 @@ function isUsable({ work }: Search, text: string): boolean {
     changeState(work.stateFile, ({ securityThreats }) => void securityThreats.push(threat));
     return false;
   }
-  return text.length >= SHORTEST && !isSensitiveTopic(text);
+  return textWeight(text) >= SHORTEST && !isSensitiveTopic(text);
 }

@@ -1,8 +1,7 @@
 // Finds posts of other people that the agent may answer: in the user's home feed, which shows their texts, and in
 // searches where the feed does not give enough.
 
-import { textWeight } from '../../generation/generation.ts';
-import { type LogLevel, normHandle } from '../../shared/shared.ts';
+import { type LogLevel, normHandle, textWeight } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
 import {
   hasSecurityThreat,

@@ -2,6 +2,7 @@
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { valid } from '../../outreach/outreach.ts';
+import { textWeight } from '../../shared/shared.ts';
 import type { x } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
@@ -61,7 +62,7 @@ export function fromCell(search: Search, cell: x.UserCell, source: Source): Cand
 
 export function fromPost(search: Search, card: x.TweetCard, source: Source): Candidate | undefined {
   const { text, url, author, isAd } = card;
-  if (isAd || text.length < SHORTEST_POST || isSensitiveTopic(text)) return undefined;
+  if (isAd || textWeight(text) < SHORTEST_POST || isSensitiveTopic(text)) return undefined;
   if (hasSecurityThreat(text)) {
     const threat = { tweet: text, at: new Date().toISOString() };
     changeState(search.work.stateFile, (state) => void state.securityThreats.push(threat));

@@ -2,8 +2,7 @@
 // take turns at being first.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import { textWeight } from '../../generation/generation.ts';
-import { messageOf, normHandle } from '../../shared/shared.ts';
+import { messageOf, normHandle, textWeight } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import {
   hasSecurityThreat,

@@ -1,7 +1,6 @@
 // How much fits into a post.
 
-import type { XConfig } from '../../shared/shared.ts';
-import { x } from '../../sites/sites.ts';
+import { lengthOnX, type XConfig } from '../../shared/shared.ts';
 
 /** What the site counts for any link. */
 const LINK_LENGTH = 23;
@@ -22,6 +21,6 @@ export function targetLimit({ twitterPremium }: Account = {}): number {
 
 /** The length as the site counts it. */
 export function countedLength(text: string, link?: string): number {
-  const length = x.countedLength(text);
-  return link && text.includes(link) ? length - x.countedLength(link) + LINK_LENGTH : length;
+  const length = lengthOnX(text);
+  return link && text.includes(link) ? length - lengthOnX(link) + LINK_LENGTH : length;
 }

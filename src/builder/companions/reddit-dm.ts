@@ -75,7 +75,7 @@ function productHost(address = ''): string {
 const plainWords = (text = '') =>
   text
     .toLowerCase()
-    .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
 /** Model settings of the agent, over those that new agents start with. */

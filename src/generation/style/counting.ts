@@ -22,8 +22,3 @@ export const SENTENCE_END = new RegExp(
 export function countSentences(text: string): number {
   return text.match(new RegExp(SENTENCE_END, 'giu'))?.length ?? 0;
 }
-
-/** In letters of an alphabet: a sign that stands for a syllable or a word says as much as two of them at least. */
-export function textWeight(text: string): number {
-  return text.length + (text.match(/[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/gu)?.length ?? 0);
-}

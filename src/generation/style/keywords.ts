@@ -1,5 +1,7 @@
 // How well a text fits what an agent looks for.
 
+import { textWeight } from '../../shared/shared.ts';
+
 /** The score from which a Reddit text counts as on topic. */
 export const KEYWORD_GATE = 0.4;
 
@@ -20,7 +22,7 @@ export function keywordScore(text: string, keywords: string[] | undefined): numb
 }
 
 function significant(words: string[]): string[] {
-  const telling = words.filter((word) => word.length >= 3 && !STOPWORDS.has(word));
+  const telling = words.filter((word) => textWeight(word) >= 3 && !STOPWORDS.has(word));
   return telling.length ? telling : words;
 }
 

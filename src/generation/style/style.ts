@@ -3,7 +3,7 @@
 import { isPresetTone } from '../prompts/prompts.ts';
 import { countSentences, countWords } from './counting.ts';
 
-export { countWords, SENTENCE_END, textWeight } from './counting.ts';
+export { countWords, SENTENCE_END } from './counting.ts';
 export { stripEmDashes } from './dashes.ts';
 export { KEYWORD_GATE, keywordScore, STOPWORDS } from './keywords.ts';
 

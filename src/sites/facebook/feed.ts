@@ -4,6 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
+import { textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
@@ -132,13 +133,13 @@ const LONGEST_TEXT = 600;
 
 /** Undefined for whatever is no post with a text, or cannot be commented on. */
 export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
-  const written = message.length < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
+  const written = textWeight(message) < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
   const text = written
     .replace(/(…|\.{3})?\s*see more$/i, '')
     .trim()
     .slice(0, LONGEST_TEXT);
   const permalink = links.map(({ url }) => permalinkOf(url)).find((url) => url !== undefined);
-  if (text.length < SHORTEST_TEXT || !permalink) return undefined;
+  if (textWeight(text) < SHORTEST_TEXT || !permalink) return undefined;
   const author = links.find(({ url, text }) => isName(text) && isPerson(url))?.text;
   return { text, permalink, author: author ?? 'someone' };
 }

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { linkedinSlug } from '../../shared/shared.ts';
+import { linkedinSlug, textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { visit } from './navigation.ts';
 import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
@@ -79,7 +79,7 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
     });
   };
   add(author, 'author');
-  for (const comment of comments.filter(({ text }) => text.length >= SHORTEST_COMMENT).slice(0, most)) {
+  for (const comment of comments.filter(({ text }) => textWeight(text) >= SHORTEST_COMMENT).slice(0, most)) {
     add(comment, 'commenter');
   }
   return [...people.values()];

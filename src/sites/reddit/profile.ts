@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { textWeight } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readStanding } from './account.ts';
@@ -72,7 +73,7 @@ export async function readProfile(
     recentActivity: [
       ...posts.slice(0, MOST_ACTIVITY).map((post) => ({ kind: 'post' as const, ...post })),
       ...comments
-        .filter(({ text }) => text.length >= SHORTEST_COMMENT)
+        .filter(({ text }) => textWeight(text) >= SHORTEST_COMMENT)
         .map((comment) => ({ kind: 'comment' as const, subreddit: '', ...comment })),
     ]
       .slice(0, MOST_ACTIVITY)

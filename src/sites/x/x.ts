@@ -9,7 +9,6 @@ export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';
 export type { Discard } from './composer.ts';
 export { confirmTweet, publishes } from './confirmation.ts';
-export { countedLength } from './length.ts';
 export { isLoginPage, navigate } from './navigation.ts';
 export {
   eligiblePosts,

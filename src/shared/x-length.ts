@@ -10,7 +10,7 @@ const LIGHT = [
   [8242, 8247],
 ];
 
-export function countedLength(text: string): number {
+export function lengthOnX(text: string): number {
   let length = 0;
   for (const { segment } of LETTERS.segment(text.normalize('NFC'))) {
     if (EMOJI.test(segment) && !/^[©®™]$/u.test(segment)) length += 2;
