@@ -317,12 +317,16 @@ test('a page that draws its post late, and the comments after that, is read when
   expect(written()).toMatchObject([{ parent: by('otto').id }]);
 });
 
-test('where Reddit wants the account to read less, the run ends and gives no post up', async () => {
-  setup.reddit.trouble.blocks = '/comments/';
+test.each([
+  ['reading a thread', '/comments/', 1],
+  ['searching', '/search/', 0],
+])('where Reddit blocks %s, the run ends and gives no post up', async (what, pages, opened) => {
+  setup.reddit.trouble.blocks = pages;
   setup.reddit.write(OTHER_THREAD);
   const agent = redditReplyAgent(setup);
-  await expect(agent.run()).rejects.toThrow('Reddit showed a block page while reading a thread');
-  expect(agent.lines().filter((line) => line.startsWith('Loading'))).toHaveLength(1);
+  await expect(agent.run()).rejects.toThrow(`Reddit showed a block page while ${what}`);
+  const began = (word: string) => agent.lines().filter((line) => line.startsWith(word));
+  expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
   setup.reddit.trouble = {};
   await agent.run(true);
   expect(written()).toHaveLength(2);

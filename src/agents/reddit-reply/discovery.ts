@@ -33,7 +33,7 @@ interface Search {
   hasSearched: boolean;
 }
 
-/** Pages that cannot be read count as empty. */
+/** Pages that cannot be read count as empty, unless the site wants the account to read less. */
 export async function collectCandidates(
   work: RedditWork,
   { wanted, excluded, isAnswered, closed, keywordIndex, subredditOffset }: SearchPlan,
@@ -134,6 +134,9 @@ async function load(
 ): Promise<reddit.ListingRow[]> {
   search.pages += cost;
   const rows = await listing;
+  if (rows.length === 0 && (await reddit.detectBlockPage(search.work.page))) {
+    throw new reddit.SoftLimitError('searching');
+  }
   search.rowsRead += rows.length;
   return rows;
 }
