@@ -27,7 +27,13 @@ export interface MessagingOptions {
   copyText(text: string): Promise<void>;
 }
 
-export function createMessaging(host: Host, options: MessagingOptions): { handlers: Handlers } {
+export interface Messaging {
+  /** Tells a new page which messages are on their way. */
+  tellSends(): void;
+  handlers: Handlers;
+}
+
+export function createMessaging(host: Host, options: MessagingOptions): Messaging {
   const { modules, engine, browser, outreach, recordFeedback, copyText } = options;
   const letters = createLetters(host, { outreach, modules });
   const delivery = createDelivery(host, { outreach, browser });
@@ -50,6 +56,7 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
     endOpenMessage: byHand.end,
   });
   return {
+    tellSends: queue.tellSends,
     handlers: {
       ...createReview(host, {
         outreach,

@@ -250,6 +250,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       return true;
     },
     drain,
+    /** To a page that was not open when they were sent. */
+    tellSends(): void {
+      for (const { agentId, messageId } of queue.waiting()) tell({ agentId, messageId, phase: 'queued' });
+      const { agentId, messageId } = queue.inHand() ?? {};
+      if (messageId) tell({ agentId, messageId, phase: 'sending' });
+    },
     /** What no key has sent yet stays here, also the message under way; gives the number of the others. */
     cancel: (): number => queue.stop().length,
     /** The state of a message before it was taken up, for as long as it is being sent. */

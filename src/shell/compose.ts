@@ -199,12 +199,21 @@ export async function compose(surroundings: Surroundings) {
     quit: surroundings.quit,
   });
   const liveAgents = createLiveAgents(store, engine);
+  const messaging = createMessaging(host, {
+    modules,
+    engine,
+    browser,
+    outreach,
+    recordFeedback: learning.record,
+    copyText: async (text) => pages?.window()?.clipboard.writeText(text),
+  });
   pages = createPages(host, {
     automation: engine,
     liveAgents,
     openWindow: surroundings.openWindow,
     onClosed: surroundings.onWindowClosed,
     hideBrowserOverlay: browser.hideBrowserOverlay,
+    tellSends: messaging.tellSends,
     logHistory: log.history,
     updateStatus: updates.status,
   });
@@ -229,14 +238,7 @@ export async function compose(surroundings: Surroundings) {
     browser.handlers,
     engine.handlers,
     backlog.handlers,
-    createMessaging(host, {
-      modules,
-      engine,
-      browser,
-      outreach,
-      recordFeedback: learning.record,
-      copyText: async (text) => pages?.window()?.clipboard.writeText(text),
-    }).handlers,
+    messaging.handlers,
     createCalendar(host, { activity, outreach, emails: email.emailOutreachDb }),
     ...email.handlers,
     activity.handlers,

@@ -14,6 +14,8 @@ export interface PagesOptions {
   openWindow(): Promise<AppWindow>;
   /** Takes the agents' browser off the window. */
   hideBrowserOverlay(): void;
+  /** Tells of the messages that are on their way. */
+  tellSends(): void;
   logHistory(): LogEntry[];
   updateStatus(): UpdateStatus;
   /** The user has closed the window. */
@@ -96,6 +98,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
         openActionsAgentId: openActions ? highlight : null,
       });
       automation.tellRuns();
+      options.tellSends();
       // The notice went with the page that was open when the session ended.
       if (!user) host.emit('session-expired', undefined);
       if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());

@@ -114,6 +114,25 @@ test('a day has room for so many messages, and other agents go on', async () => 
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
 });
 
+test('a page that opens while messages go out hears of them', async () => {
+  const { ask, draft, site, progress, sent, tellSends } = messagingOf();
+  const messageIds = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  let told: unknown[] = [];
+  site.beforeSending = () => {
+    if (told.length > 0) return;
+    const before = sent('outreach-send-progress').length;
+    tellSends();
+    told = sent('outreach-send-progress').slice(before);
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila sent', 'otto sent']);
+  expect(told).toMatchObject([
+    { messageId: messageIds[1], phase: 'queued' },
+    { messageId: messageIds[0], phase: 'sending' },
+  ]);
+});
+
 test('the user stops while a message is typed, and sends others at once', async () => {
   const { ask, draft, site, progress, outreach } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);

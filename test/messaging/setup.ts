@@ -77,7 +77,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   });
   const recordFeedback = vi.fn(() => ({ ok: true as const, recorded: true }));
   const copied: string[] = [];
-  const { handlers } = createMessaging(host, {
+  const { handlers, tellSends } = createMessaging(host, {
     modules,
     engine,
     browser,
@@ -101,6 +101,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     recordFeedback,
     copied,
     handlers,
+    tellSends,
     ask,
     sent,
     /** Drafts to these people, the oldest first; gives their ids. */

@@ -27,6 +27,7 @@ function testPages(more: Partial<PagesOptions> = {}) {
     liveAgents: createLiveAgents(store, idleEngine),
     openWindow: async () => window,
     hideBrowserOverlay: () => void loaded.push('browser hidden'),
+    tellSends: () => {},
     logHistory: () => [],
     updateStatus: () => ({ state: 'idle' }),
     onClosed: () => {},
