@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { minuteOf } from '../../src/agents/x-dm/hourly.ts';
@@ -210,6 +212,11 @@ test('a stop finishes with one person and takes nothing from the others', async 
 test('nobody is won over for an agent that is gone', async () => {
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
+  const agentsFile = join(agent.store.dataDir, 'config.json');
+  const agents = readFileSync(agentsFile);
+  writeFileSync(agentsFile, '{"version": 2, "agen');
+  expect(await nextDay(agent), 'its file may be there again').toMatchObject({ state: 'qualified' });
+  writeFileSync(agentsFile, agents);
   agent.store.saveAgents([{ ...finder, id: 'other' }]);
   await pause(25 * HOUR);
   const minute = vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ada'));

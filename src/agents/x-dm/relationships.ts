@@ -57,7 +57,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     if (known && known.state !== 'stopped') {
       // For an agent that is gone nobody is won over; left open, it would take somebody else's place for good.
       if (!agent) {
-        end(known, 'Cancelled');
+        if (store.knowsAgents()) end(known, 'Cancelled');
         return false;
       }
       const status = known.message_id ? outreach.getMessage(known.message_id)?.status : undefined;
