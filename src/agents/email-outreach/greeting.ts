@@ -3,7 +3,7 @@
 import { bareName } from './people/names.ts';
 
 const GREETING =
-  /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrter?|lieber?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
+  /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrte[rs]?|liebe[rs]?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
 /** In any language: a few words on a line of their own, which are no sentence. Titles may have dots. */
 const GREETING_LINE = /^\s*([^\n?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
 const MOST_WORDS = 6;
@@ -15,11 +15,19 @@ function isGreeted(text: string): boolean {
   return GREETING.test(text) || (isLine && (mark !== '' || isAlone));
 }
 
+/** In whatever language, as in "Good morning Ada, your sign is crooked". */
+function isCalled(text: string, name = ''): boolean {
+  const [opening] = text.split(/[,!:\n،，、！：]/, 1);
+  const words = opening.trim().split(/\s+/);
+  const names = bareName(name).split(/\s+/);
+  return opening !== text && words.length <= MOST_WORDS && names.includes(words.at(-1) ?? '');
+}
+
 /** The text with a greeting, unless the user's own example does without one. */
 export function greeted(text: string, name: string | undefined, example = ''): string {
   const body = text.trimStart();
   const own = example.trim().replace(/^subject:.*\s*/i, '');
-  if (isGreeted(body) || (own && !isGreeted(own))) return body;
+  if (isGreeted(body) || isCalled(body, name) || (own && !isGreeted(own))) return body;
   const first = firstNameIn(name);
   return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
 }

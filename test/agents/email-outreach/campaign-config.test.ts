@@ -75,6 +75,8 @@ it.each([
   ['Seven months of waiting.', 'AcmeDental', undefined, 'Hi there,\n\nSeven months of waiting.'],
   ['Hallo Frau Lindner,\n\nwer absagt', 'Katrin Lindner', undefined, 'Hallo Frau Lindner,\n\nwer absagt'],
   ['Hallo Frau Lindner, wer absagt', 'Katrin Lindner', undefined, 'Hallo Frau Lindner, wer absagt'],
+  ['Cara Ada, il cartello', 'Ada Lin', undefined, 'Cara Ada, il cartello'],
+  ['Nobody called, I hear.', 'Ada Lin', undefined, 'Hey Ada,\n\nNobody called, I hear.'],
   ['Heizen Sie?', 'Katrin Lindner', undefined, 'Hey Katrin,\n\nHeizen Sie?'],
   ['Guten Tag, Frau Dr. Voss,\n\nwer', 'Dr. Eva Voss', undefined, 'Guten Tag, Frau Dr. Voss,\n\nwer'],
   ['We bake.\n\nYou sell.', undefined, undefined, 'Hi there,\n\nWe bake.\n\nYou sell.'],
