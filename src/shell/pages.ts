@@ -65,10 +65,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     again = async () => {
       options.hideBrowserOverlay();
       const opened = await ready();
-      if (!(await opened.load(`${page}/index.html`))) return;
-      // Until then the page before it may have made room for the browser once more.
-      options.hideBrowserOverlay();
-      await greet();
+      if (await opened.load(`${page}/index.html`)) await greet();
     };
     return again();
   };

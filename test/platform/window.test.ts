@@ -43,6 +43,16 @@ test('a method sends its one argument and resolves with the answer', async () =>
   expect(handle).toHaveBeenLastCalledWith('slow-channel', undefined);
 });
 
+test('once a page is said to have gone, nothing more is heard of it', async () => {
+  const heard: unknown[] = [];
+  handle.mockImplementation((_channel, payload) => void heard.push(payload));
+  window.onPageLeft(() => heard.push('gone'));
+  await inPage(`app.echo('here'), setInterval(() => app.echo('here'), 1), 0`);
+  await window.load('two.html');
+  expect(heard).toContain('here');
+  expect(heard.at(-1)).toBe('gone');
+});
+
 test('the error of a handler reaches the page as its message, without a trace of this process', async () => {
   const failure =
     'app.echo().then(() => null, (error) => [error instanceof Error, error.message, error.stack])';

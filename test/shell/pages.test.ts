@@ -44,7 +44,7 @@ test('the main page begins with agents and user; log, update and intro only when
   quiet.store.setFlag('hasSeenIntro', true);
   await quiet.pages.openDashboard('a', { openActions: true });
   vi.advanceTimersByTime(1000);
-  expect(quiet.loaded).toEqual(['browser hidden', 'main/index.html', 'browser hidden']);
+  expect(quiet.loaded).toEqual(['browser hidden', 'main/index.html']);
   expect(quiet.events).toEqual([
     [
       'init',
@@ -96,7 +96,7 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
     ['onboarding-init', { agentId: expect.stringMatching(/^agent-\d+$/), isNew: true }],
     ['init', { openOutreachAgentId: 'mail' }],
   ]);
-  expect(loaded.at(-2)).toBe('main/index.html');
+  expect(loaded.at(-1)).toBe('main/index.html');
 });
 
 test('an agent that was only looked at works on as before, also when the application was killed', async () => {
