@@ -159,6 +159,23 @@ test('an agent that is paused while it writes writes no more', async () => {
   expect(watch.kept.map(({ context }) => context.author)).toEqual(['otto']);
 });
 
+test('whoever gets no draft because the queue is full by then gets one after a later look', async () => {
+  const { site } = begin('threads');
+  const watch = watchPosts(site, { approvalMode: 'manual', reviewDraftCap: 1 });
+  const { reply } = watch.answers;
+  const writing = vi.spyOn(watch.answers, 'reply', 'get').mockImplementation(() => {
+    watch.store.savePendingBacklog({ a: [{ id: '1' } as PendingDraft] });
+    return reply;
+  });
+  await watch.check();
+  expect([watch.kept, watch.posts()[0].needsYou]).toEqual([[], []]);
+  writing.mockRestore();
+  watch.store.savePendingBacklog({});
+  await setTimeout(20 * 60_000);
+  await watch.check();
+  expect(watch.kept.map(({ context }) => context.author)).toContain('otto');
+});
+
 test('an answer that promises something waits for the user, also where nobody reviews', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);

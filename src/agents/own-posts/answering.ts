@@ -243,9 +243,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       });
       say(agent, `Queued a reply to @${author} on your post for review.`);
       track('reply_drafted', { platform: post.platform });
-      // Where nobody reviews, the queue is not looked at before something has to wait there.
-    } else if (isQueueFull(agent)) leaveToUser(watch, post, reply, 'asks_for_commitment');
-    else passOver(watch, post, reply);
+    } else if (!isQueueFull(agent)) passOver(watch, post, reply);
+    // Whoever reviews makes room for it one day. Nobody else looks there before something has to wait.
+    else if (watch.exclusions.automatic) leaveToUser(watch, post, reply, 'asks_for_commitment');
   }
 
   function isQueueFull(agent: Agent): boolean {
