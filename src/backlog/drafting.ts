@@ -3,7 +3,7 @@
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
 import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
-import { SendError } from '../sites/sites.ts';
+import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
 
@@ -40,8 +40,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
         if (!best || !answers.look) return best;
         return answers.look(work, best).catch((error) => {
           // A post that takes no answer would be found again each time.
-          if (error instanceof SendError && error.code !== 'login_required')
-            rememberTarget(agent, best.context);
+          if (isAboutPost(error)) rememberTarget(agent, best.context);
           throw error;
         });
       });

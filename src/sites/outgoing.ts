@@ -24,3 +24,10 @@ export class SendError extends Error {
     this.isRefused = isRefused;
   }
 }
+
+/** Without a login, and while the site has trouble of its own, nothing is known of a post. */
+const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
+
+/** A post that was looked at takes no answer, and would not do so the next time either. */
+export const isAboutPost = (error: unknown): error is SendError =>
+  error instanceof SendError && !SAYS_NOTHING.has(error.code);

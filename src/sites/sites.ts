@@ -16,7 +16,7 @@ export {
   shows as showsMessage,
   watchForMessage,
 } from './messages.ts';
-export { type Outgoing, SendError } from './outgoing.ts';
+export { isAboutPost, type Outgoing, SendError } from './outgoing.ts';
 export * as ownPosts from './own-posts/own-posts.ts';
 export {
   type Action,

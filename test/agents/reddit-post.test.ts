@@ -2,6 +2,7 @@ import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
@@ -111,6 +112,11 @@ test.each(['/top/', '/submit/'])(
     expect(await draft(agent)).toMatchObject([{ context: { subreddit: 'startups' }, flairName: 'Question' }]);
   },
 );
+
+test('a limit of the site ends the study, for the engine to pause the agent', async () => {
+  setup.reddit.trouble.tooManyRequests = true;
+  await expect(draft(redditPostAgent(setup))).rejects.toThrow(RateLimitError);
+});
 
 test('where Reddit wants the account to read less, no further community is studied', async () => {
   const agent = redditPostAgent(setup, { subreddits: ['startups', 'SaaS'] });
@@ -292,6 +298,23 @@ test('a post that the site does not show now is looked at again, and not taken f
   setup.reddit.trouble = {};
   await care.check();
   expect(care.drafts).toHaveLength(1);
+});
+
+test.each([
+  ['rests because the site asked for it', { rateLimitedUntil: Date.now() + 86_400_000 }, false],
+  ['is paused', { schedulerOn: false }, false],
+  ['is paused while it looks', { schedulerOn: false }, true],
+])('posts of an agent that %s are not looked at', async (_, change, isLate) => {
+  const care = caredFor(setup);
+  published(care, QUESTION);
+  const stop = () => care.store.saveAgents(care.store.loadAgents().map((one) => ({ ...one, ...change })));
+  if (isLate) setup.page.once('framenavigated', stop);
+  else stop();
+  const before = setup.sites.requests.length;
+  await care.check();
+  expect(care.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
+  expect(care.drafts).toEqual([]);
+  if (!isLate) expect(setup.sites.requests).toHaveLength(before);
 });
 
 test('nothing is written for an agent that is deleted while its posts are looked at', async () => {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import { readStanding } from '../../src/sites/reddit/account.ts';
 import { platformLogins, reddit as site } from '../../src/sites/sites.ts';
 import { hurry, pausedMs } from '../doubles/hurry.ts';
@@ -100,17 +101,17 @@ test('links that people post are no posts of the listing', async () => {
     <a href="https://reddit.com.example/r/SaaS/comments/trap/">reddit.com.example/r/SaaS</a>
     <a href="/r/SaaS/comments/known/title/answer/">Somebody's answer below a post</a>
     <a href="/r/SaaS/comments/known/comment/answer/">The same in the present form</a>
-    <a href="/r/SaaS/comments/known/title/?share=1">The title of a post</a>`);
+    <a href="/r/SaaS/comments/known/title/?share=1">Как вы нашли клиентов?</a>`);
   const rows = await site.scrapeListing(setup.page, { subreddit: 'saas' });
   expect(rows.map(({ url }) => url)).toEqual([`${HOME}r/SaaS/comments/known/title/`]);
 });
 
-test('a listing that does not load is an empty one', async () => {
+test('a listing that does not load is an empty one, unless the site has had enough', async () => {
   const { page, reddit, sites } = setup;
   reddit.write('## How do I find users for my tool?\nr/SaaS by mila, 5h ago, 148 points\n');
   reddit.trouble.tooManyRequests = true;
   const before = sites.requests.length;
-  expect(await site.searchAllReddit(page, 'users', {})).toEqual([]);
+  await expect(site.searchAllReddit(page, 'users', {})).rejects.toThrow(RateLimitError);
   expect(sites.requests.length - before).toBe(1);
   reddit.trouble.tooManyRequests = false;
   reddit.logOut();

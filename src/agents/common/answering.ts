@@ -19,7 +19,7 @@ import {
   normalizePlatform,
   platformFacts,
 } from '../../shared/shared.ts';
-import { platformLogins, SendError } from '../../sites/sites.ts';
+import { isAboutPost, platformLogins } from '../../sites/sites.ts';
 import { addToMemory, rest } from './work.ts';
 
 const BETWEEN_MS = 30_000;
@@ -157,9 +157,6 @@ async function answer<Config, State extends AgentState>(
 
 const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
 
-/** Without a login, and while the site has trouble of its own, nothing is known of a post. */
-const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
-
 /** Empty when the model has nothing to say to it; undefined when it cannot be asked now. */
 async function write<Config, State extends AgentState>(
   work: PageWork<Config>,
@@ -176,7 +173,7 @@ async function write<Config, State extends AgentState>(
     return text;
   } catch (error) {
     if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
-    if (error instanceof SendError && !SAYS_NOTHING.has(error.code)) {
+    if (isAboutPost(error)) {
       say(`Skipped ${who}: ${error.message}`);
       return '';
     }

@@ -39,17 +39,22 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       const agent = onboardingComplete && schedulerOn ? findAgent(store, id) : undefined;
       if (!agent) continue;
       for (const stop of stopIdlePosts(fileOf(agent))) tellStop(agent, stop);
-      if (loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check)) {
-        await check(agent);
-      }
+      const isDue = loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check);
+      if (isDue && mayLook(id)) await check(agent);
       if (findAgent(store, id)) await followUp(agent);
     }
+  }
+
+  /** Nobody has paused it, and the site has not asked it to rest. */
+  function mayLook(id: string): boolean {
+    const { schedulerOn = false, rateLimitedUntil } = findAgent(store, id) ?? {};
+    return schedulerOn && (rateLimitedUntil ?? 0) <= Date.now() && !tools.isPaused();
   }
 
   /** Never rejects. What fails is due again next time. */
   async function check(agent: Agent): Promise<void> {
     const { id } = agent;
-    const shouldStop = () => tools.isStopRequested(id) || findAgent(store, id) === undefined;
+    const shouldStop = () => tools.isStopRequested(id) || !mayLook(id);
     const job = () =>
       tools.withPage(
         agent,

@@ -1,7 +1,9 @@
 // Drafts for the communities that may get a post now. Studies are kept for a month, so that most of the time
 // nothing but the writing is left to do.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import type { NewDraft } from '../../engine/engine.ts';
+import { isDailyLimit } from '../../generation/generation.ts';
 import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { forbidsModels, isTaken, say } from '../common/common.ts';
@@ -47,6 +49,11 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
       say(work, `Draft ready: “${post.title}”. ${passed} ${flair} Reason: ${post.rationale}`);
       drafts.push(asDraft(work, study, post, drafts.length));
     } catch (error) {
+      if (isDailyLimit(error)) {
+        // What was written before that is worth keeping.
+        if (drafts.length === 0) throw error;
+        break;
+      }
       say(work, `Skipped r/${subreddit}: ${messageOf(error)}`, 'warn');
     }
   }
@@ -87,6 +94,7 @@ async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
         });
         post = studied;
       } catch (error) {
+        if (error instanceof RateLimitError) throw error;
         say(work, `Could not read inspiration: ${messageOf(error)}`, 'warn');
         continue;
       }
@@ -119,6 +127,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         });
         study = fresh;
       } catch (error) {
+        if (error instanceof RateLimitError) throw error;
         say(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
         // Further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;

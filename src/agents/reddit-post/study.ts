@@ -2,6 +2,7 @@
 // have in common. Texts that talk to the model are left out of everything that is kept.
 
 import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
 import type { InspirationPost, Ms, PostExample, SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { asksForLogin, hasSecurityThreat, say } from '../common/common.ts';
@@ -76,7 +77,9 @@ export async function researchSubreddit(
   const examples: PostExample[] = [];
   const notices: string[] = [];
   for (const row of rows.filter(({ stickied }) => !stickied).slice(0, MOST_STUDIED)) {
-    const read = await readExample(page, row).catch(() => undefined);
+    const read = await readExample(page, row).catch((error) => {
+      if (error instanceof RateLimitError) throw error;
+    });
     if (!read) continue;
     examples.push(read.example);
     notices.push(...read.notices);

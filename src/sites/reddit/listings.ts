@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { homeUrl, subredditOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
@@ -90,7 +91,7 @@ export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
   return days <= 31 ? 'month' : 'year';
 }
 
-/** Up to 20 posts of the user's own feed. Empty on any failure, like the three below. */
+/** Up to 20 posts of the user's own feed. Empty on any failure but a limit of the site, like the three below. */
 export function scrapeHomeFeed(page: Page): Promise<ListingRow[]> {
   return list(page, homeUrl, 3500, { limit: 20, scrolls: 2 });
 }
@@ -130,7 +131,7 @@ async function list(
   try {
     await navigate(page, url, { timeout: LOAD_MS });
   } catch (error) {
-    if (page.isClosed()) throw error;
+    if (page.isClosed() || error instanceof RateLimitError) throw error;
     return [];
   }
   await pause(waitMs);
@@ -147,7 +148,7 @@ function readListing(dom: Dom, subreddit?: string): ListingRow[] {
     if (!isPost) return [];
     const url = link.href.split(/[?#]/)[0];
     const title = dom.textOf(link);
-    if (!url || title.length < 15 || !/[a-z]/i.test(title)) return [];
+    if (!url || title.length < 15 || !/\p{L}/u.test(title)) return [];
     // Other communities' posts stand at the side of searches.
     if (subreddit && !url.toLowerCase().includes(`/r/${subreddit.toLowerCase()}/`)) return [];
 
