@@ -104,6 +104,8 @@ export function createEmail(host: Host, services: EmailServices) {
     stopCampaign,
     /** An e-mail is on its way, or a list is being worked through. */
     isAtWork: () => sending.isSending() || emailListDrains.size > 0,
+    /** Tells a new page which e-mails are on their way. */
+    tellSends: sending.tellSends,
     /** For the settings of each run of an e-mail agent. */
     withIntegrations: integrations.withIntegrations,
     /** An agent has worked: what it did goes to the user's own database, if there is one. */

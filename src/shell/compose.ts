@@ -213,7 +213,10 @@ export async function compose(surroundings: Surroundings) {
     openWindow: surroundings.openWindow,
     onClosed: surroundings.onWindowClosed,
     hideBrowserOverlay: browser.hideBrowserOverlay,
-    tellSends: messaging.tellSends,
+    tellSends() {
+      messaging.tellSends();
+      email.tellSends();
+    },
     logHistory: log.history,
     updateStatus: updates.status,
   });

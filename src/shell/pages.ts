@@ -14,7 +14,7 @@ export interface PagesOptions {
   openWindow(): Promise<AppWindow>;
   /** Takes the agents' browser off the window. */
   hideBrowserOverlay(): void;
-  /** Tells of the messages that are on their way. */
+  /** Tells of the messages and e-mails that are on their way. */
   tellSends(): void;
   logHistory(): LogEntry[];
   updateStatus(): UpdateStatus;

@@ -186,6 +186,14 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
       tell({ phase: 'queued', agentId, messageId, email: email ?? undefined });
     },
+    /** To a page that was not open when they were sent. */
+    tellSends(): void {
+      if (!isDraining) return;
+      for (const entry of queue.waiting()) tell({ phase: 'queued', ...idsOf(entry) });
+      const current = queue.inHand();
+      if (current) tell({ phase: 'sending', ...idsOf(current) });
+      else tellOfPause(Math.max(0, restsUntil - Date.now()));
+    },
     /** Begins unless it goes on already. */
     start: () => void drain(),
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),

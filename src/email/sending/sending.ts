@@ -45,6 +45,7 @@ export function createSending(host: Host, options: SendingOptions) {
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldBack })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
+    tellSends: queue.tellSends,
     close: queue.close,
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,

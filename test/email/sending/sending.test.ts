@@ -365,6 +365,34 @@ test('what waits for its turn can still be taken back, put off, or stopped', asy
   expect(await outcome()).toEqual(['sending first', 'sent first', 'sending rest', 'sent rest']);
 });
 
+test('a page that opens while e-mails go out hears of them', async () => {
+  const { mailbox, draft, ask, outcome, inbox, sending, progress } = senderAt(server());
+  mailbox();
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  const { checkSend } = inbox;
+  const told: unknown[] = [];
+  const tellAnew = () => {
+    const before = progress().length;
+    sending.tellSends();
+    told.push(...progress().slice(before));
+  };
+  tellAnew();
+  const { promise: bothAsked, resolve } = Promise.withResolvers<void>();
+  inbox.beforeSend = async (message, account) => {
+    await bothAsked;
+    tellAnew();
+    return checkSend(message, account.id);
+  };
+  for (const messageId of ids) await ask('email-send-now', { agentId: 'a', messageId });
+  resolve();
+  await outcome();
+  expect(told).toMatchObject([
+    { phase: 'queued', messageId: ids[1] },
+    { phase: 'sending', messageId: ids[0], remaining: 1 },
+    { phase: 'sending', messageId: ids[1], remaining: 0 },
+  ]);
+});
+
 test('planned e-mails whose sending the user stops stay here until they are sent or planned anew', async () => {
   const { mailbox, draft, ask, outcome, db, inbox, sending, user } = senderAt(server());
   mailbox();
