@@ -56,7 +56,8 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   expect(await search('https://www.linkedin.com/in/ada/')).toMatchObject({
     error: 'That is not a LinkedIn people-search URL.',
   });
-  const url = 'https://www.linkedin.com/posts/ada_bikes-activity-7/?utm=1';
+  // As the fields themselves show such links.
+  const url = 'linkedin.com/posts/ada_bikes-activity-7/?utm=1';
   expect(await ask('find-prospects-from-linkedin-post', { agentId: 'l', url, count: 50 })).toEqual({
     ok: true,
   });
@@ -68,9 +69,10 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
     },
   ]);
 
+  const bare = people.replace('https://www.', '');
   const criteria = () => ask('get-linkedin-search-criteria', { agentId: 'l' });
   expect(await criteria()).toEqual({ ok: true, kind: 'pending', titles: [] });
-  store.saveAgents(agents.map((agent) => ({ ...agent, peopleSearchUrls: [people, 'https://example.com'] })));
+  store.saveAgents(agents.map((agent) => ({ ...agent, peopleSearchUrls: [bare, 'https://example.com'] })));
   expect(await criteria()).toEqual({
     ok: true,
     kind: 'urls',

@@ -40,6 +40,8 @@ export function canonicalPostUrl(pasted: string): string | undefined {
 }
 
 function onSite(pasted: string, base?: string): URL | undefined {
-  const url = URL.parse(pasted.trim(), base);
+  // The fields for them show links without their beginning, and browsers copy some that way.
+  const link = pasted.trim().replace(/^(?=([\w-]+\.)*linkedin\.com\/)/i, 'https://');
+  const url = URL.parse(link, base);
   return url && /^https?:$/.test(url.protocol) && /(^|\.)linkedin\.com$/.test(url.hostname) ? url : undefined;
 }
