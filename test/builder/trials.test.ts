@@ -54,8 +54,9 @@ function setup() {
     ...options,
   }));
   const trial = { isLeft: false };
+  const findOne = vi.fn(async (_work: Pick<Work, 'emit'>) => ({ ok: false, error: 'Nobody.' }));
   const handlers = createTrials(host, {
-    modules: { 'reddit-reply': module },
+    modules: { 'reddit-reply': module, 'reddit-dm': { outreach: { findOne } } },
     desk: {
       workFor,
       withPage: async (agent: Agent, task: (work: object) => unknown, o: object) => task(workFor(agent, o)),
@@ -64,7 +65,7 @@ function setup() {
   } as never);
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     handlers[channel]?.(payload, { via: 'app' });
-  return { host, answers, outlet, state, workFor, trial, ask };
+  return { host, answers, outlet, state, workFor, trial, findOne, ask };
 }
 
 const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
@@ -131,6 +132,28 @@ test('who has to log in first is told that, and not to look for something else',
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
     ok: false,
     error: 'You are not logged in to Reddit. Log in, then try again.',
+  });
+});
+
+test('whoever looks for people in vain is told from whoever could not look', async () => {
+  const { ask, findOne } = setup();
+  const person = { agentId: 'a', platform: 'reddit-dm' } as const;
+  expect(await ask('find-trial-dm-prospect', person)).toMatchObject({ ok: false, reason: 'no_match' });
+  const nobody = async (event: 'status' | 'log', line: unknown) => {
+    findOne.mockImplementationOnce(async ({ emit }) => {
+      emit(event, line as never);
+      return { ok: false, error: 'Nobody.' };
+    });
+    return ask('find-trial-dm-prospect', person);
+  };
+  expect(await nobody('status', 'needs-login')).toEqual({
+    ok: false,
+    error: 'You are not logged in to Reddit. Log in, then try again.',
+  });
+  const msg = 'Profiles do not load as they should. Nobody is lost: the next run goes on from here.';
+  expect(await nobody('log', { level: 'warn', msg })).toEqual({
+    ok: false,
+    error: 'Profiles do not load as they should.',
   });
 });
 

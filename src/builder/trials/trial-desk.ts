@@ -112,6 +112,8 @@ export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'contex
 /** Agents that are not saved yet share one file for where their searches were. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
+/** With these words agents end a run in which something went wrong that is nobody's fault. */
+const THE_DAY_IS_TO_BLAME = /\s*(Nobody is lost: the|The) next run goes on from here\.$/;
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
 
@@ -153,13 +155,20 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
+      /** Why nobody could be looked at: that is no verdict on those who were there to be found. */
+      let obstacle = '';
       const emit: EmitAgentEvent = (event, line) => {
+        if (event === 'status' && line === 'needs-login') obstacle = askForLogin(kind);
+        // The user has logged in meanwhile.
+        if (event === 'status' && line === 'running') obstacle = '';
         if (event !== 'log') return;
-        sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
+        const { level, msg } = line as { level: LogLevel; msg: string };
+        if (THE_DAY_IS_TO_BLAME.test(msg)) obstacle = msg.replace(THE_DAY_IS_TO_BLAME, '');
+        sendLog({ level, msg, agentId: ob.agentId });
       };
       emit('log', { level: 'info', msg: searching });
       const options = { force: true, prospectsOverride: 1, campaignId: ob.campaignId ?? undefined };
-      return browser.duringTrial((isLeft) =>
+      const found = await browser.duringTrial((isLeft) =>
         desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
           emit,
           options,
@@ -167,6 +176,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
           purpose: PURPOSE,
         }),
       );
+      if (!found.ok && obstacle) throw new Error(obstacle);
+      return found;
     },
 
     async rewrite(kind, ob, messageId) {
