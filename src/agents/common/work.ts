@@ -20,9 +20,14 @@ export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel =
 }
 
 /** Nothing is done now: told to whoever reads along, and to whoever asks later what came of the run. */
-export function sayHeldBack(work: Pick<Work, 'emit'>, reason: string, tell = say): void {
+export function sayHeldBack(
+  work: Pick<Work, 'emit'>,
+  reason: string,
+  level: LogLevel = 'info',
+  tell = say,
+): void {
   work.emit('held-back', { reason });
-  tell(work, reason);
+  tell(work, reason, level);
 }
 
 /** One page that hangs is no reason to give up the others: then `empty` stands for what it shows. */

@@ -33,7 +33,7 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
     // Whoever asked for people now wants to know.
-    sayHeldBack(work, reason, () => say(work, reason, config.force ? 'warn' : 'info'));
+    sayHeldBack(work, reason, config.force ? 'warn' : 'info');
     emit('status', 'idle');
     return [];
   }

@@ -16,7 +16,7 @@ export async function runCycle(
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) return sayHeldBack(work, obstacle, say);
+    if (obstacle) return sayHeldBack(work, obstacle, 'info', say);
     const left = config.commentLimitPerDay - loadState(stateFile).commentCount;
     const most = Math.min(config.commentsPerCycle, left);
     const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];

@@ -18,7 +18,7 @@ export async function runCycle(
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) sayHeldBack(work, obstacle, say);
+    if (obstacle) sayHeldBack(work, obstacle, 'info', say);
     else await commentOnWhatIsFound(work, module);
   } finally {
     emit('status', 'idle');

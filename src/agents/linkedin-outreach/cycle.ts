@@ -173,7 +173,7 @@ async function getReady(work: OutreachWork): Promise<boolean> {
       ? ` It clears by itself ${new Date(pausedUntil).toLocaleString()}; use "Resume now" on the agent card if you have already sorted it out.`
       : '';
     const reason = check.paused ? `${check.reason} — held from an earlier run.${end}` : check.reason;
-    sayHeldBack(work, reason, () => say(work, reason, 'warn'));
+    sayHeldBack(work, reason, 'warn');
     return false;
   }
   say(

@@ -31,7 +31,7 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       throw new Error(fault);
     }
     const reason = holdBack(loadState(stateFile), config);
-    if (reason) return sayHeldBack(work, reason.msg, () => say(work, reason.msg, reason.level));
+    if (reason) return sayHeldBack(work, reason.msg, reason.level);
     const rest = heldBack(work, 'reddit', 'reply');
     if (rest) return sayHeldBack(work, rest);
     const welcome = await enterReddit(work);
