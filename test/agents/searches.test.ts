@@ -61,11 +61,17 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   expect(await ask('find-prospects-from-linkedin-post', { agentId: 'l', url, count: 50 })).toEqual({
     ok: true,
   });
+  const shared = 'https://www.linkedin.com/feed/update/urn%3Ali%3AugcPost%3A7';
+  await ask('find-prospects-from-linkedin-post', { agentId: 'l', url: shared });
   expect(searches()).toEqual([
     { prospectsOverride: 1, linkedinPeopleUrlOverride: people },
     {
       prospectsOverride: 20,
       linkedinPostOverride: 'https://www.linkedin.com/posts/ada_bikes-activity-7/',
+    },
+    {
+      prospectsOverride: 5,
+      linkedinPostOverride: 'https://www.linkedin.com/feed/update/urn:li:ugcPost:7/',
     },
   ]);
 

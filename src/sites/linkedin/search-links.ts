@@ -1,6 +1,6 @@
 // Links to searches and posts as the user pastes them, each in its one form.
 
-import { siteUrl } from './addresses.ts';
+import { POST_URN, siteUrl } from './addresses.ts';
 
 /** Undefined for anything but a search for people; who is looked for stays as the user set it. */
 export function normalizePeopleSearchUrl(pasted: string): string | undefined {
@@ -32,11 +32,13 @@ export function buildPeopleSearchUrl({ query, network, verified, profileLang }: 
 export const peopleUrlWithPage = (base: string, page: number): string =>
   page > 1 ? `${base}${base.includes('?') ? '&' : '?'}page=${page}` : base;
 
+const POST = new RegExp(`^/(posts/|feed/update/${POST_URN})`, 'i');
+
 /** Undefined for anything but a post. */
 export function canonicalPostUrl(pasted: string): string | undefined {
-  const url = onSite(pasted);
-  if (!url || !/^\/(posts\/|feed\/update\/urn:li:activity:)/i.test(url.pathname)) return undefined;
-  return `${siteUrl}${url.pathname.slice(1).replace(/\/+$/, '')}/`;
+  // Notifications lead to encoded names.
+  const path = onSite(pasted)?.pathname.replace(/%3A/gi, ':');
+  return path && POST.test(path) ? `${siteUrl}${path.slice(1).replace(/\/+$/, '')}/` : undefined;
 }
 
 function onSite(pasted: string, base?: string): URL | undefined {
