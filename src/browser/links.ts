@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Handlers, messageOf } from '../shared/shared.ts';
+import { friendlyPageError, type Handlers, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { InAppPages } from './in-app.ts';
 import { followAnswer } from './navigation.ts';
@@ -31,7 +31,7 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
         return { ok: true };
       } catch (error) {
         host.calLog(`open-in-app-browser FAILED: ${messageOf(error)}`);
-        return { ok: false, error: messageOf(error) };
+        return { ok: false, error: friendlyPageError(messageOf(error)) };
       }
     },
   };

@@ -6,7 +6,15 @@ import type { AgentBrowser, UserBrowserSession, UserSessions } from '../browser/
 import type { Engine, OpenComposer, SendOutcome } from '../engine/engine.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type AnswerOf, accountOf, type Handler, type Ms, messageOf, quietly } from '../shared/shared.ts';
+import {
+  type AnswerOf,
+  accountOf,
+  friendlyPageError,
+  type Handler,
+  type Ms,
+  messageOf,
+  quietly,
+} from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
 import { type Letter, type Letters, siteName } from './letters.ts';
@@ -109,7 +117,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       }
       // Its text may have been written anew, to fit what the person has said meanwhile.
       host.emit('outreach-updated', { agentId: agent.id, messageId: message.id });
-      return { ok: false, error: messageOf(error) };
+      return { ok: false, error: friendlyPageError(messageOf(error)) };
     }
   }
 
@@ -174,7 +182,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const letter = letters.letter(agentId, messageId);
       return await (target === 'dm' ? openOnce(letter) : openProfile(letter));
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return { ok: false, error: friendlyPageError(messageOf(error)) };
     }
   };
 

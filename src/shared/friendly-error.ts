@@ -30,6 +30,6 @@ export const friendlySendError = (message: string): string =>
 export const friendlyRunError = (message: string): string =>
   orPlain(message, 'The run was cut off from its browser page. The agent starts afresh at its next run.');
 
-/** An agent that is tried out while it is set up. */
-export const friendlyTrialError = (message: string): string =>
+/** What the user waits for: an agent on trial, somebody's page, a conversation. */
+export const friendlyPageError = (message: string): string =>
   orPlain(message, 'The browser lost its page. Try again.');

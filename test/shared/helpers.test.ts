@@ -5,8 +5,8 @@ import {
   csvRowKey,
   dmTokenOverlap,
   friendlyBacklogError,
+  friendlyPageError,
   friendlyRunError,
-  friendlyTrialError,
   instagramCommentDiscoveryTerms,
   linkedinSources,
   normalizeBaseUrl,
@@ -69,7 +69,7 @@ test.each([
 ])('a run that ended with %j says so in words', (message, words) => {
   expect(friendlyRunError(message)).toMatch(words);
   expect(friendlyBacklogError('Target closed')).toContain('Click Generate to try again');
-  expect(friendlyTrialError('Target closed')).toContain('Try again');
+  expect(friendlyPageError('Target closed')).toContain('Try again');
 });
 
 test.each([

@@ -3,7 +3,7 @@
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
-import { type Agent, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
+import { type Agent, friendlyPageError, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
 import type { Meter } from '../common/common.ts';
 import { createCheck } from './check.ts';
 import { createAnswerPublishing } from './publishing.ts';
@@ -65,7 +65,7 @@ function createRound(
         else await checkInTurn(agent.id);
         leftOut.delete(agent.id);
       } catch (error) {
-        const reason = messageOf(error);
+        const reason = friendlyPageError(messageOf(error));
         if (leftOut.get(agent.id) !== reason) {
           say(agent, `Checking replies on your posts failed: ${reason}`, 'warn');
         }

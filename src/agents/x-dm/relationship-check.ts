@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentTools } from '../../engine/engine.ts';
 import { DAY, type PageBudget } from '../../outreach/outreach.ts';
-import { messageOf, type XRelationship } from '../../shared/shared.ts';
+import { friendlyRunError, messageOf, type XRelationship } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { meteredPage } from '../common/common.ts';
@@ -142,7 +142,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     const isFirst = known.started_at === null && known.hasFailed !== true;
     const startedAt = known.started_at ?? now;
     book().update(account, handle, {
-      reason: messageOf(error),
+      reason: friendlyRunError(messageOf(error)),
       // Without a connection nobody was looked at.
       ...(code && code !== 'rate-limited' && { last_check: now }),
       next_check: now + DAY,

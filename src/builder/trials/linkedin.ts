@@ -1,8 +1,8 @@
 // Agents on LinkedIn write their first post, or comment on their first one, while the user watches.
 
-import { type Handlers, messageOf } from '../../shared/shared.ts';
+import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { TrialDesk } from './trial-desk.ts';
+import { refusalOf, type TrialDesk } from './trial-desk.ts';
 
 export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog'>): Handlers {
   return {
@@ -18,7 +18,7 @@ export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog
           ? { ok: true, post: { topic, postText, options } }
           : { ok: false, error: 'Could not generate a post. Check your AI provider settings.' };
       } catch (error) {
-        return { ok: false, error: messageOf(error) };
+        return refusalOf(error);
       }
     },
 

@@ -18,7 +18,7 @@ import {
   type Agent,
   type DraftContext,
   type EmitAgentEvent,
-  friendlyTrialError,
+  friendlyPageError,
   type LogLevel,
   messageOf,
   type OnboardingConfig,
@@ -56,7 +56,7 @@ interface Refused {
 
 export const refusalOf = (error: unknown): Refused => ({
   ok: false,
-  error: friendlyTrialError(messageOf(error)),
+  error: friendlyPageError(messageOf(error)),
   ...(error instanceof SendError && { code: error.code }),
 });
 
