@@ -456,6 +456,21 @@ describe('a planned text', () => {
   });
 });
 
+test('the buttons of a new post stay where the pointer goes for them', async () => {
+  await open([planned('r', at(3, 9), { kind: 'scheduled-run', content: '', context: { note: '' } })]);
+  await main.click(mark('r'));
+  await main.page.waitForSelector('.improve');
+  /** Once nothing moves any more. */
+  const place = () =>
+    main.page.$eval('#post-detail-modal', async (modal) => {
+      await Promise.all(modal.getAnimations({ subtree: true }).map(({ finished }) => finished));
+      return modal.querySelector('.primary')?.getBoundingClientRect().toJSON();
+    });
+  const before = await place();
+  await main.page.hover('.improve');
+  expect(await place()).toEqual(before);
+});
+
 test('a run becomes a reply that the user has time to read', async () => {
   const run = planned('r', at(2, 11, 36), {
     kind: 'scheduled-run',
