@@ -134,7 +134,7 @@ test('a model or a page that fails throws nobody away', async () => {
   instagram.trouble = {};
   await agent.run();
   expect(agent.lines().at(-1)).toMatch(/^Backing off after rate-limit signs/);
-  expect(agent.events['held-back']).toHaveLength(1);
+  expect(agent.events['held-back']?.at(-1)).toEqual({ reason: agent.lines().at(-1) });
 
   await again(agent);
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
@@ -188,7 +188,9 @@ test('nobody is given up for a connection that was lost', async () => {
     page.once('framenavigated', () => void page.setOfflineMode(true));
     await again(agent);
     await page.setOfflineMode(false);
-    expect(agent.lines()).toContain('Instagram does not load. The next run goes on from here.');
+    expect(agent.lines()).toContain(
+      'Instagram does not load. Nobody is lost: the next run goes on from here.',
+    );
     expect(outcomeOf(agent)).toBeNull();
   }
   await again(agent);

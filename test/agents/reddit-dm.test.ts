@@ -230,7 +230,7 @@ test('a model or a page that fails throws nobody away', async () => {
   await fails(/^Reddit showed a block page while opening a chat\. Resting 30 min/);
   await agent.run({ force: true });
   expect(agent.lines().at(-1)).toMatch(/^Backing off after rate-limit signs — (29|30)min remaining\.$/);
-  expect(agent.events['held-back']).toHaveLength(1);
+  expect(agent.events['held-back']?.at(-1)).toEqual({ reason: agent.lines().at(-1) });
   reddit.trouble.blocks = '/comments/';
   await fails(/^Reddit showed a block page while reading a thread/);
   reddit.trouble = {};

@@ -126,7 +126,7 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.lines()).toContain('X is showing rate-limit signs — backing off 30 min.');
   await agent.run();
   expect(agent.lines().at(-1)).toBe('Backing off after rate-limit signs — 30min remaining.');
-  expect(agent.events['held-back']).toHaveLength(1);
+  expect(agent.events['held-back']?.at(-1)).toEqual({ reason: agent.lines().at(-1) });
 
   x.trouble.slowDown = false;
   expect(agent.outreach.wasEvaluated('finder', 'pia')).toBeNull();

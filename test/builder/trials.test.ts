@@ -139,7 +139,7 @@ test('whoever looks for people in vain is told from whoever could not look', asy
   const { ask, findOne } = setup();
   const person = { agentId: 'a', platform: 'reddit-dm' } as const;
   expect(await ask('find-trial-dm-prospect', person)).toMatchObject({ ok: false, reason: 'no_match' });
-  const nobody = async (event: 'status' | 'log', line: unknown) => {
+  const nobody = async (event: 'status' | 'held-back', line: unknown) => {
     findOne.mockImplementationOnce(async ({ emit }) => {
       emit(event, line as never);
       return { ok: false, error: 'Nobody.' };
@@ -150,11 +150,8 @@ test('whoever looks for people in vain is told from whoever could not look', asy
     ok: false,
     error: 'You are not logged in to Reddit. Log in, then try again.',
   });
-  const msg = 'Profiles do not load as they should. Nobody is lost: the next run goes on from here.';
-  expect(await nobody('log', { level: 'warn', msg })).toEqual({
-    ok: false,
-    error: 'Profiles do not load as they should.',
-  });
+  const error = 'Profiles do not load as they should.';
+  expect(await nobody('held-back', { reason: error })).toEqual({ ok: false, error });
 });
 
 test('what the user approved goes out once, also when it is pressed twice or its answer was lost', async () => {

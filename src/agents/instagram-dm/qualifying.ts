@@ -6,7 +6,14 @@ import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts'
 import { type InstagramCandidate, messageOf } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
-import { approach, doubt, judge, noteUnread, type Verdict } from '../prospecting/prospecting.ts';
+import {
+  approach,
+  doubt,
+  judge,
+  noteUnread,
+  sayUntilNextRun,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { enterConversation, forgetConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
@@ -74,13 +81,12 @@ async function lookAtPerson(
 
 /** Until another day. Without a connection nothing loads, which says nothing about anybody. */
 async function postpone(work: InstagramDmWork, handle: string, reason: string): Promise<'next' | 'stop'> {
-  const isOffline = await instagram.isUnreachable(work.page);
-  say(
-    work,
-    isOffline ? 'Instagram does not load. The next run goes on from here.' : `@${handle}: ${reason}`,
-    'warn',
-  );
-  return isOffline ? 'stop' : doubt(work, handle, 'profile', () => noteUnread(work, handle));
+  if (await instagram.isUnreachable(work.page)) {
+    sayUntilNextRun(work, 'Instagram does not load.');
+    return 'stop';
+  }
+  say(work, `@${handle}: ${reason}`, 'warn');
+  return doubt(work, handle, 'profile', () => noteUnread(work, handle));
 }
 
 function askForLogin(work: InstagramDmWork): 'stop' {

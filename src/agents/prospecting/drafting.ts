@@ -5,7 +5,7 @@ import { messageOf } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { judge } from './known.ts';
 import type { Judgements } from './people.ts';
-import { doubt } from './trouble.ts';
+import { doubt, sayUntilNextRun } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 export interface Draft<Text = string> {
@@ -21,7 +21,7 @@ export async function unlessModelFails<T>(
     return await ask();
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    say(work, `${messageOf(error)} Nobody is lost: the next run goes on from here.`, 'warn');
+    sayUntilNextRun(work, messageOf(error));
     return 'stop';
   }
 }

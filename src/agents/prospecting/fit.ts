@@ -2,7 +2,7 @@
 
 import { type ChatMessage, isDailyLimit, type Prompt, readJsonObject } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { say } from '../common/common.ts';
+import { sayUntilNextRun } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 const ATTEMPTS = 2;
@@ -52,7 +52,7 @@ export async function askForFit(
     }
   }
   if (failure === undefined) return 'unreadable';
-  say(work, `${messageOf(failure)} Nobody is lost: the next run goes on from here.`, 'warn');
+  sayUntilNextRun(work, messageOf(failure));
   return 'unavailable';
 }
 

@@ -21,7 +21,7 @@ export { directMessages, type Judgement, type MessageDetails, type People } from
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
 export { takeOn, type Verdict } from './taking-on.ts';
-export { doubt, spareDoubted, sparedLast, type Trouble } from './trouble.ts';
+export { doubt, sayUntilNextRun, spareDoubted, sparedLast, type Trouble } from './trouble.ts';
 export { readWebsite } from './website.ts';
 export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';
 export { type Approach, firstMessageRules, productOf, wornParts, writeMessage } from './writing.ts';

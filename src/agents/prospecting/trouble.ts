@@ -1,7 +1,7 @@
 // A page that stays blank or a model that answers nonsense may be about one person. When the next one meets the same,
 // the day is to blame: then neither of the two is given up, and the run ends.
 
-import { say } from '../common/common.ts';
+import { say, sayHeldBack } from '../common/common.ts';
 import type { Judgement, Judgements } from './people.ts';
 import type { Prospecting } from './work.ts';
 
@@ -30,6 +30,13 @@ export interface Doubt {
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
   doubt?.trouble === 'score' || doubt?.trouble === 'text';
 
+/** For the end of a run in which something went wrong that is nobody's fault. */
+export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string): void {
+  const tell: typeof say = (work, sentence, level) =>
+    say(work, `${sentence} Nobody is lost: the next run goes on from here.`, level);
+  sayHeldBack(work, reason, 'warn', tell);
+}
+
 /** `mark` enters what becomes of the person where nobody else meets the same. */
 export function doubt(
   work: Pick<Prospecting, 'emit'> & { people: Judgements },
@@ -47,7 +54,7 @@ export function doubt(
   spare(work, last);
   spare(work, latest);
   people.doubt = undefined;
-  say(work, `${WHAT_IS_WRONG[trouble]}. Nobody is lost: the next run goes on from here.`, 'warn');
+  sayUntilNextRun(work, `${WHAT_IS_WRONG[trouble]}.`);
   return 'stop';
 }
 

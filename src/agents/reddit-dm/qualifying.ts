@@ -7,7 +7,15 @@ import { hasSecurityThreat } from '../../generation/generation.ts';
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { rest, say } from '../common/common.ts';
-import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
+import {
+  approach,
+  doubt,
+  judge,
+  noteUnread,
+  readWebsite,
+  sayUntilNextRun,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
 import { noteFor } from './batch.ts';
 import type { Pages } from './pages.ts';
 import { dossier, scoreProspect } from './research.ts';
@@ -192,7 +200,7 @@ async function orUnread<T>(
     if (error instanceof RateLimitError || error instanceof reddit.SoftLimitError) throw error;
     const message = messageOf(error);
     if (OFFLINE.test(message) || work.page.isClosed()) {
-      say(work, `${message}. Nobody is lost: the next run goes on from here.`, 'warn');
+      sayUntilNextRun(work, `${message}.`);
       return 'stop';
     }
     say(work, `${message} — skipping u/${handle}.`, 'warn');

@@ -6,7 +6,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { say, sayHeldBack, waitForLogin } from '../common/common.ts';
-import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { pauseNow, roomForDrafts, sayUntilNextRun, takeOn } from '../prospecting/prospecting.ts';
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
 import { qualify } from './qualifying.ts';
@@ -56,11 +56,8 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
     }
   } catch (error) {
     if (!(error instanceof SendError && SPENT.has(error.code))) throw error;
-    say(
-      work,
-      config.shouldStop?.() ? 'Stopped by user.' : `${error.message}. The next run goes on from here.`,
-      'warn',
-    );
+    if (config.shouldStop?.()) say(work, 'Stopped by user.', 'warn');
+    else sayUntilNextRun(work, `${error.message}.`);
   } finally {
     emit('status', 'idle');
     say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');

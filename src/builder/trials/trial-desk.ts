@@ -16,6 +16,7 @@ import {
 import { githubCheckForPost } from '../../generation/generation.ts';
 import {
   type Agent,
+  type AgentEvents,
   type DraftContext,
   type EmitAgentEvent,
   friendlyPageError,
@@ -112,8 +113,6 @@ export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'contex
 /** Agents that are not saved yet share one file for where their searches were. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
-/** With these words agents end a run in which something went wrong that is nobody's fault. */
-const THE_DAY_IS_TO_BLAME = /\s*(Nobody is lost: the|The) next run goes on from here\.$/;
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
 
@@ -161,10 +160,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
         if (event === 'status' && line === 'needs-login') obstacle = askForLogin(kind);
         // The user has logged in meanwhile.
         if (event === 'status' && line === 'running') obstacle = '';
-        if (event !== 'log') return;
-        const { level, msg } = line as { level: LogLevel; msg: string };
-        if (THE_DAY_IS_TO_BLAME.test(msg)) obstacle = msg.replace(THE_DAY_IS_TO_BLAME, '');
-        sendLog({ level, msg, agentId: ob.agentId });
+        if (event === 'held-back') obstacle = (line as AgentEvents['held-back']).reason;
+        if (event === 'log') sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
       };
       emit('log', { level: 'info', msg: searching });
       const options = { force: true, prospectsOverride: 1, campaignId: ob.campaignId ?? undefined };
