@@ -10,8 +10,8 @@ import { newStore } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-// Magazines are no politics, whatever they begin with.
-const PIA = 'pia, 5120 followers: Freelance brand designer for magazines.';
+// Neither magazines nor hotels are politics, whatever letters they hold.
+const PIA = 'pia, 5120 followers: Freelance brand designer for magazines and Marriott.';
 const POST =
   '- pia, 5h ago: A client paid my invoice after 94 days. I have framed the statement. #lateinvoices';
 

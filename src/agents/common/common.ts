@@ -46,7 +46,7 @@ export { plainText } from './plain-text.ts';
 export { aboutPost, postMemory, publishNextPost } from './posting.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';
-export { hasSecurityThreat, isDivisiveTopic, isSensitiveTopic } from './screens.ts';
+export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';

@@ -5,8 +5,8 @@ import { oneLine } from '../../generation/generation.ts';
 
 export { hasSecurityThreat } from '../../generation/generation.ts';
 
-/** What keeps agents away on Instagram and Facebook, where people write about magazines and liberal use of butter. */
-const DIVISIVE = [
+/** What a message to a single person must not touch. */
+const PARTISAN = [
   'democrat',
   'republican',
   'trump',
@@ -14,18 +14,15 @@ const DIVISIVE = [
   'obama',
   'election',
   'vote',
-  'congress',
-  'nationalism',
-  'protest',
-  'riot',
-  'uprising',
   'islamophob',
   'antisemit',
-  'racist',
   'white supremac',
   'genocide',
   'war crime',
 ];
+
+/** What keeps agents away on Instagram and Facebook, where people write about magazines and liberal use of butter. */
+const DIVISIVE = [...PARTISAN, 'congress', 'nationalism', 'protest', 'riot', 'uprising', 'racist'];
 
 const SENSITIVE = [
   ...DIVISIVE,
@@ -45,6 +42,7 @@ const SENSITIVE = [
 /** Politics, hatred and war: nothing that a business should join in. */
 export const isSensitiveTopic = (text: string) => mentions(text, SENSITIVE);
 export const isDivisiveTopic = (text: string) => mentions(text, DIVISIVE);
+export const isPartisanTopic = (text: string) => mentions(text, PARTISAN);
 
 function mentions(text: string, phrases: string[]): boolean {
   const words = oneLine(text).toLowerCase();

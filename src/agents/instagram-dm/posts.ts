@@ -11,7 +11,7 @@ import {
 } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { instagram } from '../../sites/sites.ts';
-import { isDivisiveTopic } from '../common/common.ts';
+import { isPartisanTopic } from '../common/common.ts';
 import type { PostSummary } from './research.ts';
 import type { InstagramDmWork } from './settings.ts';
 
@@ -44,7 +44,7 @@ async function summarizePost(work: InstagramDmWork, url: string): Promise<PostSu
   const post = await instagram.readPost(work.page, url);
   if (!post) return undefined;
   const { caption } = post;
-  if (!caption || hasSecurityThreat(caption) || isDivisiveTopic(caption)) {
+  if (!caption || hasSecurityThreat(caption) || isPartisanTopic(caption)) {
     return { caption: '', url, visualSummary: '' };
   }
   return { caption: caption.slice(0, 1600), url, visualSummary: await describePicture(work, caption) };

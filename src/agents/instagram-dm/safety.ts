@@ -1,6 +1,6 @@
 // People whose words no model should read, and whom a business should not write to.
 
-import { hasSecurityThreat, isDivisiveTopic, say } from '../common/common.ts';
+import { hasSecurityThreat, isPartisanTopic, say } from '../common/common.ts';
 import { judge } from '../prospecting/prospecting.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState } from './state.ts';
@@ -15,7 +15,7 @@ export function isUnsafe(
 ): boolean {
   for (const [source, text] of Object.entries(texts)) {
     const isThreat = hasSecurityThreat(text ?? '');
-    if (!isThreat && !isDivisiveTopic(text ?? '')) continue;
+    if (!isThreat && !isPartisanTopic(text ?? '')) continue;
     const reason = isThreat ? 'prompt_injection' : 'sensitive_content';
     changeState(work.stateFile, (state) => {
       const threat = { handle, reason, source, at: new Date().toISOString() };
