@@ -353,3 +353,17 @@ test('more people of a thread are asked for, and the user gives it up', async ()
   expect(agent.lines()).toContain('Thread batch stopped — 3/4 drafted.');
   expect(agent.unfinished()).toBeUndefined();
 });
+
+test('who opens a message by hand gets to the chat, whatever stands there in place of an editor', async () => {
+  const { reddit, page } = setup;
+  reddit.write(ALONE);
+  const agent = redditFinder(setup);
+  await agent.run();
+  const message = agent.outreach.getMessage(agent.drafts()[0].id);
+  const open = () => agent.module.messenger?.openComposer(agent.work(), message ?? expect.unreachable());
+  const hint = expect.stringContaining('Draft copied to clipboard');
+  expect(await open()).toEqual({ hint });
+  reddit.closed.add('mila');
+  expect(await open()).toEqual({ hint });
+  expect(page.url()).toMatch(/^https:\/\/chat\.reddit\.com\/user\//);
+});

@@ -45,9 +45,13 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
       const { page } = work;
       const address = await findChat(page, message);
       if (address) {
-        const conversation = await reddit.openConversation(page, message.handle, address);
+        const opened = reddit.openConversation(page, message.handle, address);
+        // The user sees for himself what the site shows in place of an editor.
+        const conversation = await opened.catch((error) => {
+          if (!(error instanceof SendError && error.code === 'no-composer')) throw error;
+        });
         await confirmSender(work);
-        await readyForFirstMessage(page, conversation, message.draft);
+        if (conversation) await readyForFirstMessage(page, conversation, message.draft);
       } else await reddit.visit(page, reddit.profileUrl(message.handle));
       return {
         hint: 'Draft copied to clipboard — paste it (Cmd/Ctrl+V) and hit send, then click "Mark as sent".',
