@@ -12,6 +12,7 @@ export interface HoldingServices {
   isSignedOut(): boolean;
 }
 
+export const NO_TEXT = 'This email has no text.';
 /** What the user has stopped although its time had come. It lies with the e-mail until they send or plan it anew. */
 export const STOPPED = 'Sending was stopped.';
 
@@ -24,7 +25,7 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
     if (!isAsked && message.scheduled_at && message.error === STOPPED) return STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
-    if (!message.body_text.trim()) return 'This email has no text.';
+    if (!message.body_text.trim()) return NO_TEXT;
     const hold = db.holdOn(email, campaignId);
     if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
     if (isAsked) return undefined;

@@ -3,6 +3,7 @@
 import { type Handlers, orRefusal } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
+import { NO_TEXT } from './held-back.ts';
 import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
@@ -87,8 +88,9 @@ export function sendingRequests(host: Host, { db, queue }: SendingRequestService
     'email-schedule-send': orRefusal(({ agentId, messageId, whenMs, subject, bodyText }) => {
       const found = owned(agentId, messageId);
       if (!found.ok) return found;
-      const { status, campaign_id, sequence_step } = found.msg;
+      const { status, campaign_id, sequence_step, body_text: text } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Can't schedule a ${status} email` };
+      if (!(bodyText ?? text).trim()) return { ok: false, error: NO_TEXT };
       if (subject !== undefined || bodyText !== undefined) db.updateDraft(messageId, { subject, bodyText });
       const scheduledAt = schedule(agentId, messageId, whenMs);
       host.trackEvent('email_scheduled', { agent_id: agentId });

@@ -172,6 +172,8 @@ test('planned e-mails go out when their time comes, and wait while anything forb
   at('2026-03-02T10:00:00Z');
   const { id } = draft(person());
   const one = { agentId: 'a', messageId: id };
+  const empty = { ...one, whenMs: Number.NaN, bodyText: ' ' };
+  expect(await ask('email-schedule-send', empty)).toMatchObject({ error: 'This email has no text.' });
   expect(await ask('email-schedule-send', { ...one, whenMs: Number.NaN, subject: 'Cups' })).toEqual({
     ok: true,
     scheduledAt: '2026-03-02T10:02:00.000Z',
