@@ -93,7 +93,7 @@ export function xFinder(
 
   /** What the application gives the agent, with one place for all drafts and no other work. */
   const kept: NewDraft[] = [];
-  const { host } = testHost();
+  const { host, events: told } = testHost();
   const workFor = (one: Agent) => {
     const { persona, config } =
       (one.platform === 'twitter-dm' ? agent.module : replies)?.settings(one, {}) ?? {};
@@ -145,6 +145,7 @@ export function xFinder(
     sites,
     kept,
     tools,
+    told,
     jobs,
     handlers,
     drafts: () => outreach.listMessages(agent.agent.id),

@@ -57,6 +57,8 @@ test('who takes no messages is answered, followed, and written to after followin
   });
   expect(x.by('ada').map(({ text }) => text)).toEqual(['Ask for the day of their payment run next time.']);
   expect(x.isFollowing('ada', 'pia')).toBe(true);
+  const news = { agentId: 'finder', messageId: draft.id };
+  expect(agent.told).toContainEqual(['outreach-updated', news]);
 
   x.follows.add('pia ada');
   expect(await nextDay(agent)).toMatchObject({ state: 'ready', reason: null });

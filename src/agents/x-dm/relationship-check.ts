@@ -44,13 +44,15 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
   };
 
   function tell({ account, handle, agent_id: agentId }: XRelationship): void {
-    const { state, reason } = book().get(account, handle) ?? {};
+    const { state, reason, message_id: messageId } = book().get(account, handle) ?? {};
+    // The row of their message shows how far it is.
+    if (messageId) tools.host.emit('outreach-updated', { agentId, messageId });
     const news = state === 'ready' ? 'takes messages from you now. Yours can go out.' : `${reason || state}.`;
     tools.host.sendLog({ level: 'info', msg: `@${handle}: ${news}`, agentId });
   }
 
   async function look(page: Page, relationship: XRelationship, isAllowed: () => boolean): Promise<void> {
-    const { handle, agent_id: agentId } = relationship;
+    const { handle } = relationship;
     await open(page, relationship);
     const isUnclear = await settleActions(page, relationship);
     if (relationship.started_at === null && !isUnclear) {
@@ -62,9 +64,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     }
     if (!isAllowed()) return;
     const now = book().observe(relationship, await x.readAccess(page, relationship, isAllowed));
-    if (now?.state !== 'ready' || !now.message_id) return;
-    outreach.clearFollowWait(now.message_id);
-    tools.host.emit('outreach-updated', { agentId, messageId: now.message_id });
+    if (now?.state === 'ready' && now.message_id) outreach.clearFollowWait(now.message_id);
   }
 
   async function open(page: Page, { account, handle }: XRelationship): Promise<void> {
