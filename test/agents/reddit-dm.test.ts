@@ -197,6 +197,8 @@ test('a model or a page that fails throws nobody away', async () => {
   const { reddit } = setup;
   reddit.write(ALONE);
   const agent = redditFinder(setup, { keywords: ['invoice'] });
+  // Two limits of one day count: it begins now.
+  await later(new Date(Date.now()).setHours(24, 0, 0, 0) - Date.now());
   const { score, write } = agent.answers;
   const fails = async (line: string | RegExp) => {
     await later(31 * MINUTE);
