@@ -259,9 +259,12 @@ test('what is tried out on the review and given up again is not stored', async (
   await type(`${gemini} .key-field input`, 'secret-key');
   await page.click(`${gemini} .button:enabled::-p-text(Test connection)`);
   const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
-  await expect.poll(stored).toMatchObject({ aiProvider: 'gemini', apiKey: 'secret-key' });
+  await page.click('#ob-vision-enabled');
+  const tried = { aiProvider: 'gemini', apiKey: 'secret-key', visionEnabled: false };
+  await expect.poll(stored).toMatchObject(tried);
   await page.click('[data-show="model"] footer .button:not(.primary)');
-  await expect.poll(stored).toMatchObject({ aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '' });
+  const before = { aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '', visionEnabled: null };
+  await expect.poll(stored).toMatchObject(before);
 });
 
 test('who replies to people before they get a message is chosen among the agents of the account', async () => {

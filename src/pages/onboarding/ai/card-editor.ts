@@ -1,7 +1,14 @@
 // Changing what a card of the review shows. Everything that is typed belongs to the agent at once, as elsewhere in the
 // set-up; giving up brings back what was there.
 
-import { type OnboardingConfig, SETTINGS, type SettingFacts, withoutEmpty } from '../../../shared/shared.ts';
+import {
+  type Agent,
+  type OnboardingConfig,
+  SETTINGS,
+  type SettingFacts,
+  valueFor,
+  withoutEmpty,
+} from '../../../shared/shared.ts';
 import { type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
 import { askedOf, type Card } from './review-cards.ts';
@@ -18,10 +25,13 @@ export function openCard({ key, names }: Card): void {
 
 /** Never undefined: saves leave that out, and what was tried out meanwhile would stay stored after all. */
 function presentValue(name: string): unknown {
-  const { agent } = editor;
+  const agent: OnboardingConfig = editor.agent;
   const facts = (SETTINGS[skillOf(agent)] as Partial<Record<string, SettingFacts>>)[name];
   if (agent[name] !== undefined) return agent[name];
-  return facts?.ask ? shownValue(agent, { name: name as SettingName, facts, question: facts.ask }) : '';
+  if (facts?.ask) return shownValue(agent, { name: name as SettingName, facts, question: facts.ask });
+  // Whether it is on follows from the model then.
+  if (name === 'visionEnabled') return null;
+  return facts ? (valueFor(facts, agent as Agent, name) ?? null) : '';
 }
 
 export function keepCard(card: Card): void {

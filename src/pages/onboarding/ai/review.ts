@@ -12,9 +12,10 @@ import {
   type OnboardingConfig,
   providerOf,
   replaceableAddress,
+  SETTINGS,
 } from '../../../shared/shared.ts';
 import { alertDialog, icon } from '../../kit/kit.ts';
-import { type Asked, unusable } from '../answers.ts';
+import { type Asked, skillOf, unusable } from '../answers.ts';
 import { editor, entered } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
@@ -25,6 +26,7 @@ import { generating, generatingTitle, isGenerated, startGenerating } from './gen
 import { askedOf, type Card, cardsOf } from './review-cards.ts';
 
 const FLAGGED_MS = 4000;
+const PICTURES = ['generateImages', 'imageProvider', 'ollamaImageModel'];
 
 const asked = new Set<string>();
 /** Something is missing here. */
@@ -147,7 +149,14 @@ function cards() {
 const modelCard = (agent: OnboardingConfig): Card => ({
   key: 'model',
   title: 'AI model',
-  names: ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS],
+  names: [
+    'aiProvider',
+    'apiKey',
+    'customBaseUrl',
+    ...MODEL_SETTINGS,
+    'visionEnabled',
+    ...PICTURES.filter((name) => name in SETTINGS[skillOf(agent)]),
+  ],
   value: modelOf(agent),
   controls: () => model.body(),
 });
