@@ -3,6 +3,7 @@
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';
+import { dailyCapFor } from '../../src/engine/daily-cap.ts';
 import { type AgentTools, bringOut, type NewDraft, type PublishItem } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -133,6 +134,12 @@ export function xFinder(
         ),
       hasDraft: (_: string, id: string) => kept.some((draft) => draft.id === id),
       pendingReplyCount: () => kept.length,
+      dailyCapFor: (one: Agent, item: Pick<PublishItem, 'type'>) =>
+        dailyCapFor(
+          { store, modules: { 'twitter-reply': replies as never }, book: outreach.accountBook },
+          one,
+          item,
+        ),
       publishNow: (one: Agent, item: PublishItem) =>
         replies && bringOut(workFor(one) as never, replies, item),
     },

@@ -6,6 +6,7 @@ import { minuteOf } from '../../src/agents/x-dm/hourly.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
+import { loseTwo } from './way-out.ts';
 import { finder, newStore, replier, xFinder } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -73,6 +74,25 @@ test('a look that was given up meanwhile answers nobody on the page of the next 
   expect(await nextDay(agent)).toMatchObject({ reply: null });
   expect(setup.x.by('ada')).toEqual([]);
   page.mockRestore();
+});
+
+test('who cannot be answered now is answered another day; a reply that X refuses keeps nobody from being followed', async () => {
+  const { x } = setup;
+  const agent = xFinder(setup, WINS_OVER);
+  await agent.run();
+  await pause(24 * HOUR);
+  loseTwo(agent.outreach.accountBook, { site: 'twitter', account: 'ada' });
+  await pause(HOUR);
+  await agent.run(true);
+  expect(agent.known('pia')).toMatchObject({
+    reason: expect.stringContaining('it rests until'),
+    reply: null,
+  });
+  x.trouble.refuses = true;
+  expect(await nextDay(agent)).toMatchObject({ reply: { status: 'failed' } });
+  x.trouble = {};
+  expect(await nextDay(agent)).toMatchObject({ state: 'waiting_for_follow_back' });
+  expect(x.by('ada')).toEqual([]);
 });
 
 test('a reply that the user reviews waits, goes out later, and is taken back with the message', async () => {

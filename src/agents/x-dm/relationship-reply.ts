@@ -2,7 +2,13 @@
 // by itself, to a post that has to do with what the user offers, or none at all.
 
 import type { Page } from 'puppeteer-core';
-import type { AgentTools, NewDraft, Target } from '../../engine/engine.ts';
+import {
+  type AgentTools,
+  askForRest,
+  limitReached,
+  type NewDraft,
+  type Target,
+} from '../../engine/engine.ts';
 import { delicateParts } from '../../generation/generation.ts';
 import {
   type Agent,
@@ -53,7 +59,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       throw new SendError('Linked X Reply agent is paused or missing', 'paused');
     }
     if (hasMet(account, handle)) return;
-    refuseWhenBusy(replier);
+    refuseWhenBusy(replier, account);
 
     const work = workOf(replier, agent);
     const isFree = ({ url: tweetUrl, author }: x.RecentPost) =>
@@ -89,9 +95,15 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     );
   }
 
-  function refuseWhenBusy(replier: Agent): void {
+  function refuseWhenBusy(replier: Agent, account: string): void {
     if ((replier.rateLimitedUntil ?? 0) > Date.now()) {
       throw new SendError('Linked reply agent is backing off', 'rate-limited');
+    }
+    // What would go out at once would be refused after it was written.
+    if (runMode(replier) !== 'review') {
+      askForRest(outreach.accountBook, 'twitter', account);
+      const cap = drafts.dailyCapFor(replier, { type: 'reply' });
+      if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
     const used = (stateOf(replier).twitterReplyCount ?? 0) + drafts.pendingReplyCount(replier.id);
     if (used >= (replier.replyLimitPerDay || REPLIES_A_DAY)) {
@@ -142,6 +154,13 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       { state: 'engaging' },
     );
 
+    /** Nothing has left. */
+    const giveUp = (error: string, code: string) => {
+      book().finishAction(attempt, 'failed', error);
+      enter({ id, status: 'failed' }, { reason: error });
+      return new SendError(error, code);
+    };
+
     const replier = findAgent(store, replierId);
     if (!replier || !mayGoOn(relationship)) return;
     if (runMode(replier) === 'review' || delicateParts(content).length > 0) {
@@ -150,15 +169,14 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
         enter({ ...known, status: 'queued' });
         return;
       }
-      const error = 'Reply review queue is full';
-      book().finishAction(attempt, 'failed', error);
-      enter({ id, status: 'failed' }, { reason: error });
-      throw new SendError(error, 'queue-full');
+      throw giveUp('Reply review queue is full', 'queue-full');
     }
     const result = await drafts.publishNow(replier, {
       ...draft,
       context: { ...draft.context, automatic: true },
     });
-    if (!result.ok) throw new SendError(result.error || 'Reply was not confirmed', 'unconfirmed');
+    if (result.ok) return;
+    const { error = 'Reply was not confirmed', reason = 'unconfirmed', mayBeOut } = result;
+    throw mayBeOut ? new SendError(error, 'unconfirmed') : giveUp(error, reason);
   }
 }
