@@ -110,7 +110,10 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     } else if (reply?.status === 'queued' && !answered) {
       book().finishAction(action, 'cancelled', 'Turned down');
       book().update(account, handle, { reply: { ...reply, status: 'cancelled' } });
-    } else book().finishAction(action, 'uncertain', 'Check the reply manually before retrying');
+    } else {
+      book().finishAction(action, 'uncertain', 'Check the reply manually before retrying');
+      if (reply) book().update(account, handle, { reply: { ...reply, status: 'attempted' } });
+    }
   }
 
   async function follow(page: Page, { account, handle, agent_id }: XRelationship, isAllowed: () => boolean) {
