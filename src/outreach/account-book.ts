@@ -125,9 +125,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
      */
     release(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
       return open().transaction(() => {
-        if (holderOf(claim, options)) return undefined;
-        open().run(`DELETE FROM account_book WHERE draft_id = ? AND stage = 'taken'`, claim.draftId);
-        return insert(claim, 'released', text);
+        // What the draft has taken stays its own: the site may refuse it, and then it waits on.
+        return holderOf(claim, options) ? undefined : insert(claim, 'released', text);
       });
     },
     /** What became of it. */

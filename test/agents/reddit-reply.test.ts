@@ -434,6 +434,7 @@ test('an account that writes too much rests, also from forced runs', async () =>
   setup.reddit.trouble.writesTooMuch = true;
   const agent = redditReplyAgent(setup);
   await expect(agent.run()).rejects.toThrow(new RateLimitError('reddit', 'Reddit rate-limited'));
+  expect(agent.state().repliedThreadUrls).toEqual({});
   setup.reddit.trouble = {};
   await agent.run(true);
   expect(agent.lines().at(-1)).toMatch(/^Reddit rate-limited cooldown: (29|30) min remaining\.$/);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
+import type { Way } from '../../src/engine/engine.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -294,6 +295,18 @@ test('each change of the software gets one post, the oldest first, and then come
     { type: 'post', topic: 'invoices' },
   ]);
   expect(written()).toHaveLength(3);
+});
+
+test('a change whose approved post X refuses gets no second post while the first one waits', async () => {
+  const agent = xAgent(setup, { platform: 'github-twitter' });
+  const context = { topic: 'commit: Wire up payments', commitSha: 'a1' };
+  setup.x.trouble.refuses = true;
+  const publish = (id: string, way?: Way) =>
+    agent.publish({ id, type: 'post', content: 'We take cards now.', context }, way);
+  expect(await publish('run', 'run')).toMatchObject({ ok: false });
+  expect(agent.state().postedCommitShas).toEqual([]);
+  expect(await publish('draft', 'planned')).toMatchObject({ ok: false });
+  expect(agent.state().postedCommitShas).toEqual(['a1']);
 });
 
 test('a post links to the article behind it, unless the user wants no links', async () => {

@@ -67,6 +67,16 @@ test('a place rests as long as it has to, and what the site refused holds nobody
   expect(book.holderOf(post())).toBeUndefined();
 });
 
+test('a draft that the site refused keeps its post, and the name that it was written under', () => {
+  const { book } = temporaryBook();
+  const draft = reply('1');
+  book.take(draft);
+  book.settle(book.release(draft, 'Hello') as number, 'refused', { reason: 'rate-limited' });
+  expect(book.take(reply('1', { agentId: 'b' }))).toBe(false);
+  expect(book.accountOf(draft.draftId)).toBe('shop');
+  expect(book.release(draft, 'Hello')).toBeGreaterThan(0);
+});
+
 test('the day counts what left, seen or not, by agent and by account', () => {
   const { book, clock } = temporaryBook();
   clock.now = new Date(2026, 1, 28, 23, 59).getTime();

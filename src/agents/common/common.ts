@@ -54,4 +54,13 @@ export { brokenRules, introduction, strangeParts, writeInStyle, writeUsable } fr
 export { isLowContent, textSubstance } from './substance.ts';
 export { isTaken } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';
-export { addToMemory, type Browsing, readIfItLoads, rest, say, sayHeldBack, type Writing } from './work.ts';
+export {
+  addToMemory,
+  type Browsing,
+  isDrafted,
+  readIfItLoads,
+  rest,
+  say,
+  sayHeldBack,
+  type Writing,
+} from './work.ts';

@@ -10,7 +10,7 @@ import {
 import type { SubjectState } from '../../generation/generation.ts';
 import { type AgentState, normalizePlatform, type StateLogEntry, withoutEmpty } from '../../shared/shared.ts';
 import { enterResearch, type NextPost } from './next-post.ts';
-import { addToMemory, say } from './work.ts';
+import { addToMemory, isDrafted, say } from './work.ts';
 
 const REMEMBERED_COMMITS = 200;
 
@@ -26,7 +26,8 @@ export const postMemory: Required<
     }
     enterResearch(state, researchSource);
   },
-  takeBack(state, { context: { commitSha } }) {
+  takeBack(state, { context: { commitSha } }, work) {
+    if (isDrafted(work)) return;
     state.postedCommitShas = state.postedCommitShas?.filter((sha) => sha !== commitSha);
   },
 };

@@ -45,6 +45,10 @@ export async function readIfItLoads<T>(
   }
 }
 
+/** The text waits on when the site refuses it, unlike one of a run: what it is about is not free for another one. */
+export const isDrafted = ({ gate: { way } }: Pick<Work, 'gate'>): boolean =>
+  way === 'planned' || way === 'asked';
+
 /** What the agent wrote, so that its next texts say something else. */
 export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewEntry): void {
   saveMemory(memoryFile, addEntry(loadMemory(memoryFile), text));

@@ -3,9 +3,17 @@
 import type { Outlet, PageWork, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
 import { reddit, SendError } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { isDrafted, say } from '../common/common.ts';
 import { RATE_LIMIT_REST_MS } from './limits.ts';
-import { changeState, enterReply, postKey, type State, subredditKey, takeBackReply } from './state.ts';
+import {
+  changeState,
+  enterReply,
+  forgetPost,
+  postKey,
+  type State,
+  subredditKey,
+  takeBackReply,
+} from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
 const PERSON_REST_MS = 7 * 24 * 60 * 60_000;
@@ -42,7 +50,10 @@ export const outlet: Outlet<RedditReplyConfig, State> = {
   },
 
   enter: (state, item, at, work) => enterReply(state, factsOf(item, work), at),
-  takeBack: (state, item, work) => takeBackReply(state, factsOf(item, work)),
+  takeBack(state, item, work) {
+    takeBackReply(state, factsOf(item, work));
+    if (!isDrafted(work)) forgetPost(state, item.context.postUrl);
+  },
   earlier: ({ repliedThreadUrls, log }) => ({
     targets: Object.fromEntries(
       Object.entries(repliedThreadUrls).map(([url, at]) => [reddit.postIdOf(url) ?? url, at]),

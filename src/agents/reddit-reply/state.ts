@@ -69,10 +69,7 @@ export function enterReply(state: State, reply: Reply, at: Iso): void {
   enterPost(state, reply.url, at);
 }
 
-export function takeBackReply(state: State, reply: Reply): void {
-  count(state, reply, -1);
-  delete state.repliedThreadUrls[postKey(reply.url)];
-}
+export const takeBackReply = (state: State, reply: Reply): void => count(state, reply, -1);
 
 function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | -1): void {
   const { count, mentions } = writtenIn(state, subreddit);
@@ -86,6 +83,10 @@ function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | 
 /** The post is not offered again. */
 export function enterPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
+}
+
+export function forgetPost(state: State, url: string | undefined): void {
+  delete state.repliedThreadUrls[postKey(url)];
 }
 
 /** The post is of no use today. */
