@@ -70,6 +70,12 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     return Array.isArray(entries) ? entries : [];
   };
 
+  /** A file that cannot be read says nothing of who is listed. */
+  const show = <Person>(list: List<Person>) => {
+    if (!store.knowsAgents()) throw new Error('The list could not be read.');
+    return { ok: true as const, entries: read(list) };
+  };
+
   const write = <Person>({ name }: List<Person>, entries: Listed<Person>[]) => {
     store.saveDefaults({ ...store.loadDefaults(), [name]: entries });
     return { ok: true as const, entries };
@@ -96,8 +102,8 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
   };
 
   return {
-    'get-linkedin-suppression': orRefusal(() => ({ ok: true, entries: read(linkedin) }), { entries: [] }),
-    'get-x-suppression': orRefusal(() => ({ ok: true, entries: read(x) }), { entries: [] }),
+    'get-linkedin-suppression': orRefusal(() => show(linkedin), { entries: [] }),
+    'get-x-suppression': orRefusal(() => show(x), { entries: [] }),
 
     'add-linkedin-suppression': orRefusal(({ input, name }) => add(linkedin, input, name)),
 

@@ -69,6 +69,7 @@ function temporaryService(defaults: AgentDefaults = {}) {
   const host = {
     store: {
       userDataDir: temporaryFolder(),
+      knowsAgents: () => true,
       loadDefaults: () => kept.defaults,
       saveDefaults(changed: AgentDefaults) {
         kept.defaults = changed;
@@ -197,6 +198,12 @@ test('an unreadable paste changes nothing, and a broken database never undoes th
     '[x-suppression] forget failed for alice',
   ]);
 
+  host.store.knowsAgents = () => false;
+  for (const channel of ['get-x-suppression', 'get-linkedin-suppression'] as const) {
+    const refusal = { ok: false, error: 'The list could not be read.', entries: [] };
+    expect(await ask(channel, undefined)).toEqual(refusal);
+  }
+  host.store.knowsAgents = () => true;
   host.store.loadDefaults = () => {
     throw new Error('Locked');
   };

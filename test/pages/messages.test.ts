@@ -400,7 +400,7 @@ describe('looking for people', () => {
 test('people are put on the list and taken off it', async () => {
   let entries = [{ handle: 'grumpy', url: '', name: '', addedAt: '2026-01-02T12:00:00Z' }];
   await open([], {
-    listXSuppression: () => ({ ok: true, entries }),
+    listXSuppression: { ok: false, error: 'Locked', entries: [] },
     addXSuppression: { ok: false, error: 'no valid X handles', invalid: ['???'] },
     removeXSuppression() {
       entries = [];
@@ -412,6 +412,10 @@ test('people are put on the list and taken off it', async () => {
   // Nobody can tell which of the two it would be.
   expect(await main.page.$('.menu button::-p-text(Edit agent)')).toBeNull();
   await main.click('.menu button::-p-text(X do not contact list)');
+  await main.reads('.suppression .notice p', 'The list could not be read.');
+  main.answers.listXSuppression = () => ({ ok: true, entries });
+  await main.click('.suppression .notice button');
+  await main.reads('.suppression td', '@grumpy');
   await main.page.type('#suppression-input', '???');
   await main.click('#suppression-add');
   await main.reads('#suppression-report', /^None of that looked like an X account/);

@@ -2,7 +2,15 @@
 
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
-import { icon, loadingState, type Overlay, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
+import {
+  failedState,
+  icon,
+  loadingState,
+  type Overlay,
+  openModal,
+  showSimpleToast,
+  workButton,
+} from '../../kit/kit.ts';
 import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
 import './do-not-contact.css';
 
@@ -14,11 +22,11 @@ const NAMED = 3;
 
 export function openSuppressionModal(mode: SuppressionMode): void {
   const list = SUPPRESSION_MODES[mode];
-  let entries: Entry[] | undefined;
+  let entries: Entry[] | 'failed' | undefined;
   let report = '';
 
   async function read(): Promise<void> {
-    entries = await list.read();
+    entries = (await list.read()) ?? 'failed';
     modal.draw();
   }
 
@@ -32,7 +40,8 @@ export function openSuppressionModal(mode: SuppressionMode): void {
         : `Could not save: ${answer.error || 'unknown error'}`;
       return modal.draw();
     }
-    typed[mode] = '';
+    // Somebody quick types the next ones already.
+    if (typed[mode].trim() === input) typed[mode] = '';
     const { invalid = [], retracted = 0 } = answer;
     const named = invalid.slice(0, NAMED).join(', ');
     report = named && `Skipped ${several(invalid.length, 'line')} that were not ${list.noun}: ${named}`;
@@ -83,6 +92,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
 
   function table() {
     if (!entries) return loadingState();
+    if (entries === 'failed') return failedState('The list could not be read.', read);
     if (entries.length === 0) return html`<p class="nobody">Nobody on the list yet.</p>`;
     return html`<table>
       <thead><tr><th>Profile</th><th>Added</th><th><span class="unseen">Remove</span></th></tr></thead>

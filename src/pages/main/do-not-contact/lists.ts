@@ -28,11 +28,14 @@ interface List {
   /** Said when nobody's drafts were dropped. */
   nothingDropped?: string;
   label(entry: Entry): string;
-  read(): Promise<Entry[]>;
+  /** Undefined where the list cannot be read, which is no empty one. */
+  read(): Promise<Entry[] | undefined>;
   add(input: string): Promise<Added>;
   mayRemove(entry: Entry): Promise<boolean>;
   remove(entry: Entry): Promise<unknown>;
 }
+
+const readable = ({ ok, entries }: { ok: boolean; entries?: Entry[] }) => (ok ? entries : undefined);
 
 const LINKEDIN_PROFILE = 'https://www.linkedin.com/in/mila-brandt/';
 const X_PROFILE = 'https://x.com/mila_builds';
@@ -47,7 +50,7 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
     noun: 'LinkedIn profile URLs',
     nothingValid: `None of that looked like a LinkedIn profile. Use the full URL, like ${LINKEDIN_PROFILE}`,
     label: ({ name, url, slug = '' }) => name || url || slug,
-    read: async () => (await answerTo(tarvo.listLinkedinSuppression())).entries ?? [],
+    read: async () => readable(await answerTo(tarvo.listLinkedinSuppression())),
     add: (input) => answerTo(tarvo.addLinkedinSuppression({ input })),
     mayRemove: async () => true,
     remove: ({ slug = '' }) => answerTo(tarvo.removeLinkedinSuppression({ slug })),
@@ -62,7 +65,7 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
     nothingValid: `None of that looked like an X account. Use a handle like @mila_builds or a profile URL like ${X_PROFILE}`,
     nothingDropped: 'Added. No queued drafts were waiting for them.',
     label: ({ name, handle }) => `${name ? `${name} · ` : ''}@${handle}`,
-    read: async () => (await answerTo(tarvo.listXSuppression())).entries ?? [],
+    read: async () => readable(await answerTo(tarvo.listXSuppression())),
     add: (input) => answerTo(tarvo.addXSuppression({ input })),
     mayRemove: ({ handle }) =>
       confirmDialog(

@@ -4,6 +4,7 @@ import { html } from 'lit-html';
 import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
 import {
   emptyState,
+  failedState,
   loadingState,
   type Overlay,
   openModal,
@@ -12,12 +13,12 @@ import {
 } from '../../kit/kit.ts';
 
 export function openEmailSuppression(): void {
-  let entries: SuppressedEmail[] | undefined;
+  let entries: SuppressedEmail[] | 'failed' | undefined;
   let typed = '';
 
   async function read(): Promise<void> {
     const answer = await answerTo(tarvo.listEmailSuppression());
-    entries = answer.ok ? answer.entries : [];
+    entries = answer.ok ? answer.entries : 'failed';
     modal.draw();
   }
 
@@ -74,6 +75,7 @@ export function openEmailSuppression(): void {
 
   function table() {
     if (!entries) return loadingState();
+    if (entries === 'failed') return failedState('The list could not be read.', read);
     if (entries.length === 0) return emptyState({ icon: 'hand', text: 'No suppressed addresses.' });
     return html`<table>
       <thead><tr><th>Email</th><th>Reason</th><th>Date</th><th><span class="unseen">Remove</span></th></tr></thead>
