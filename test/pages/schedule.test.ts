@@ -370,6 +370,13 @@ describe('a planned text', () => {
     await main.pass(5000);
     await toast('Daily limit reached.');
     await main.page.waitForSelector(`${mark('p')}.planned`);
+
+    await main.click(mark('p'));
+    await press('Post now');
+    await toast('Posting…');
+    expect(main.count('executeScheduledItemNow')).toBe(1);
+    await main.page.evaluate(() => dispatchEvent(new Event('pagehide')));
+    await main.called('executeScheduledItemNow', 2);
   });
 
   test('moves with its date field; half a date that lies in the past publishes nothing', async () => {

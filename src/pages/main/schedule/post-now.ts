@@ -32,5 +32,7 @@ function thinksBetter(): Promise<boolean> {
   return new Promise((resolve) => {
     showCalendarToast('Posting…', () => resolve(true), { label: 'Cancel', shownMs: SECOND_THOUGHTS_MS });
     setTimeout(resolve, SECOND_THOUGHTS_MS, false);
+    // Whoever leaves the page meanwhile wants it posted, too.
+    addEventListener('pagehide', () => resolve(false), { once: true });
   });
 }
