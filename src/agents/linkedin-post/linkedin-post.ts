@@ -18,7 +18,7 @@ export function createLinkedInPost(services: LinkedInPostServices): AgentModule<
     runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services }, module)),
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
-      commits: 'always',
+      commits: 'batches',
     },
     outlets: { post: createOutlet(account) },
   };
