@@ -713,6 +713,55 @@ test('an agent for messages to commenters is made with the communities of the on
   expect(stored).toContainEqual(['SaaS', 'startups']);
 });
 
+describe('what was worked out for one product says nothing about another', () => {
+  const customersOf = (product: string): IcpProfile => ({
+    ...icpProfile,
+    expandedDescription: `People who have long been waiting for ${product}.`,
+    searchKeywords: [product],
+  });
+  const answers: Answers = {
+    generateIcpProfile: ({ productUrl: url }) => ({
+      ok: true,
+      icpProfile: customersOf(url),
+      scrapedSite: { url, title: url, description: '' },
+    }),
+  };
+  const accounts = { twitterHandle: 'ada', instagramHandle: 'ada.ig' };
+  const toCustomers = async (platform: SkillKey) => {
+    await open({ ...persona, ...accounts, platform, onboardingComplete: false, isDraft: true }, answers);
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+  };
+  const analyzeSite = async (address: string) => {
+    await clear('#ob-dm-product-url');
+    await page.page.type('#ob-dm-product-url', address);
+    await page.click('#btn-generate-icp');
+    await page.reads('#dm-icp-status', new RegExp(`^Profile built from ${address}`));
+  };
+
+  test('when another site is looked at', async () => {
+    await toCustomers('twitter-dm');
+    await analyzeSite('wrong.example');
+    await analyzeSite('right.example');
+    expect((await page.called('generateIcpProfile', 2))[1]).toMatchObject({ userIcpHint: '' });
+    expect(await typed('#ob-dm-icp')).toBe('People who have long been waiting for right.example.');
+    expect(await typed('#ob-dm-keywords')).toBe('right.example');
+    await page.page.type('#ob-dm-icp', ' No agencies.');
+    await analyzeSite('third.example');
+    expect(await typed('#ob-dm-icp'), 'what the user wrote stays').toMatch(/right\.example\. No agencies\.$/);
+  });
+
+  test('when another address is only typed', async () => {
+    await toCustomers('instagram-dm');
+    await page.page.type('#ob-dm-product-url', 'northwind');
+    await page.click('#next-3');
+    await answered('Please enter a valid product or service URL.');
+    await analyzeSite('wrong.example');
+    await page.page.type('#ob-dm-product-url', '.org');
+    await page.click('#next-3');
+    await answered(/^The product URL changed\. Analyze it again/);
+  });
+});
+
 test('the limit of invitations follows that of people, until the user sets their own', async () => {
   const agent = {
     personaName: 'A',

@@ -1,9 +1,9 @@
 // The address of the product, and the picture of the ideal customer that is worked out from it.
 
 import { html, nothing } from 'lit-html';
-import { type IcpProfile, messageOf } from '../../shared/shared.ts';
+import { type IcpProfile, messageOf, ownNotes } from '../../shared/shared.ts';
 import { alertDialog } from '../kit/kit.ts';
-import { skillOf } from './answers.ts';
+import { isSame, skillOf } from './answers.ts';
 import { change, editor, typeAddress } from './editor.ts';
 import type { OwnControl } from './questions.ts';
 
@@ -48,7 +48,7 @@ async function generateIcpFromUrl(): Promise<void> {
   isRunning = true;
   status = 'Reading your site and building your targeting profile… (~20s)';
   draw();
-  const wishes = { userIcpHint: agent.icpDescription ?? '', messageGoal: agent.messageGoal ?? '' };
+  const wishes = { userIcpHint: ownNotes(agent), messageGoal: agent.messageGoal ?? '' };
   try {
     const answer = await tarvo.generateIcpProfile({ productUrl, ...wishes, platform });
     if (answer.ok) take(answer.icpProfile, answer.scrapedSite, productUrl);
@@ -70,15 +70,17 @@ function take(icpProfile: IcpProfile, site: { url?: string; title?: string }, ty
   const productUrl = site?.url || typed;
   const words =
     agent.platform === 'reddit-dm' || agent.platform === 'linkedin-outreach' ? 'keywords' : 'dmKeywords';
-  // What the user wrote stays.
-  const hasWords = Boolean(editor.typed[words]?.trim() || agent[words]?.length);
+  // What the user wrote stays; words that came with another product go with it.
+  const isOther = productUrl !== agent.productUrl && isSame(agent[words], agent.icpProfile?.searchKeywords);
+  const hasWords = !isOther && Boolean(editor.typed[words]?.trim() || agent[words]?.length);
+  const hasNotes = ownNotes(agent) !== '';
   editor.typedAddress = undefined;
-  if (!agent.icpDescription?.trim()) delete editor.typed.icpDescription;
+  if (!hasNotes) delete editor.typed.icpDescription;
   if (!hasWords) delete editor.typed[words];
   change({
     productUrl,
     icpProfile,
-    ...(!agent.icpDescription?.trim() && { icpDescription: icpProfile.expandedDescription }),
+    ...(!hasNotes && { icpDescription: icpProfile.expandedDescription }),
     ...(!hasWords && { [words]: icpProfile.searchKeywords }),
   });
   tarvo.trackEvent({

@@ -10,6 +10,7 @@ import {
   MESSAGE_STYLE,
   MESSAGE_TONE,
   MESSAGES,
+  ownNotes,
   PEOPLE_A_DAY,
   saysEnough,
   searchWords,
@@ -90,11 +91,12 @@ export const instagramDmSkill: Skill = {
       ({ icpProfile, icpDescription }) => !icpProfile && !saysEnough(icpDescription) && NO_PROFILE,
     ],
     settles(agent, before) {
-      const known = isOtherProduct(agent, before) ? { ...agent, icpProfile: null } : agent;
+      const isOther = isOtherProduct(agent, before);
+      const known = isOther ? { ...agent, icpDescription: ownNotes(agent), icpProfile: null } : agent;
       return {
         ...settleWhom(known, before),
         icpProfile: known.icpProfile,
-        productUrl: webAddress(agent.productUrl),
+        productUrl: webAddress(agent.productUrl) ?? agent.productUrl,
       };
     },
   },

@@ -98,6 +98,10 @@ export const saysEnough = (notes = ''): boolean => notes.trim().length >= MIN_NO
 export const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
   Boolean(icpProfile) || saysEnough(icpDescription);
 
+/** What the user wrote about the customer. Words that came with the profile of a product say nothing about another. */
+export const ownNotes = ({ icpDescription = '', icpProfile }: OnboardingConfig): string =>
+  icpDescription.trim() === icpProfile?.expandedDescription ? '' : icpDescription.trim();
+
 /** The agent with what is entered, and how it was before: an analysed address is not replaced by typing. */
 export const settleWhom = (
   { productUrl, icpDescription = '', icpProfile }: OnboardingConfig,

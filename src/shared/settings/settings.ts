@@ -20,7 +20,7 @@ import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
 import { xDm, xDmSkill } from './x-dm.ts';
 
 export { NEW_AGENT } from './new-agent.ts';
-export { knowsWhom } from './outreach.ts';
+export { knowsWhom, ownNotes } from './outreach.ts';
 export type {
   AskingStep,
   Card,
