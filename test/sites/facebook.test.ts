@@ -66,6 +66,10 @@ test('groups, searches, the home feed and reels are read, also what comes while 
   expect(feed.length).toBeGreaterThanOrEqual(8);
   expect(feed[0].text).toMatch(/^Tour 0, .*(?<!see more)$/i);
   expect(feed.map(({ text }) => text.slice(0, 7)).slice(5, 8)).toEqual(['Tour 5,', 'Tour 6,', 'Tour 7,']);
+  const isKnown = ({ text }: { text: string }) => /^Tour \d,/.test(text);
+  expect(feed.every(isKnown)).toBe(true);
+  const further = (await facebook.readHomeFeed(page, { isKnown })) ?? [];
+  expect(further.some((post) => !isKnown(post))).toBe(true);
 });
 
 test('strangers get to the login page, and too many requests mean a rest', async () => {

@@ -105,7 +105,7 @@ async function readGroups(discovery: Discovery): Promise<boolean> {
     if (isFull(discovery) || config.shouldStop?.()) break;
     if (index > 0) await rest(work, GROUP_PAUSE_MS + (2 * Math.random() - 1) * PAUSE_SPREAD_MS);
     say(work, `👥 Scanning group ${group} ...`);
-    const posts = await facebook.readGroup(page, group).catch((error) => {
+    const posts = await facebook.readGroup(page, group, knownIn(discovery)).catch((error) => {
       if (error instanceof RateLimitError) throw error;
       return [];
     });
@@ -130,7 +130,7 @@ async function search(discovery: Discovery): Promise<boolean> {
   });
   const keyword = keywords[turn];
   say(work, `🔎 Searching "${keyword}"...`);
-  const posts = await facebook.readSearch(work.page, keyword);
+  const posts = await facebook.readSearch(work.page, keyword, knownIn(discovery));
   if (!posts) return false;
   say(work, `🔎 "${keyword}": ${posts.length} card(s) on the results page.`);
   await offer(discovery, posts, keyword);
@@ -140,7 +140,7 @@ async function search(discovery: Discovery): Promise<boolean> {
 async function readHomeFeed(discovery: Discovery): Promise<boolean> {
   const { work, keywords } = discovery;
   say(work, 'Search thin — falling back to home feed.');
-  const posts = await facebook.readHomeFeed(work.page);
+  const posts = await facebook.readHomeFeed(work.page, knownIn(discovery));
   if (!posts) return false;
   const relevant = posts.filter(({ text }) => isRelevant(text, keywords));
   await offer(discovery, relevant, 'feed');
@@ -154,6 +154,11 @@ async function readReels(discovery: Discovery): Promise<void> {
   const fitting = reels.filter(({ text }) => !text || isRelevant(text, keywords) || !isLowContent(text));
   await offer(discovery, fitting, 'reel');
 }
+
+/** Posts that were dealt with keep nobody from those further down. */
+const knownIn = ({ seen }: Discovery): facebook.ReadOptions => ({
+  isKnown: (post) => seen.has(facebook.postKey(post)),
+});
 
 /** Takes what may be commented on, as long as there is room. */
 async function offer(discovery: Discovery, posts: facebook.FacebookPost[], source: string): Promise<void> {

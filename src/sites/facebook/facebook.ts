@@ -4,7 +4,14 @@
 
 export { postKey } from './addresses.ts';
 export { executeComment, findComment } from './comment.ts';
-export { type FacebookPost, readGroup, readHomeFeed, readReels, readSearch } from './feed.ts';
+export {
+  type FacebookPost,
+  type ReadOptions,
+  readGroup,
+  readHomeFeed,
+  readReels,
+  readSearch,
+} from './feed.ts';
 
 /** What a picture of a post shows: it may have opened above others. */
 export const postElement = ['[role="dialog"] [role="article"]', '[role="article"]'];

@@ -33,6 +33,11 @@ const FEED_MS = 12_000;
 const ENOUGH_POSTS = 8;
 const MOST_REELS = 12;
 
+export interface ReadOptions {
+  /** Those posts are none of the few that are enough. */
+  isKnown?(post: FacebookPost): boolean;
+}
+
 interface Scrolling {
   steps: number;
   by: number;
@@ -45,7 +50,11 @@ const BRIEF: Scrolling = { steps: 6, by: 900, waitMs: 1600 };
  * The newest posts of a group; none when it cannot be read, which may be because the user is no member. Undefined
  * when the site wants a login first, here as below.
  */
-export async function readGroup(page: Page, group: string): Promise<FacebookPost[] | undefined> {
+export async function readGroup(
+  page: Page,
+  group: string,
+  options?: ReadOptions,
+): Promise<FacebookPost[] | undefined> {
   try {
     await open(page, groupFeedUrl(group), { timeout: LOAD_MS, drawMs: 4000 });
   } catch (error) {
@@ -54,17 +63,21 @@ export async function readGroup(page: Page, group: string): Promise<FacebookPost
   }
   if (isLoginPage(page)) return undefined;
   await waitForFeed(page);
-  return readWhileScrolling(page, THOROUGH);
+  return readWhileScrolling(page, { ...THOROUGH, ...options });
 }
 
-export async function readSearch(page: Page, keyword: string): Promise<FacebookPost[] | undefined> {
+export async function readSearch(
+  page: Page,
+  keyword: string,
+  options?: ReadOptions,
+): Promise<FacebookPost[] | undefined> {
   if (!(await show(page, searchUrl(keyword), 4000))) return undefined;
   await waitForFeed(page);
-  return readWhileScrolling(page, THOROUGH);
+  return readWhileScrolling(page, { ...THOROUGH, ...options });
 }
 
-export async function readHomeFeed(page: Page): Promise<FacebookPost[] | undefined> {
-  return (await show(page, homeUrl, 3500)) ? readWhileScrolling(page, BRIEF) : undefined;
+export async function readHomeFeed(page: Page, options?: ReadOptions): Promise<FacebookPost[] | undefined> {
+  return (await show(page, homeUrl, 3500)) ? readWhileScrolling(page, { ...BRIEF, ...options }) : undefined;
 }
 
 export async function readReels(page: Page): Promise<FacebookPost[] | undefined> {
@@ -105,9 +118,13 @@ async function waitForFeed(page: Page): Promise<void> {
   await waitFor(isThere, { ms: FEED_MS, everyMs: 0 });
 }
 
-async function readWhileScrolling(page: Page, { steps, ...scrolling }: Scrolling): Promise<FacebookPost[]> {
+async function readWhileScrolling(
+  page: Page,
+  { steps, isKnown = () => false, ...scrolling }: Scrolling & ReadOptions,
+): Promise<FacebookPost[]> {
   const posts = new Map<string, FacebookPost>();
-  for (let step = 0; step < steps && posts.size < ENOUGH_POSTS; step++) {
+  const hasEnough = () => [...posts.values()].filter((post) => !isKnown(post)).length >= ENOUGH_POSTS;
+  for (let step = 0; step < steps && !hasEnough(); step++) {
     const shown = await readSettled(page, readShownPosts).catch(() => []);
     for (const post of shown.flatMap((post) => understand(post) ?? [])) {
       if (!posts.has(post.permalink)) posts.set(post.permalink, post);
