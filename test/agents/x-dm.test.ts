@@ -158,6 +158,18 @@ test.each([
   expect(judged()).toEqual(['queued', 'queued', 'queued']);
 });
 
+test('people further down a search are found once the first ones were looked at', async () => {
+  setup.x.posts.length = 0;
+  const names = Array.from({ length: 40 }, (_, place) => `pia${place}`);
+  setup.x.people = readPeople(names.map((name) => PIA.replaceAll('pia', name)).join('\n'));
+  const agent = xFinder(setup, { prospectsPerCycle: 1 });
+  for (const handle of names.filter((_, place) => place < 25 || place > 32)) {
+    agent.outreach.markEvaluated('finder', handle, 'low_score');
+  }
+  await agent.run();
+  expect(agent.drafts()).toMatchObject([{ handle: expect.stringMatching(/^pia(2[5-9]|3[0-2])$/) }]);
+});
+
 test('a button for messages may come after the person', async () => {
   const { page } = setup;
   const { identifier } = await page.evaluateOnNewDocument(() => {

@@ -20,6 +20,8 @@ const SEARCHES_A_RUN = 2;
 const MOST_PAIRS = 6;
 const ENGAGED_A_RUN = 4;
 const POSTS_A_PAGE = 20;
+/** Each costs a page. */
+const MOST_FURTHER = 3;
 
 interface Place {
   key: Source;
@@ -139,7 +141,14 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
       say(work, `Searching people whose bio says "${query}"...`);
       const cells = await x.searchPeople(work.page, query);
       say(work, `Found ${cells.length} profiles`);
-      found.push(...cells.flatMap((cell) => fromCell(search, cell, 'people') ?? []));
+      const fresh = (some: x.UserCell[]) => some.flatMap((cell) => fromCell(search, cell, 'people') ?? []);
+      let people = fresh(cells);
+      // The site lists the same people each time, so those of earlier runs stand on top.
+      for (let further = 0; cells.length > 0 && people.length === 0 && further < MOST_FURTHER; further++) {
+        if (work.config.shouldStop?.() || search.budget.left() <= 1) break;
+        people = fresh(await x.readFurtherPeople(work.page));
+      }
+      found.push(...people);
     },
   });
   return found;

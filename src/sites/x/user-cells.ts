@@ -26,6 +26,12 @@ export async function searchPeople(page: Page, query: string): Promise<UserCell[
   return readUserCells(page);
 }
 
+/** Who stands further down in the same list. */
+export async function readFurtherPeople(page: Page): Promise<UserCell[]> {
+  await scrollOn(page);
+  return readUserCells(page, { mainOnly: true });
+}
+
 /** Lists are drawn late. Returns as well when nobody appears in time. */
 async function waitForPeople(page: Page): Promise<void> {
   await pause(2500 + Math.random() * 3000);
@@ -68,10 +74,14 @@ export async function readFollowers(
     }
     stale = found.size > before ? 0 : stale + 1;
     if (found.size >= count || stale >= MOST_STALE || scrolls <= 0) break;
-    await actOnPage(page, scrollDown, 1100 + Math.floor(Math.random() * 300));
-    await pause(1100 + Math.random() * 1000);
+    await scrollOn(page);
   }
   return { rows: [...found.values()].slice(0, count), ended: stale >= MOST_STALE };
+}
+
+async function scrollOn(page: Page): Promise<void> {
+  await actOnPage(page, scrollDown, 1100 + Math.floor(Math.random() * 300));
+  await pause(1100 + Math.random() * 1000);
 }
 
 const scrollDown: Action<[pixels: number], void> = {

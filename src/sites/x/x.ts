@@ -27,6 +27,7 @@ export { type Notice, readNotice } from './site-words.ts';
 export { readHomeTimeline, readSearch } from './timeline.ts';
 export {
   readFollowers,
+  readFurtherPeople,
   readUserCells,
   searchPeople,
   type UserCell,
