@@ -175,15 +175,16 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
      * those of a machine; 0 when nothing of that kind happened. Where nobody knows the account, those of the site count.
      */
     restsUntil(site: string, account: string): number {
-      const last = open().all<Pick<BookEntry, 'stage' | 'reason' | 'at'>>(
-        `SELECT stage, reason, at FROM account_book
+      const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
+        `SELECT account, stage, at FROM account_book
          WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
          ORDER BY at DESC, id DESC LIMIT 2`,
         site,
         accountKey(account),
       );
-      const isOver = last.length < 2 || last.some(({ stage }) => stage === 'confirmed');
-      const until = isOver ? 0 : last[0].at + REST;
+      const isLost = (one?: typeof latest) => one !== undefined && one.stage !== 'confirmed';
+      const isAgain = isLost(latest) && isLost(other) && latest.account === other.account;
+      const until = isAgain ? latest.at + REST : 0;
       return until > clock() ? until : 0;
     },
 

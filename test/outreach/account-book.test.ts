@@ -116,6 +116,10 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   expect(rests()).toBe(true);
   expect(book.restsUntil('twitter', 'home')).toBe(0);
   expect(book.restsUntil('twitter', '')).toBeGreaterThan(0);
+  // One text of each of two accounts is no sign for either.
+  const other = reply('other', { account: 'home' });
+  book.settle(book.release(other, 'Hi') as number, 'unknown');
+  expect(book.restsUntil('twitter', '')).toBe(0);
   clock.now += 6 * HOUR;
   expect(rests()).toBe(false);
   send('confirmed');
