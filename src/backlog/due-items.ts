@@ -26,6 +26,9 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   const { items, outbox, underWay, engine, isPaused } = services;
   /** The day on which the log last told that an item is held back. */
   const told = new Map<string, string>();
+  /** Until when a site is left alone that wanted less of an agent: it would turn away the next planned text as well. */
+  const rests = new Map<string, Ms>();
+  const restEndOf = ({ id, rateLimitedUntil }: Agent) => Math.max(rateLimitedUntil ?? 0, rests.get(id) ?? 0);
 
   const isDue = ({ status, scheduledAt, awaitsApproval }: ScheduledItem) =>
     scheduledAt <= Date.now() && status !== 'failed' && status !== 'executing' && !awaitsApproval;
@@ -37,7 +40,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       releaseAbandoned(agentId);
       return takeDue(agentId);
     });
-    for (const { agent, item } of due) await publish(agent, item);
+    for (const { agent, item } of due) if (restEndOf(agent) <= Date.now()) await publish(agent, item);
   }
 
   /** Of a process that ended while it published: the text may be out, unless it was only being typed. */
@@ -73,7 +76,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       hold(agentId, due, AGENT_PAUSED);
       return [];
     }
-    const restEnds = agent.rateLimitedUntil ?? 0;
+    const restEnds = restEndOf(agent);
     if (restEnds > Date.now()) {
       hold(
         agentId,
@@ -138,7 +141,8 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       },
     });
     if (answer.ok) host.calLog(`Posted scheduled ${label}`, agentId);
-    const { status, error = '' } = items.find(agentId, due.id) ?? {};
+    const { status, error = '', scheduledAt = 0 } = items.find(agentId, due.id) ?? {};
+    if (!answer.ok && answer.reason === 'rate-limited') rests.set(agentId, scheduledAt);
     if (status === 'failed') host.emit('scheduled-item-failed', { agentId, itemId: due.id, error });
     host.broadcastCalendarUpdate({ fired: true });
   }

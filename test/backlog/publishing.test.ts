@@ -352,6 +352,32 @@ test.each([
   expect(kept._attempts).toBeUndefined();
 });
 
+test('a site that wants less is not asked again for every planned text', async () => {
+  const { site, ask, tick, store } = backlogOf();
+  const now = Date.now();
+  site.beforeSending = vi.fn(() => {
+    throw new RateLimitError('reddit');
+  });
+  for (const id of ['1', '2', '3']) {
+    await ask('save-scheduled-item', { agentId: 'a', item: planned(id, id === '3' ? 45_000 : -1000) });
+  }
+  await tick();
+  at(now + 60_000);
+  await tick();
+  expect(site.beforeSending).toHaveBeenCalledTimes(1);
+  const notes = store.loadScheduledBacklog().a.map(({ note }) => note);
+  expect(notes).toEqual([
+    expect.stringContaining('Rate limited'),
+    ...Array(2).fill(expect.stringContaining('asked this agent to rest until')),
+  ]);
+  site.beforeSending = () => {};
+  for (const minutes of [31, 32, 33]) {
+    at(now + minutes * 60_000);
+    await tick();
+  }
+  expect(site.texts.sort()).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+});
+
 test('without a login an item says what to do, and goes out when the user tries again', async () => {
   const { backlog, site, ask, tick, store } = backlogOf();
   site.isLoggedIn = false;
