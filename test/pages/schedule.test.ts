@@ -336,6 +336,9 @@ describe('a planned text', () => {
 
   test('saves itself; what cannot be saved stays in the field and is never published', async () => {
     await openPost();
+    await write('Good');
+    await main.page.evaluate(() => dispatchEvent(new Event('pagehide')));
+    await main.called('updateScheduledItem');
     await write('Better');
     await main.pass(600);
     await hint('Saved ✓');
@@ -343,7 +346,10 @@ describe('a planned text', () => {
     await main.pass(600);
     await hint('Too long for Twitter Post — trim to 280 to save');
     expect(await main.page.$('#post-detail-modal button:disabled::-p-text(Post now)')).not.toBeNull();
-    expect((await main.called('updateScheduledItem')).map(({ content }) => content)).toEqual(['Better']);
+    expect((await main.called('updateScheduledItem')).map(({ content }) => content)).toEqual([
+      'Good',
+      'Better',
+    ]);
     await main.page.focus('#scheduled-text');
     await write('Best');
     await main.page.focus('#post-detail-modal [aria-label="Date and time"]');

@@ -30,6 +30,7 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
   /** One after the other, so that the last text stands. */
   function save(): Promise<boolean> {
     clearTimeout(pausing);
+    removeEventListener('pagehide', save);
     storing = storing.then(async () => {
       if (!isNew()) return true;
       if (problem()) {
@@ -52,6 +53,8 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
     typed() {
       clearTimeout(pausing);
       pausing = setTimeout(save, PAUSE_MS);
+      // Closing the window takes nothing away that was typed a moment ago.
+      addEventListener('pagehide', save);
       if (state.look === 'bad') say(RESTING);
       else draw();
     },
