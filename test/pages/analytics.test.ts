@@ -166,10 +166,7 @@ describe('an empty period', () => {
   ])('$name says what to do next', async ({ agents, older, title }) => {
     await open(
       {
-        getAnalyticsSummary: ({ range }) =>
-          range === 'all'
-            ? summary({ content: 1 }, { range })
-            : Promise.reject(new Error('The record is broken')),
+        getAnalyticsSummary: ({ range }) => summary({ content: range === 'all' ? 1 : 0 }, { range }),
         getAnalyticsActions: older ? [action({})] : [],
       },
       { agents },
@@ -183,6 +180,18 @@ describe('an empty period', () => {
       await main.page.waitForSelector('#tab-dashboard:not([hidden])');
     }
   });
+});
+
+test('what cannot be read is not said to be nothing', async () => {
+  const broken = () => Promise.reject(new Error('The record is broken'));
+  await open({ getAnalyticsSummary: broken, getAnalyticsActions: broken });
+  await main.reads('#runs-dashboard .notice p', 'What your agents did could not be read.');
+  main.answers.getAnalyticsSummary = summary({ content: 1 });
+  await main.click('#runs-dashboard .notice button');
+  await main.reads('.activity .notice p', 'The activity could not be read.');
+  main.answers.getAnalyticsActions = [action({})];
+  await main.click('.activity .notice button');
+  await main.reads('.activity tbody tr', /Maya/);
 });
 
 test('of periods chosen in a row the last one shows, whatever is answered last', async () => {

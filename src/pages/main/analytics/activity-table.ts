@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import type { ActivityAction, AnalyticsRange } from '../../../shared/shared.ts';
-import { openOutside, region } from '../../kit/kit.ts';
+import { failedState, openOutside, region } from '../../kit/kit.ts';
 import { agentChoices, channelChoices, type Filter, readOptions } from './choices.ts';
 import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
 
@@ -11,7 +11,7 @@ const MOST = 500;
 let range: AnalyticsRange = 'all';
 let filter: Filter = { channel: '', agentId: '' };
 /** Undefined until they have come. */
-let rows: ActivityAction[] | undefined;
+let rows: ActivityAction[] | 'failed' | undefined;
 let reads = 0;
 
 /** Of the channel and the agent that the user chose last: this is also called whenever an agent acts. */
@@ -28,10 +28,17 @@ export const activityTable = region(
       <select class="select" aria-label="Channel" @change=${(event: Event) => choose(event, 'channel')}>${channelChoices(filter.channel)}</select>
       <select class="select" aria-label="Agent" @change=${(event: Event) => choose(event, 'agentId')}>${agentChoices(filter.agentId)}</select>
     </header>
-    ${rows?.length ? table(rows) : nothing}
-    ${rows?.length === 0 ? html`<p class="nothing" role="status">No confirmed activity matches these filters.</p>` : nothing}
+    ${content()}
   </section>`,
 );
+
+function content() {
+  if (!rows) return nothing;
+  if (rows === 'failed') return failedState('The activity could not be read.', read);
+  return rows.length > 0
+    ? table(rows)
+    : html`<p class="nothing" role="status">No confirmed activity matches these filters.</p>`;
+}
 
 function choose({ target }: Event, key: keyof Filter): void {
   filter = { ...filter, [key]: (target as HTMLSelectElement).value };
@@ -44,7 +51,7 @@ async function read(): Promise<void> {
   const { channel, agentId } = filter;
   const found = await tarvo
     .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit: MOST })
-    .catch(() => []);
+    .catch(() => 'failed' as const);
   if (turn !== reads) return;
   rows = found;
   activityTable.draw();

@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import type { AnalyticsRange } from '../../../shared/shared.ts';
-import { emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
+import { emptyState, failedState, loadingState, region, tabs } from '../../kit/kit.ts';
 import { isLiveAgent, state } from '../state.ts';
 import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
 import { activityTable, showActivity } from './activity-table.ts';
@@ -50,27 +50,33 @@ function refresh(): void {
 let range: AnalyticsRange = '24h';
 let isLoading = false;
 let loads = 0;
-/** What was read last. Without a summary nothing happened in the period, or it could not be read. */
-let period: { summary?: Summary; hasOlder?: boolean } | undefined;
+/** Without a summary nothing happened in the period. */
+interface Period {
+  summary?: Summary;
+  hasOlder?: boolean;
+}
+
+/** What was read last. */
+let period: Period | 'failed' | undefined;
 
 /** Of several periods chosen in a row the last one wins. */
 async function load(): Promise<void> {
   const turn = ++loads;
   isLoading = true;
   dashboard.draw();
-  const found = await read(range);
+  const found = await read(range).catch(() => 'failed' as const);
   if (turn !== loads) return;
   isLoading = false;
   period = found;
   dashboard.draw();
-  if (found.summary) showActivity(range);
+  if (found !== 'failed' && found.summary) showActivity(range);
 }
 
-async function read(range: AnalyticsRange): Promise<NonNullable<typeof period>> {
-  const summary = await tarvo.getAnalyticsSummary({ range }).catch(() => undefined);
-  if (summary && actions(summary) > 0) return { summary };
+async function read(range: AnalyticsRange): Promise<Period> {
+  const summary = await tarvo.getAnalyticsSummary({ range });
+  if (actions(summary) > 0) return { summary };
   if (range === 'all') return {};
-  const older = await tarvo.getAnalyticsActions({ range: 'all', limit: 1 }).catch(() => []);
+  const older = await tarvo.getAnalyticsActions({ range: 'all', limit: 1 });
   return { hasOlder: older.length > 0 };
 }
 
@@ -97,6 +103,7 @@ function choose(chosen: AnalyticsRange): void {
 
 function content() {
   if (!period) return loadingState();
+  if (period === 'failed') return failedState('What your agents did could not be read.', load);
   const { summary, hasOlder } = period;
   return summary ? html`${figures(summary)} ${charts(summary)} ${activityTable()}` : nothingYet(hasOlder);
 }
