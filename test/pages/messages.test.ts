@@ -333,6 +333,14 @@ test('what is edited while it waits to be sent goes out as it is now, or not at 
   expect(main.count('updateOutreachDraft')).toBe(1);
 });
 
+test('a queue that cannot be read is not shown as an empty one', async () => {
+  await open([], { getOutreachQueue: { ok: false, error: 'Locked', messages: [] } });
+  await main.reads('.queue .notice p', 'What waits for you could not be read.');
+  main.answers.getOutreachQueue = { ok: true, messages: [message(1)] };
+  await main.click('.queue .notice button');
+  await main.reads(`${row(1)} .text`, 'Text 1');
+});
+
 test('a run in the background does not turn the queue away from what is being read', async () => {
   await open([message(2), message(1, { agentId: 'linkedin' })]);
   const chosen = '.queue-tabs [aria-selected=true]';

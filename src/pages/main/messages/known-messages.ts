@@ -42,13 +42,20 @@ export function openMessages(agentId: string): number {
 }
 
 let reads = 0;
+let isUnread = false;
+
+/** The last reading failed. */
+export const messagesFailed = () => isUnread && writers().length > 0;
 
 /** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
 export async function readMessages(): Promise<void> {
   const read = ++reads;
   if (writers().length === 0) return setMessages([]);
   const answer = await answerTo(tarvo.getOutreachQueue({}));
-  if (read === reads && answer.ok) setMessages(answer.messages);
+  if (read !== reads) return;
+  isUnread = !answer.ok;
+  if (answer.ok) setMessages(answer.messages);
+  else drawQueue();
 }
 
 /** The page shows at once what is known to have happened. */

@@ -5,7 +5,7 @@ import { icon } from '../../kit/kit.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import type { QueueSource } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { findMessage, keyOf, messagesOf, openMessages, sending } from './known-messages.ts';
+import { findMessage, keyOf, messagesFailed, messagesOf, openMessages, sending } from './known-messages.ts';
 import { limitResolved, rankOf } from './order.ts';
 import { writers } from './people.ts';
 import { refreshMessages } from './refresh.ts';
@@ -25,6 +25,7 @@ export const messageSource: QueueSource = {
       row: (isCurrent) => messageRow(findMessage(message.id) ?? message, isCurrent),
     })),
   load: refreshMessages,
+  hasFailed: messagesFailed,
   tools: messageTools,
   bar: (agentId) => (writers().some(({ id }) => id === agentId) ? findAnother(agentId) : undefined),
   remark(agentId) {

@@ -26,8 +26,9 @@ export function watchingAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isWatching);
 }
 
+/** Where no answer comes, the page keeps what it knows. */
 export async function readPeople(): Promise<void> {
-  people.all = await tarvo.getInstagramWatchlist({}).catch(() => []);
+  people.all = await tarvo.getInstagramWatchlist({}).catch(() => people.all);
   const known = new Set(people.all.map(keyOf));
   people.chosen = new Set([...people.chosen].filter((key) => known.has(key)));
   for (const { id } of watchingAgents()) agentChanged(id); // their cards say how many there are

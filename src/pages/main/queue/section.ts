@@ -2,7 +2,16 @@
 
 import { html, nothing } from 'lit-html';
 import { draftsCap, type LiveAgent } from '../../../shared/shared.ts';
-import { emptyState, loadingState, logo, platformBrand, region, type Tab, tabs } from '../../kit/kit.ts';
+import {
+  emptyState,
+  failedState,
+  loadingState,
+  logo,
+  platformBrand,
+  region,
+  type Tab,
+  tabs,
+} from '../../kit/kit.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { displayName } from '../sidebar-model.ts';
 import { drawRows, queueRow, queueRows } from './rows.ts';
@@ -61,6 +70,12 @@ export function drawQueueBar(): void {
 const notice = region(() => {
   if (!isQueueEmpty()) return nothing;
   if (view.isLoading) return loadingState();
+  const failed = queueSources().filter((source) => source.hasFailed?.());
+  if (failed.length > 0) {
+    return failedState('What waits for you could not be read.', () => {
+      for (const source of failed) source.load();
+    });
+  }
   return emptyState({
     icon: 'inbox',
     title: 'No approvals waiting.',

@@ -76,6 +76,8 @@ export interface QueueSource {
   items(agents: LiveAgent[]): QueueItem[];
   /** Reads them again. */
   load(): Promise<unknown>;
+  /** They could not be read, so an empty queue says nothing. */
+  hasFailed?(): boolean;
   /** Beside the title of the queue. */
   tools?(): unknown;
   /** After the count, about the agent that is shown. */
