@@ -231,6 +231,16 @@ test('a stop finishes with one person and takes nothing from the others', async 
   expect(after).toEqual(['waiting_for_follow_back', 'waiting_for_follow_back']);
 });
 
+test('a pause of all automation also ends what was being written to somebody', async () => {
+  const agent = xFinder(setup, WINS_OVER);
+  await agent.run();
+  agent.tools.isPaused = () => agent.prompts('reply').length > 0;
+  expect(await nextDay(agent)).toMatchObject({ state: 'qualified', reply: null });
+  expect(agent.prompts('reply')).toHaveLength(1);
+  expect(setup.x.by('ada')).toEqual([]);
+  expect(setup.x.isFollowing('ada', 'pia')).toBe(false);
+});
+
 test('nobody is won over for an agent that is gone', async () => {
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();

@@ -32,6 +32,8 @@ const ON_X = ['twitter-dm', 'twitter', 'twitter-reply'];
 export function createRelationships(tools: AgentTools, services: RelationshipServices): Relationships {
   const { outreach, store } = services;
   const book = (): XRelationshipStore => outreach.xRelationships();
+  /** The user watches one person being won over, while everything else is paused. */
+  let isWatched = false;
   const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
     schedulerOn === true && automationSchedule?.enabled !== false;
 
@@ -52,6 +54,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
 
   /** Asked again before everything that is done on the site. Ends what has lost its sense meanwhile. */
   function mayGoOn({ account, handle, agent_id: agentId }: XRelationship): boolean {
+    if (tools.isPaused() && !isWatched) return false;
     const agent = findAgent(store, agentId);
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
@@ -88,6 +91,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     async dispatch(account, page, { messageId } = {}) {
       book().migrate(store.loadAgents());
       if (!book().claimDispatch(account)) return;
+      isWatched = tools.isPaused();
       const agents = onAccount(store.loadAgents(), account).filter(({ platform }) => ON_X.includes(platform));
       const budget = outreach.pageBudget({
         site: 'x',
