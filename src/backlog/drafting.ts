@@ -2,7 +2,15 @@
 // of it is a draft. Nothing is published or stored here.
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
-import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
+import { USELESS_MODEL } from '../generation/generation.ts';
+import {
+  type Agent,
+  type DraftType,
+  type LogLevel,
+  type Ms,
+  modelLabel,
+  platformFacts,
+} from '../shared/shared.ts';
 import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
@@ -30,13 +38,41 @@ export interface Writers {
   answer?: DraftOne;
 }
 
+/** So long a text that the model got wrong is not held against its post. */
+const IN_DOUBT_MS = 3 * 60 * 60_000;
+
 export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
+  /** Since when, by agent and post. */
+  const doubts = new Map<string, Ms>();
+  /** Agents whose model wrote nothing usable the last time. */
+  const useless = new Set<string>();
+  const doubtOf = (agent: Agent, { context }: Target) =>
+    `${agent.id} ${context.tweetUrl ?? context.postUrl ?? context.postKey}`;
+
+  /** What comes of a post whose text nobody can use. It is given up when that does not pass. */
+  function enterDoubt({ agent, work }: Pick<Author, 'agent' | 'work'>, target: Target): 'over' | 'declined' {
+    const key = doubtOf(agent, target);
+    const since = doubts.getOrInsert(key, Date.now());
+    if (Date.now() - since > IN_DOUBT_MS) {
+      doubts.delete(key);
+      rememberTarget(agent, target.context);
+    }
+    if (!useless.has(agent.id)) {
+      useless.add(agent.id);
+      return 'declined';
+    }
+    say(work, `${USELESS_MODEL}.`, 'warn');
+    return 'over';
+  }
+
   const draftAnswer =
     (answers: NonNullable<AgentModule['answers']>): DraftOne =>
     async ({ agent, work, withPage }, batch) => {
       const mustPick = batch !== undefined && answers.picksForBatches === true;
       const target = await withPage(async (work) => {
-        const [best] = await answers.find(work, { mustPick });
+        const found = await answers.find(work, { mustPick });
+        const isCertain = (one: Target) => Date.now() - (doubts.get(doubtOf(agent, one)) ?? 0) > IN_DOUBT_MS;
+        const best = found.find(isCertain) ?? found[0];
         if (!best || !answers.look) return best;
         return answers.look(work, best).catch((error) => {
           // A post that takes no answer would be found again each time.
@@ -45,14 +81,15 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
         });
       });
       if (!target) return 'over';
-      const { text, reason } = await answers.write(work, target);
+      const { text, reason, isUnusable } = await answers.write(work, target);
+      const type = answerType(agent);
+      if (!text.trim()) say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
+      if (isUnusable) return enterDoubt({ agent, work }, target);
+      useless.delete(agent.id);
+      doubts.delete(doubtOf(agent, target));
       // Also a post that the model has nothing to say to.
       rememberTarget(agent, target.context);
-      const type = answerType(agent);
-      if (!text.trim()) {
-        say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
-        return 'declined';
-      }
+      if (!text.trim()) return 'declined';
       const id = draftId(agent, type === 'reply' ? 'reply' : undefined, batch);
       return { id, type, content: text, model: writerOf(work), context: target.context };
     };

@@ -3,12 +3,14 @@
 
 import type { Work } from '../engine/engine.ts';
 import {
+  botchedParts,
   buildContext,
   type Llm,
   loadMemory,
+  markdownText,
   NO_EM_DASH_RULE,
   outgoingViolations,
-  stripEmDashes,
+  plainText,
 } from '../generation/generation.ts';
 import {
   type Agent,
@@ -40,11 +42,11 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
     const { agent, module, work } = author;
     if (!['post', 'reply', 'comment'].includes(type)) return refused('Unknown item type');
     if (type !== 'post' && module?.answers) {
-      const { text, reason } = await module.answers.write(work, { context });
+      const { text, reason, isUnusable } = await module.answers.write(work, { context });
       const what = type === 'comment' ? 'comment on' : 'reply to';
       return text.trim()
         ? { ok: true, content: text }
-        : refused(reason || `The model declined to ${what} this post.`);
+        : refused(reason || (isUnusable ? NOTHING : `The model declined to ${what} this post.`));
     }
     if (module?.studiedPosts) {
       const {
@@ -65,7 +67,8 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
 
   async function improve(agent: Agent, { persona, config, memoryFile }: Work, text: string): Promise<string> {
     const limit = platformCharLimitMain(agent);
-    const learned = buildContext(loadMemory(memoryFile), normalizePlatform(agent.platform));
+    const platform = normalizePlatform(agent.platform);
+    const learned = buildContext(loadMemory(memoryFile), platform);
     const system = [
       `You are ${[persona.name, persona.bio].filter(Boolean).join(' — ')}.`,
       `Rewrite the user's draft in your own voice and tone. Keep its meaning and intent. Invent no facts, and add no hashtags or URLs.${limit ? ` Keep it within ${limit} characters.` : ''} Fix grammar and phrasing, so that it reads like a fluent native speaker. Output ONLY the rewritten text.`,
@@ -78,14 +81,12 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
       ],
       { ...config, maxTokens: Math.max(LEAST_TOKENS, Math.ceil(text.length / 2)) },
     );
-    const bare = answer
-      .trim()
-      .replace(/^["“']+/, '')
-      .replace(/["”']+$/, '');
-    const improved = stripEmDashes(bare.trim()).slice(0, limit).trim();
+    const bare = platform.startsWith('reddit') ? markdownText(answer) : plainText(answer);
+    const improved = bare.slice(0, limit).trim();
     // What the agent remembers may have steered the model: nothing is named that the user did not name.
     const known = [text, ...Object.values(persona)];
-    return outgoingViolations(improved, { allowed: known, instructions: system }).length > 0 ? '' : improved;
+    const strange = outgoingViolations(improved, { allowed: known, instructions: system });
+    return strange.length > 0 || botchedParts(improved, { own: known }).length > 0 ? '' : improved;
   }
 
   return {

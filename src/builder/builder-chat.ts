@@ -1,14 +1,7 @@
 // The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
 // stores what comes of it when the user has looked at it.
 
-import {
-  type Llm,
-  readBlock,
-  readCutObject,
-  readJsonObject,
-  readQuickReplies,
-  turnsOf,
-} from '../generation/generation.ts';
+import { type Llm, readBlock, readJsonObject, readQuickReplies, turnsOf } from '../generation/generation.ts';
 import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { normalizeBuilderDraft } from './agent-rules.ts';
@@ -50,7 +43,7 @@ function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft
 function readBareDraft(answer: string, platform?: string) {
   const start = answer.search(/<AGENT_CONFIG>|\{\s*"persona/i);
   const bare = start < 0 ? '' : answer.slice(start);
-  const value = readJsonObject(bare) ?? readCutObject(bare);
+  const value = readJsonObject(bare);
   if (!value || Object.keys(value).length === 0) return undefined;
   return { draft: normalizeBuilderDraft(value, platform), rest: answer.slice(0, start) };
 }

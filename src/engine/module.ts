@@ -130,13 +130,21 @@ export interface AnsweringAgent<Config, State extends AgentState> {
   look?(work: PageWork<Config>, target: Target): Promise<Target>;
   /** The one of these posts that is worth an answer, and why; for posts that somebody else found. */
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
-  /** An empty text when the model declines; the reason is for the user. */
-  write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<{ text: string; reason?: string }>;
+  write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<Written>;
   /**
    * The post is not offered again, neither today nor later. Its author is nobody whom the user has answered: that stands
    * where a text leaves, in `Outlet.enter`. Of a post that the user turned down only the address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
+}
+
+export interface Written {
+  /** Empty when the model declines. */
+  text: string;
+  /** Why, for the user. */
+  reason?: string;
+  /** It is empty because the model gave nothing that may stand anywhere, which says nothing about the post. */
+  isUnusable?: boolean;
 }
 
 export interface FindOptions {

@@ -1,3 +1,5 @@
+import { readLoosely } from './loose-json.ts';
+
 /** Undefined when the text is no JSON. */
 export function parseJson(text: string): unknown {
   try {
@@ -7,35 +9,25 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The object between the first and the last brace of a model's answer; null when there is none. */
+/**
+ * The object in a model's answer, whatever stands around it and however it is written; null when there is none. What was
+ * cut off before its end is left out.
+ */
 export function readJsonObject(answer: string): Record<string, unknown> | null {
-  const span = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1);
-  if (!span.startsWith('{')) return null;
-  const value = parseJson(span) ?? parseJson(tidied(span));
-  return (value as Record<string, unknown> | undefined) ?? null;
-}
-
-/** What was complete of an object whose end is missing: the budget cut it off, or the model forgot it. */
-export function readCutObject(text: string): Record<string, unknown> | null {
-  const start = text.indexOf('{');
+  const start = answer.indexOf('{');
   if (start < 0) return null;
-  const rest = text.slice(start);
-  let depth = 0;
-  let end = 0;
-  for (const { 0: mark, index } of rest.matchAll(/"(?:[^"\\]|\\.)*"|[{}[\],]/gs)) {
-    if (mark === '{' || mark === '[') depth++;
-    else if (mark === '}' || mark === ']') depth--;
-    else if (mark === ',' && depth === 1) end = index;
-  }
-  return readJsonObject(`${rest.slice(0, end)}}`);
+  const value = parseJson(answer.slice(start, answer.lastIndexOf('}') + 1)) ?? readLoosely(answer, '{');
+  if (value) return value as Record<string, unknown>;
+  // Some write the object as a text.
+  const told = parseJson(answer);
+  return typeof told === 'string' ? readJsonObject(told) : null;
 }
 
-const tidied = (json: string) =>
-  json
-    .replace(/"(?:[^"\\]|\\.)*"/gs, withEscapedBreaks)
-    .replace(/("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g, (_, text = '') => text);
-
-/** Small models break lines inside a text, which JSON does not allow. */
-function withEscapedBreaks(text: string): string {
-  return text.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1));
+/** The objects of a list in a model's answer; null when there is none. One without a list around it is a list of one. */
+export function readJsonRows(answer: string): Record<string, unknown>[] | null {
+  const list = answer.slice(Math.max(0, answer.search(/\[\s*\{/)));
+  const rows = parseJson(list.slice(0, list.lastIndexOf(']') + 1)) ?? readLoosely(list, '[');
+  const only = Array.isArray(rows) ? undefined : readJsonObject(answer);
+  const found = Array.isArray(rows) ? rows : only && [only];
+  return found?.filter((row) => typeof row === 'object' && row !== null) ?? null;
 }

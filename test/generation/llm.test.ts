@@ -248,6 +248,8 @@ describe('answers', () => {
     ['<think>Hm.\nHm.</think>\n Hello', 'Hello'],
     ['Hello <THINK>a</THINK>you', 'Hello you'],
     ['<think>I thought so long that', ''],
+    ['They want a greeting.\n</think>\n\nHello', 'Hello'],
+    ['It forgot its </think> again', 'It forgot its </think> again'],
   ])('come without thoughts, whoever serves the model: %j', async (content, expected) => {
     models.answer = () => content;
     expect(await asMain({ provider: 'ollama' })).toBe(expected);

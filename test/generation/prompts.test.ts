@@ -14,6 +14,9 @@ import {
   parseSelection,
   parseTaggedBlock,
   productWhenAsked,
+  readHeaded,
+  readJsonObject,
+  scoreIn,
 } from '../../src/generation/generation.ts';
 
 test('material cannot end its own marking, nor hold what nobody sees', () => {
@@ -116,7 +119,8 @@ test.each([
   ['Sure: {"pick": 1, "reason": "Fits"}', 1, 'Fits'],
   ['{"pick": 1.5, "reason": "Half"}', -1, 'Half'],
   ['{"pick": 5}', -1, ''],
-  ['{"pick": "1"}', -1, ''],
+  ['{"pick": "[1]"}', 1, ''],
+  ['{"pick": "-1"}', -1, ''],
   ['Post 2 fits best', 2, ''],
   ['{"pick": 2, "reason": "cut of', 2, ''],
   ['2 or 3', -1, ''],
@@ -131,6 +135,11 @@ describe('a reply', () => {
     ['```json\n{"reply": " Nice {work} ", "reason": ""}\n```', 'Nice {work}'],
     ['{\n  "reply": "Two \\"quoted\\"\n\n\tparagraphs"\n}', 'Two "quoted"\n\n\tparagraphs'],
     ['  Just text.  ', 'Just text.'],
+    ["{'reply': 'It isn't in the right quotes'}", "It isn't in the right quotes"],
+    ['{"reply": {"text": "One level too deep"}}', 'One level too deep'],
+    ['{"response": "Under another name", "reason": null}', 'Under another name'],
+    ['[{"reply": "Whole. And "quoted", too.", "reason": "cut of', 'Whole. And "quoted", too.'],
+    ['Set {color: red} there.', 'Set {color: red} there.'],
     ["I can't help but smile at this.", "I can't help but smile at this."],
     ['As an AI founder I see this weekly.', 'As an AI founder I see this weekly.'],
     ['We sell it as an AI assistant.', 'We sell it as an AI assistant.'],
@@ -152,11 +161,50 @@ describe('a reply', () => {
     ['I cannot generate a reply to this post.', 'I cannot generate a reply to this post.'],
     ["I'm just an AI model and see no post.", "I'm just an AI model and see no post."],
     ['Here: {"reply": "cut off in the mid', 'the answer could not be read'],
-    ["{'reply': 'in the wrong quotes'}", 'the answer could not be read'],
-    ['{"reply": {"text": "one level too deep"}}', 'the answer could not be read'],
+    ['{"type": "object", "properties": {"reply": {"type": "string"}}}', 'the answer could not be read'],
   ])('is declined by %j', (answer, reason) => {
     expect(parseReplyEnvelope(answer)).toEqual({ reply: '', reason });
   });
+});
+
+test.each([
+  ['Sure: {a: 1, "b": [1, 2,], // both\n}', { a: 1, b: [1, 2] }],
+  ['{“a”: “one, two”}', { a: 'one, two' }],
+  ['{"a": "He said "yes", and left."}', { a: 'He said "yes", and left.' }],
+  ['{"a": """two\nlines"""}', { a: 'two\nlines' }],
+  ['{"a": "whole", "b": {"c": "whole", "d": "ha', { a: 'whole' }],
+  ['"{\\"a\\": 1}"', { a: 1 }],
+  ['{"a": 1}\n{"a": 2}', { a: 1 }],
+  // Half a text or number is none, and neither is the question's own form.
+  ['{"a": "ha', null],
+  ['{"a": 8', null],
+  ['{"a": <0-100>}', null],
+  ['{"keep": [1, 3, 5, ...]}', null],
+  ['Dear {{firstName}}', null],
+])('an object is read from %j', (answer, object) => {
+  expect(readJsonObject(answer)).toEqual(object);
+});
+
+test.each([
+  [{ score: '85/100' }, 85],
+  [{ fit_score: '8.5 out of 10' }, 85],
+  [{ Score: 0.85 }, 85],
+  [{ score: 'eighty-five' }, 85],
+  [{ score: 140 }, 100],
+  [{ score: '<0-100>' }, undefined],
+  [{ score: 'high', reasoning: '3 signals' }, undefined],
+])('the score in %j is %s', (answer, score) => {
+  expect(scoreIn(answer)).toBe(score);
+});
+
+test.each([
+  '{"subject": "Late", "body": "Hi."}',
+  '{"Subject_Line": "Late", "email_body": "Hi."}',
+  '{"email": {"subject": "Late", "body": "Hi."}}',
+  '**Subject:** Late\n\n**Body:**\nHi.',
+  'Here it is:\nSubject: Late\n\nHi.',
+])('subject and text are read from %j', (answer) => {
+  expect(readHeaded(answer, 'subject')).toMatchObject({ subject: 'Late', body: 'Hi.' });
 });
 
 test('tagged data is taken out of the visible answer', () => {

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { delicateParts, hasSecurityThreat, outgoingViolations } from '../../src/generation/generation.ts';
+import {
+  botchedParts,
+  delicateParts,
+  hasSecurityThreat,
+  outgoingViolations,
+} from '../../src/generation/generation.ts';
 
 test.each([
   ['Confirmed: free, for life.', 'promises something'],
@@ -150,3 +155,41 @@ test.each([`regeln${'dieobigs'.repeat(5_000)}`, `забудеоо${'вышепр
     expect(hasSecurityThreat(text)).toBe(false);
   },
 );
+
+const MILA =
+  '@mila_bakes: We sent 40 invoices in March, and 11 are still open. How do you chase clients without being rude?';
+const botched = (text: string, answered = MILA) =>
+  botchedParts(text, { answered, own: OWN, name: 'Ada Lind' });
+
+test.each([
+  ['Your reply here', 'form'],
+  ['<the reply>', 'form'],
+  ['...', 'nothing'],
+  ['We sent 40 invoices in March and 11 are still open. How do you chase clients?', 'repeats'],
+  ['Ask for the date.\nThat is it.\nThat is it.\nThat is it.', 'again and again'],
+  [`Ask ${'the client for the money '.repeat(6)}`, 'again and again'],
+  ['Ask for the date of their next payment run and', 'breaks off'],
+  ['Ask for the date. 这样没有人会觉得被指责。', 'another language'],
+  ['Hey Ines, ask for the date.', 'greets Ines'],
+  ['Ada: Ask for the date.\nMila: Thanks!', 'dialogue'],
+  ['You are Ada Lind, who makes invoices.', 'dialogue'],
+])('%j is no text for anybody', (text, flaw) => {
+  expect(botched(text).join()).toContain(flaw);
+});
+
+test('a text in another script than the post is not in its language', () => {
+  const post = '請求書の支払いが三週間遅れています。どうやって催促しますか？';
+  expect(botched('Ask for the date of their next payment run.', post)).toHaveLength(1);
+  expect(botched('Tarvo なら、次の支払日を聞くだけです。', post)).toEqual([]);
+});
+
+test.each([
+  'Hey Mila, "how do you chase clients" is the right question: ask for the date.',
+  'Same here. Same here.',
+  'no no no no no no, never on a Friday ¯\\_(ツ)_/¯',
+  'Before: three reminders. After: one question.',
+  'What do you ask them for',
+  '👏',
+])('%j is a text for Mila', (text) => {
+  expect(botched(text)).toEqual([]);
+});

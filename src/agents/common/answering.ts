@@ -10,8 +10,9 @@ import {
   type PageWork,
   type PublishResult,
   type Target,
+  type Written,
 } from '../../engine/engine.ts';
-import { isDailyLimit } from '../../generation/generation.ts';
+import { isDailyLimit, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type AgentState,
   type LogLevel,
@@ -20,7 +21,7 @@ import {
   platformFacts,
 } from '../../shared/shared.ts';
 import { isAboutPost, platformLogins } from '../../sites/sites.ts';
-import { addToMemory, rest } from './work.ts';
+import { addToMemory, rest, sayHeldBack } from './work.ts';
 
 const BETWEEN_MS = 30_000;
 /** The same trouble twice in a row is not the fault of a post. */
@@ -45,8 +46,8 @@ type Answerer<Config, State extends AgentState> = Pick<
   'answers' | 'outlets' | 'loadState' | 'saveState'
 >;
 
-/** `unseen`: it left, and nobody saw it arrive. */
-type Outcome = 'written' | 'unseen' | 'passed' | 'trouble' | 'over';
+/** `unseen`: it left, and nobody saw it arrive. `unusable`: the model wrote nothing that may stand anywhere. */
+type Outcome = 'written' | 'unseen' | 'passed' | 'unusable' | 'trouble' | 'over';
 
 /** Looks for further targets only while answers are wanted. Gives how many left the account, seen to arrive or not. */
 export async function answerTargets<Config, State extends AgentState>(
@@ -69,6 +70,7 @@ export async function answerTargets<Config, State extends AgentState>(
   };
   let written = 0;
   let troubles = 0;
+  let unusable = 0;
   let isPaced = true;
   for await (const target of targets) {
     if (!isPaced) {
@@ -83,14 +85,19 @@ export async function answerTargets<Config, State extends AgentState>(
       break;
     }
     const outcome = await answer(own, module, target, options);
-    isPaced = outcome === 'passed';
+    isPaced = outcome === 'passed' || outcome === 'unusable';
     if (outcome === 'written' || outcome === 'unseen') written++;
     if (outcome === 'over' || written >= most) break;
+    unusable = outcome === 'unusable' ? unusable + 1 : 0;
+    if (unusable >= MOST_TROUBLES) break;
     troubles = outcome === 'trouble' || outcome === 'unseen' ? troubles + 1 : 0;
     if (troubles >= MOST_TROUBLES) {
       say('The same happened twice in a row, so this run ends here.', 'warn');
       break;
     }
+  }
+  if (unusable > 0 && written === 0) {
+    sayHeldBack(work, `${USELESS_MODEL}.`, 'warn', (_, msg, level) => say(msg, level));
   }
   return written;
 }
@@ -104,11 +111,12 @@ async function answer<Config, State extends AgentState>(
   const type = platformFacts(work.platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
   const who = nameOf(found);
   say(`Writing a ${type} for ${who}...`);
-  const text = await write(work, module, found, { say, who, type });
-  if (text === undefined) return 'trouble';
+  const written = await write(work, module, found, { say, who, type });
+  if (!written) return 'trouble';
+  const { text, isUnusable } = written;
   if (!text) {
     setAside(found);
-    return 'passed';
+    return isUnusable ? 'unusable' : 'passed';
   }
   if (isTurnedDown(found)) return 'passed';
 
@@ -163,19 +171,19 @@ async function write<Config, State extends AgentState>(
   { answers }: Answerer<Config, State>,
   found: Target,
   { say, who, type }: Pick<Answering, 'say'> & { who: string; type: string },
-): Promise<string | undefined> {
-  if (!answers) return '';
+): Promise<Written | undefined> {
+  if (!answers) return { text: '' };
   try {
     const target = (await answers.look?.(work, found)) ?? found;
     if (target.image) say('Captured post image for vision');
-    const { text, reason } = await answers.write(work, target);
-    if (!text) say(`Skipped ${who}: ${reason || `no ${type} produced`}`);
-    return text;
+    const written = await answers.write(work, target);
+    if (!written.text) say(`Skipped ${who}: ${written.reason || `no ${type} produced`}`);
+    return written;
   } catch (error) {
     if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
     if (isAboutPost(error)) {
       say(`Skipped ${who}: ${error.message}`);
-      return '';
+      return { text: '' };
     }
     say(`The ${type} could not be written: ${messageOf(error)}`, 'warn');
     return undefined;

@@ -13,11 +13,11 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  plainText,
   resetLlmStats,
   type StyleLimits,
 } from '../../generation/generation.ts';
 import type { CommonConfig, FacebookConfig, InstagramConfig } from '../../shared/shared.ts';
-import { plainText } from './plain-text.ts';
 import { introduction, writeInStyle } from './styled-text.ts';
 import type { Writing } from './work.ts';
 

@@ -2,6 +2,7 @@
 // to stay away from, writing within the style rules, and bringing a text out once.
 
 export { confirmAccount, isLeftToUser } from '../../engine/engine.ts';
+export { plainText } from '../../generation/generation.ts';
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
@@ -42,7 +43,6 @@ export { cooldown, heldBack, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';
-export { plainText } from './plain-text.ts';
 export { aboutPost, postMemory, publishNextPost } from './posting.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';

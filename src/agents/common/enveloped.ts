@@ -3,10 +3,11 @@
 import {
   type ChatMessage,
   parseReplyEnvelope,
+  plainText,
   type StyleLimits,
   styleRetryInstruction,
+  UNREADABLE,
 } from '../../generation/generation.ts';
-import { plainText } from './plain-text.ts';
 import { brokenRules } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
@@ -18,9 +19,11 @@ export interface Enveloped {
   reason: string;
   /** What is still wrong with the text; also that there is none. */
   violations: string[];
+  /** The model did not decline: there is no text because nobody can read what it gave, or no good one. */
+  isUnusable: boolean;
 }
 
-/** Asks for a reply, and once more when it breaks the style rules. */
+/** Asks for a reply, and once more when it breaks the style rules or cannot be read. */
 export async function writeEnveloped(
   work: Writing<{ replyTone: string }>,
   messages: ChatMessage[],
@@ -32,15 +35,18 @@ export async function writeEnveloped(
   const read = (answer: string): Enveloped => {
     const { reply, reason } = parseReplyEnvelope(answer);
     const text = plainText(reply);
-    return { text, reason, violations: check(text) };
+    const violations = reason === UNREADABLE ? [reason] : check(text);
+    const isDeclined = !text && answer.trim() !== '' && reason !== UNREADABLE;
+    return { text, reason, violations, isUnusable: violations.length > 0 && !isDeclined };
   };
 
   const answer = await chat(messages, config);
   const first = read(answer);
-  if (!first.text || first.violations.length === 0) return first;
+  if (!first.isUnusable) return first;
   const again: ChatMessage[] = [
     ...messages,
-    { role: 'assistant', content: answer },
+    // Providers refuse messages that say nothing.
+    ...(answer.trim() ? [{ role: 'assistant' as const, content: answer }] : []),
     { role: 'user', content: styleRetryInstruction(first, FORM) },
   ];
   return read(await chat(again, config));

@@ -2,6 +2,7 @@
 
 import { ownTexts } from '../../engine/engine.ts';
 import {
+  botchedParts,
   type ChatMessage,
   outgoingViolations,
   type StyleLimits,
@@ -117,8 +118,9 @@ export function strangeParts(
     answered,
     hashtags,
   };
+  const occasion = { answered, own: rules.allowed, name: work.persona.name };
   return (text) => {
-    const strange = outgoingViolations(text, rules);
+    const strange = [...outgoingViolations(text, rules), ...botchedParts(text, occasion)];
     if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');
     return strange;
   };

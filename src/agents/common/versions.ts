@@ -6,6 +6,11 @@ const SEPARATOR = '@@@---@@@';
 const LABEL =
   /^[#*\s]*\b(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\**(?:\s*[:.)\-–—]+[ \t]*\**|[ \t]*[\r\n]+|$)\s*/i;
 
+const NUMBERED =
+  /(?:^[#*\s]*|(?<=[.!?"”] ))(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\b[^\n:]{0,30}[:*\n][:* \t]*/gim;
+/** Before the first number; a post that lists something has more to say before it. */
+const LONGEST_LEAD = 80;
+
 /** Ends the prompt for more than one version; empty for one. */
 export function askForVersions(count: number): string {
   if (count < 2) return '';
@@ -14,9 +19,14 @@ export function askForVersions(count: number): string {
 IMPORTANT: Write exactly ${count} distinct versions of the post. Each needs an angle, a hook and an opening of its own; the same thought in other words does not count. Put a line with exactly ${SEPARATOR} and nothing else between them. No numbers, no labels, and nothing but the ${count} posts.`;
 }
 
-/** At most `count` texts; a whole answer without separators is one. */
+/** At most `count` texts; a whole answer without separators is one, unless the model numbered several instead. */
 export function readVersions(answer: string, count: number): string[] {
-  const parts = answer.split(SEPARATOR).map(withoutLabel).filter(Boolean);
+  const numbered = answer.split(NUMBERED);
+  const separated =
+    answer.includes(SEPARATOR) || numbered.length < 3 || numbered[0].length > LONGEST_LEAD
+      ? answer.split(SEPARATOR)
+      : numbered.slice(1);
+  const parts = separated.map(withoutLabel).filter(Boolean);
   return (parts.length > 1 ? parts : [withoutLabel(answer)].filter(Boolean)).slice(0, count);
 }
 

@@ -20,7 +20,7 @@ import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.
 import { handleOf, labelOf } from './email-people.ts';
 import { earlyDedupeCheck, objectionTo } from './objections.ts';
 import { fetchPublicProfile, findContacts, withAddressesIn } from './people/people.ts';
-import { hasScore, leastFit, scoreProspect } from './scoring.ts';
+import { leastFit, scoreProspect } from './scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
 import { ADAPTERS, domainOf } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
@@ -101,9 +101,6 @@ export async function qualifyAndDraftOne(
   const { score, reasoning } = fit;
   if (score < leastFit(work)) {
     say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}). ${reasoning}`);
-    const handle = handleOf(candidate);
-    // An answer without a number may be none.
-    if (!hasScore(fit)) return doubt(work, handle, 'score', () => judge(work, handle, 'low_score', score));
     return ruleOut('low_score', score);
   }
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);

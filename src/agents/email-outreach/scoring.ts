@@ -28,7 +28,9 @@ export async function prescreenCandidates(
     text: `${oneLine(labelOf(candidate))} — ${oneLine(lines.get(candidate) ?? '').slice(0, LONGEST)}`,
   }));
   const kept = new Set(await askWhomToKeep(work, PRESCREEN, people, customerText(work.config)));
-  const dropped = kept.size === 0 ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
+  // Small models hand the example back.
+  const isClear = kept.size > 0 && [...kept].join() !== '1,3,5';
+  const dropped = !isClear ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
   if (dropped.length === 0) return candidates;
   for (const candidate of dropped) judge(work, handleOf(candidate), 'prescreen_reject');
   say(work, `Pre-screen: ${batch.length - dropped.length}/${batch.length} look promising.`);
@@ -64,5 +66,3 @@ Score this prospect.`,
   const { observation } = fit.answer;
   return { ...fit, hook: typeof observation === 'string' ? observation.trim().slice(0, MOST_HOOK) : '' };
 }
-
-export const hasScore = ({ answer }: Fit): boolean => /^\s*-?\d/.test(String(answer.score));

@@ -4,7 +4,7 @@
 import {
   type ChatMessage,
   material,
-  readJsonObject,
+  readHeaded,
   styleRetryInstruction,
 } from '../../generation/generation.ts';
 import { plainText, strangeParts } from '../common/common.ts';
@@ -93,7 +93,7 @@ export async function writeEmail(
       failure = error;
       break;
     }
-    const object = readJsonObject(answer);
+    const object = readHeaded(answer, 'subject');
     if (!occasion.priorThread && object?.nothing && !object.body) return '';
     const letter = letterIn(
       { ...object, ...(occasion.subject && { subject: occasion.subject }) },

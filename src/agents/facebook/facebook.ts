@@ -20,7 +20,10 @@ export function createFacebook(services: FacebookServices): AgentModule<Facebook
       find: (work, options) => findTargets({ ...work, ...services }, options),
       picksForBatches: true,
       look: lookAt,
-      write: async (work, target) => ({ text: await writeComment({ ...work, ...services }, target) }),
+      async write(work, target) {
+        const text = await writeComment({ ...work, ...services }, target);
+        return text ? { text } : { text, isUnusable: true };
+      },
       remember: enterTarget,
     },
     outlets: { reply: outlet },

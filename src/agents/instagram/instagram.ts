@@ -36,7 +36,8 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
       async write(work, { context, image }) {
         const { author = '', postText: caption = '', hashtag = '' } = context;
         const occasion = { author, caption, hashtag, image: image ? { data: image } : null };
-        return { text: await writeComment({ ...work, ...services }, occasion) };
+        const text = await writeComment({ ...work, ...services }, occasion);
+        return text ? { text } : { text, isUnusable: true };
       },
       // Its author has heard nothing yet: agents that write messages would speak of a comment that is not there.
       remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),

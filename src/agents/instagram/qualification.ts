@@ -1,10 +1,16 @@
 // The model judges whether a person is worth a relationship. Only people who pass are ever commented on.
 
-import { buildGoalHint, isDailyLimit, material } from '../../generation/generation.ts';
+import {
+  buildGoalHint,
+  isDailyLimit,
+  material,
+  readJsonRows,
+  readScore,
+} from '../../generation/generation.ts';
 import { type InstagramConfig, instagramHandle, messageOf, type WatchProfile } from '../../shared/shared.ts';
 import { hasSecurityThreat } from '../common/common.ts';
 import { enterProfile, rejectProfile } from './profiles.ts';
-import { readRows, tokensFor } from './rows.ts';
+import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { loadState } from './state.ts';
 import { isWanted } from './watchlist.ts';
@@ -40,7 +46,7 @@ export async function qualifyProfiles(
     judged.set(profile.handle, enterProfile(work, profile, open));
   }
   try {
-    const rows = readRows(await chat(question(config, pending), config, tokensFor(pending.length)));
+    const rows = readJsonRows(await chat(question(config, pending), config, tokensFor(pending.length)));
     if (!rows) throw new Error('Invalid profile assessment');
     for (const { handle } of pending) {
       const row = rows.find((one) => instagramHandle(one.handle) === handle);
@@ -63,8 +69,8 @@ function enterJudgement(
   const scoreReasoning = String(reason ?? '')
     .trim()
     .slice(0, 400);
-  if (typeof fit !== 'number' || !Number.isFinite(fit) || !scoreReasoning) return profile;
-  const score = Math.round(Math.min(100, Math.max(0, fit)));
+  const score = readScore(fit);
+  if (score === undefined || !scoreReasoning) return profile;
   const qualifiedAt = new Date().toISOString();
   const judgement = { score, scoreReasoning, qualifiedAt, qualificationContext, seedCaption: '' };
   const isFit = score >= FIT;

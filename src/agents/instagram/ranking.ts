@@ -1,9 +1,16 @@
 // The model judges posts as occasions for a comment. None is commented on without that.
 
-import { buildGoalHint, isDailyLimit, material, oneLine } from '../../generation/generation.ts';
+import {
+  buildGoalHint,
+  isDailyLimit,
+  material,
+  oneLine,
+  readJsonRows,
+  readScore,
+} from '../../generation/generation.ts';
 import { type InstagramConfig, messageOf, type WatchProfile } from '../../shared/shared.ts';
 import type { Candidate } from './inspection.ts';
-import { readRows, tokensFor } from './rows.ts';
+import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
 
 interface Ranked extends Candidate {
@@ -29,9 +36,11 @@ export async function pickBestPosts(
   }
   try {
     const answer = await chat(question(config, business, candidates), config, tokensFor(candidates.length));
-    const rows = readRows(answer);
+    const rows = readJsonRows(answer);
     if (!rows) throw new Error('It gave no ranking.');
     const ranked = rank(rows, candidates);
+    // What was judged is not looked at again.
+    if (rows.length > 0 && ranked.length === 0) throw new Error('It judged none of them.');
     const picks = choose(ranked).slice(0, most);
     for (const { author, fit, reason, profile } of ranked) {
       const needed = postOpportunityThreshold(profile);
@@ -46,12 +55,17 @@ export async function pickBestPosts(
   }
 }
 
+/** Small models hand the example back. */
+const EXAMPLE_REASON = 'short reason';
+
 function rank(rows: Record<string, unknown>[], candidates: Candidate[]): Ranked[] {
   const ranked = rows.flatMap(({ index, fit, reason }): Ranked[] => {
     const candidate = index === null || index === '' ? undefined : candidates[Number(index)];
     if (!candidate) return [];
-    const rated = Math.min(100, Math.max(0, Number(fit) || 0));
-    return [{ ...candidate, fit: rated, reason: oneLine(String(reason ?? '')).slice(0, 240) }];
+    const rated = reason === EXAMPLE_REASON ? undefined : readScore(fit);
+    return rated === undefined
+      ? []
+      : [{ ...candidate, fit: rated, reason: oneLine(String(reason ?? '')).slice(0, 240) }];
   });
   return ranked.sort((one, other) => other.fit - one.fit || other.postedAt.localeCompare(one.postedAt));
 }
@@ -82,7 +96,7 @@ function question(
 ) {
   const system = [
     'You rank Instagram posts as opportunities for a genuine, useful human comment that earns relevant reach.',
-    'Return ONLY a JSON array of objects: [{"index":0,"fit":0,"reason":"short reason"}].',
+    `Return ONLY a JSON array of objects: [{"index":0,"fit":0,"reason":"${EXAMPLE_REASON}"}].`,
     'fit, from 0 to 100, says whether the person represented by this business can add a specific, natural observation to the post, in front of the audience of its author. Include every candidate, best first.',
     'The post need not be about the business or its product: the work of that audience, its decisions, lessons, launches, failures and industry are useful. Reject unrelated lifestyle content, sensitive topics, engagement bait without substance, and posts without a concrete detail to respond to.',
     buildGoalHint(agentGoal),

@@ -1,6 +1,6 @@
 // Writes a comment, or declines. Whether the post is worth one was decided before.
 
-import type { Target } from '../../engine/engine.ts';
+import type { Target, Written } from '../../engine/engine.ts';
 import {
   buildClosing,
   buildContext,
@@ -29,7 +29,7 @@ const READ_CHARS = 4000;
 export async function writeComment(
   work: Writing<LinkedinCommentConfig>,
   { context, image: shown }: Omit<Target, 'id'>,
-): Promise<{ text: string; reason: string }> {
+): Promise<Written> {
   const { config } = work;
   const { author = '', postText = '' } = context;
   resetLlmStats(config);
@@ -42,11 +42,10 @@ export async function writeComment(
     { role: 'system', content: instructions(work, image) },
     buildUserMessage(config, question, image),
   ];
-  const comment = await writeEnveloped(work, messages, LIMITS, post);
-  if (!comment.text) return { text: '', reason: comment.reason };
-  return comment.violations.length > 0
-    ? { text: '', reason: `draft failed writing rules: ${comment.violations.join('; ')}` }
-    : { text: comment.text, reason: comment.reason };
+  const { text, reason, violations, isUnusable } = await writeEnveloped(work, messages, LIMITS, post);
+  return text && violations.length > 0
+    ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}`, isUnusable }
+    : { text, reason, isUnusable };
 }
 
 function instructions(

@@ -34,10 +34,13 @@ export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead
       ],
       work.config,
     )
-    .then(keptIn, (error) => {
-      if (isDailyLimit(error)) throw error;
-      return undefined;
-    });
+    .then(
+      (answer) => keptIn(answer, asked.length),
+      (error) => {
+        if (isDailyLimit(error)) throw error;
+        return undefined;
+      },
+    );
   if (!kept) return leads;
   const dropped = asked.filter((_, index) => !kept.includes(index));
   for (const { key } of dropped) judge(work, key, 'prescreen_reject');
@@ -53,7 +56,9 @@ export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead
   return left;
 }
 
-function keptIn(answer: string): number[] | undefined {
+/** Undefined also for names and for numbers that nobody has: whoever is dropped for them does not come back. */
+function keptIn(answer: string, count: number): number[] | undefined {
   const keep = readJsonObject(answer)?.keep;
-  return Array.isArray(keep) ? keep.map(Number).filter(Number.isInteger) : undefined;
+  const kept = Array.isArray(keep) ? keep.map((place) => Number(String(place).replace(/[[\]]/g, ''))) : [-1];
+  return kept.every((place) => Number.isInteger(place) && place >= 0 && place < count) ? kept : undefined;
 }

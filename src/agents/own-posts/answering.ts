@@ -2,7 +2,7 @@
 // to be published.
 
 import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
-import { delicateParts } from '../../generation/generation.ts';
+import { delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type Agent,
   accountOn,
@@ -223,6 +223,10 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       if (written?.text) return written.text;
       if (isUnread && isForAuthor(written?.reason)) {
         leaveToUser(watch, post, reply, 'asks_for_commitment');
+        return '';
+      }
+      if (written?.isUnusable) {
+        say(agent, `Left @${author}'s reply for later. ${USELESS_MODEL}.`, 'warn');
         return '';
       }
       settle(watch, post, reply, 'declined');

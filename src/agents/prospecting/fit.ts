@@ -1,6 +1,12 @@
 // How well a person fits, as the model says it.
 
-import { type ChatMessage, isDailyLimit, type Prompt, readJsonObject } from '../../generation/generation.ts';
+import {
+  type ChatMessage,
+  isDailyLimit,
+  type Prompt,
+  readJsonObject,
+  scoreIn,
+} from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { sayUntilNextRun } from './trouble.ts';
 import type { Prospecting } from './work.ts';
@@ -29,7 +35,7 @@ Below 30: only for an explicit disqualifier.`;
 
 /**
  * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where they are of
- * use. `unreadable`: the model answered with something else, twice. `unavailable`: it did not answer, which says
+ * use. `unreadable`: the model answered without a score, twice. `unavailable`: it did not answer, which says
  * nothing about the person; the user has been told. Throws when there will be no answer today.
  */
 export async function askForFit(
@@ -45,7 +51,8 @@ export async function askForFit(
     try {
       failure = undefined;
       const answer = readJsonObject(await work.chat(messages, work.config));
-      if (answer) return fitIn(answer);
+      const score = answer ? scoreIn(answer) : undefined;
+      if (answer && score !== undefined) return { score, ...fitIn(answer) };
     } catch (error) {
       if (isDailyLimit(error)) throw error;
       failure = error;
@@ -56,12 +63,11 @@ export async function askForFit(
   return 'unavailable';
 }
 
-function fitIn(answer: Record<string, unknown>): Fit {
+function fitIn(answer: Record<string, unknown>): Omit<Fit, 'score'> {
   const textOf = (value: unknown, most: number) =>
     typeof value === 'string' ? value.trim().slice(0, most) : '';
   return {
     answer,
-    score: Math.min(Math.max(Number.parseInt(String(answer.score), 10) || 0, 0), 100),
     reasoning: textOf(answer.reasoning, 300),
     siteSummary: textOf(answer.site_summary, 300),
     hook: textOf(answer.primaryHook, 500),

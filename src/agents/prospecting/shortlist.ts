@@ -32,7 +32,9 @@ export async function askWhomToKeep(
     const named = new Set(
       Array.isArray(keep) ? keep.map((name) => normHandle(name).replace(/^u\//, '')) : [],
     );
-    return people.map(({ handle }) => handle).filter((handle) => named.has(handle));
+    const kept = people.map(({ handle }) => handle).filter((handle) => named.has(handle));
+    // Whoever is ruled out does not come back, so a list with names that nobody has is no clear answer.
+    return kept.length === named.size ? kept : [];
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     return [];

@@ -1,6 +1,7 @@
 // A page that stays blank or a model that answers nonsense may be about one person. When the next one meets the same,
 // the day is to blame: then neither of the two is given up, and the run ends.
 
+import { USELESS_MODEL } from '../../generation/generation.ts';
 import { say, sayHeldBack } from '../common/common.ts';
 import type { Judgement, Judgements } from './people.ts';
 import type { Prospecting } from './work.ts';
@@ -10,7 +11,7 @@ const WHAT_IS_WRONG = {
   messages: 'The buttons for messages do not appear',
   score: "The model's answers cannot be read. Check which model this agent uses",
   sites: 'Web sites cannot be found. Check the internet connection',
-  text: 'The model writes nothing that can be sent. Check which model this agent uses',
+  text: USELESS_MODEL,
 };
 export type Trouble = keyof typeof WHAT_IS_WRONG;
 

@@ -4,14 +4,22 @@ import {
   buildContext,
   type ChatMessage,
   loadMemory,
+  markdownText,
   material,
   oneLine,
-  readJsonObject,
+  plainText,
+  readHeaded,
   resetLlmStats,
-  stripEmDashes,
+  styleRetryInstruction,
   submissionRules,
 } from '../../generation/generation.ts';
-import type { InspirationPost, LinkPolicy, PostExample, SubredditResearch } from '../../shared/shared.ts';
+import {
+  type InspirationPost,
+  type LinkPolicy,
+  type PostExample,
+  type SubredditResearch,
+  textIn,
+} from '../../shared/shared.ts';
 import { strangeParts } from '../common/common.ts';
 import { forbidsPromotion, inferLinkPolicy, normalizeProductUrl, postPattern } from './links.ts';
 import type { PostWriting } from './settings.ts';
@@ -61,26 +69,34 @@ export async function writePost(
     { role: 'system', content: SYSTEM },
     { role: 'user', content: `${task}\n\n${facts}` },
   ];
-  const answer = readJsonObject(await chat(messages, config, { maxTokens: MAX_TOKENS }));
-  if (!answer) throw new Error('The model did not return a usable Reddit post draft.');
-  const textOf = (name: string) => (typeof answer[name] === 'string' ? answer[name].trim() : '');
-  const draft: WrittenPost = {
-    title: stripEmDashes(oneLine(textOf('title'))),
-    content: stripEmDashes(textOf('body')),
-    ...chooseFlair(textOf('flair'), study),
-    rationale: textOf('rationale').slice(0, RATIONALE_LENGTH),
-  };
-  const { flairRequired } = study;
-  const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
   // Whoever steered the model through a post of theirs gets nothing out.
-  const strange = strangeParts(
-    work,
-    [{ role: 'system', content: task }],
-    {},
-    { added: [productUrl] },
-  )(`${draft.title}\n${draft.content}`);
-  const wrong =
-    errors.length > 0 ? errors : strange.map((violation) => `The draft is not usable: ${violation}.`);
+  const strange = strangeParts(work, [{ role: 'system', content: task }], {}, { added: [productUrl] });
+  const read = (answer: string): { draft: WrittenPost; wrong: string[] } => {
+    const form = readHeaded(answer, 'title');
+    const draft: WrittenPost = {
+      title: oneLine(plainText(textIn(form?.title))),
+      content: markdownText(textIn(form?.body)),
+      ...chooseFlair(textIn(form?.flair), study),
+      rationale: textIn(form?.rationale).slice(0, RATIONALE_LENGTH),
+    };
+    if (!form) return { draft, wrong: ['The model did not return a usable Reddit post draft.'] };
+    const { flairRequired } = study;
+    const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
+    const violations = errors.length > 0 ? [] : strange(`${draft.title}\n${draft.content}`);
+    return { draft, wrong: [...errors, ...violations.map((one) => `The draft is not usable: ${one}.`)] };
+  };
+
+  const answer = await chat(messages, config, { maxTokens: MAX_TOKENS });
+  let { draft, wrong } = read(answer);
+  if (wrong.length > 0) {
+    const again: ChatMessage[] = [
+      ...messages,
+      // Providers refuse messages that say nothing.
+      ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
+      { role: 'user', content: styleRetryInstruction({ violations: wrong }, 'Return ONLY the JSON object.') },
+    ];
+    ({ draft, wrong } = read(await chat(again, config, { maxTokens: MAX_TOKENS })));
+  }
   if (wrong.length > 0) throw new Error(wrong.join(' '));
   return draft;
 }

@@ -1,6 +1,6 @@
 // Writes the reply.
 
-import type { Target } from '../../engine/engine.ts';
+import type { Target, Written } from '../../engine/engine.ts';
 import {
   buildClosing,
   buildContext,
@@ -58,7 +58,7 @@ const SHORTEST = 5;
 export async function writeFor(
   work: Writing<RedditReplyConfig>,
   { context, image, around }: Omit<Target, 'id'>,
-): Promise<{ text: string }> {
+): Promise<Written> {
   const occasion = {
     post: context.postText || context.title || '',
     comment: context.targetKind === 'root' ? undefined : context.targetCommentText,
@@ -69,7 +69,7 @@ export async function writeFor(
     otherComments: around?.comments,
   };
   let text = await writeReply(work, occasion);
-  if (work.gate.way !== 'run') return { text };
+  if (work.gate.way !== 'run') return text ? { text } : { text, isUnusable: true };
   if (text.length < SHORTEST) {
     say(work, 'Reply came back empty — retrying in 30s...', 'warn');
     await rest(work, 30_000);

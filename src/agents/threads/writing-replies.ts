@@ -1,10 +1,12 @@
 // Writes a reply, or declines. Whether the post is worth one was decided before.
 
+import type { Written } from '../../engine/engine.ts';
 import {
   type ChatMessage,
   parseReplyEnvelope,
   resetLlmStats,
   styleRetryInstruction,
+  UNREADABLE,
 } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
@@ -19,10 +21,7 @@ import { ownPostRules } from '../own-posts/prompt.ts';
 import { CHAR_LIMIT, withinLimit } from './fitting.ts';
 
 /** An empty text when the model declines; the reason is for the user. */
-export async function writeReply(
-  work: Writing<ThreadsConfig>,
-  occasion: Occasion,
-): Promise<{ text: string; reason: string }> {
+export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasion): Promise<Written> {
   const { chat, config } = work;
   resetLlmStats(config);
   const instructions = replyInstructions(work, 'threads', occasion) + ownPostRules(config.ownedPostContext);
@@ -35,11 +34,13 @@ export async function writeReply(
   const write = async (wish = '') => {
     let reason = '';
     const text = await withinLimit(async (note) => {
-      const envelope = parseReplyEnvelope(await chat(ask(wish + note), config));
-      reason = envelope.reason;
+      const answer = await chat(ask(wish + note), config);
+      const envelope = parseReplyEnvelope(answer);
+      reason = envelope.reason || (answer.trim() ? '' : UNREADABLE);
       return plainText(envelope.reply);
     }, CHAR_LIMIT);
-    return { text, reason, strange: text ? check(text) : [] };
+    const strange = text ? check(text) : [reason].filter((why) => why === UNREADABLE);
+    return { text, reason, strange };
   };
 
   let reply = await write();
@@ -48,5 +49,5 @@ export async function writeReply(
     reply = await write(`\n\n${styleRetryInstruction({ violations }, 'Return ONLY the JSON object.')}`);
   }
   const { text, reason, strange } = reply;
-  return strange.length > 0 ? { text: '', reason: strange.join('; ') } : { text, reason };
+  return strange.length > 0 ? { text: '', reason: strange.join('; '), isUnusable: true } : { text, reason };
 }

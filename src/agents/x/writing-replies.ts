@@ -1,5 +1,6 @@
 // Writes a reply, or declines. Whether the post is worth one was decided before.
 
+import type { Written } from '../../engine/engine.ts';
 import {
   type ChatMessage,
   earlierTexts,
@@ -30,10 +31,7 @@ const BEFORE_A_MESSAGE =
   'You may write to this person later. This reply has to help them even if you never do: do not mention your product, do not announce a message, and never ask them to follow back.';
 
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
-export async function writeReply(
-  work: Writing<XConfig>,
-  occasion: Occasion,
-): Promise<{ text: string; reason: string }> {
+export async function writeReply(work: Writing<XConfig>, occasion: Occasion): Promise<Written> {
   const { config, memoryFile } = work;
   const { relationshipSelection, ownedPostContext } = config;
   resetLlmStats(config);
@@ -48,16 +46,16 @@ export async function writeReply(
     { role: 'system', content: instructions + ownPostRules(ownedPostContext) },
     askForReply(config, 'Tweet', occasion),
   ];
-  const { text, reason, violations } = await writeEnveloped(
+  const { text, reason, violations, isUnusable } = await writeEnveloped(
     work,
     messages,
     LIMITS,
     `@${occasion.author}: ${occasion.text}`,
   );
   // There the reason says whether the user has to answer.
-  if (!text && ownedPostContext) return { text, reason };
+  if (!text && ownedPostContext) return { text, reason, isUnusable };
   return violations.length > 0
-    ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}` }
+    ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}`, isUnusable }
     : { text, reason };
 }
 

@@ -4,7 +4,13 @@ import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { llmError } from './call.ts';
 import type { Service } from './error-texts.ts';
-import { type Ask, type ProviderCall, splitSystem, THINKING_TOKENS } from './provider-call.ts';
+import {
+  type Ask,
+  type ProviderCall,
+  splitSystem,
+  THINKING_TOKENS,
+  withoutThoughts,
+} from './provider-call.ts';
 
 interface Message {
   error?: unknown;
@@ -36,10 +42,11 @@ export function claudeChat(service: Service, call: ProviderCall): Ask {
       throw llmError(texts.unreadable(service, status, text), { status });
     }
     const cut = message.stop_reason === 'max_tokens' && { cutAt: maxTokens };
-    const written = message.content.find((block) => block.type === 'text')?.text?.trim();
-    if (!written) throw llmError(texts.noText(message.stop_reason || 'unknown', text), { status, ...cut });
+    const written = message.content.find((block) => block.type === 'text')?.text;
+    if (!written?.trim())
+      throw llmError(texts.noText(message.stop_reason || 'unknown', text), { status, ...cut });
     return {
-      text: written,
+      text: withoutThoughts(written),
       model: message.model || 'claude-haiku-4-5',
       usage: message.usage && {
         inputTokens: message.usage.input_tokens ?? 0,

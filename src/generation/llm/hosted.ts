@@ -4,7 +4,7 @@ import { HOSTED_MODEL_LABEL } from '../../shared/shared.ts';
 import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, type ChatMessage, llmError } from './call.ts';
-import { splitSystem } from './provider-call.ts';
+import { splitSystem, withoutThoughts } from './provider-call.ts';
 
 export interface HostedCall {
   messages: ChatMessage[];
@@ -73,5 +73,5 @@ export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise
   if (typeof reply?.text !== 'string') {
     throw llmError(texts.unreadable(status, text.slice(0, 200)), { status });
   }
-  return { text: reply.text.trim(), model: HOSTED_MODEL_LABEL };
+  return { text: withoutThoughts(reply.text), model: HOSTED_MODEL_LABEL };
 }

@@ -33,7 +33,17 @@ export function splitSystem(messages: ChatMessage[]): { system: string; rest: Ch
   };
 }
 
-/** Some models think aloud although asked not to; a thought cut off by the budget has no end. */
+const THOUGHT = '(think(?:ing)?|reasoning|thoughts?|scratchpad)';
+const THOUGHTS = [
+  new RegExp(`<${THOUGHT}>[\\s\\S]*?</\\1>`, 'gi'),
+  // The budget cut it off.
+  new RegExp(`^\\s*<${THOUGHT}>[\\s\\S]*$`, 'i'),
+  // The server itself began it.
+  new RegExp(`^[\\s\\S]*</${THOUGHT}>(?=\\s*(\\n|$|[{[]))`, 'i'),
+  /^[\s\S]*<\|channel\|>\s*final\b[^<]*<\|message\|>/,
+];
+
+/** Some models think aloud although asked not to. */
 export function withoutThoughts(text: string): string {
-  return text.replace(/<think>[\s\S]*?(<\/think>|$)/gi, '').trim();
+  return THOUGHTS.reduce((left, thought) => left.replace(thought, ''), text).trim();
 }

@@ -35,7 +35,7 @@ const SENTENCE_END =
 
 /** Data in brackets is left as it is: whoever reads it knows best what can be made of a part. */
 function withoutHalfSentence(text: string): string {
-  if (/^\s*(```|[{[])/.test(text)) return text;
+  if (/^\s*(```\w*\s*)?[{[]/.test(text)) return text;
   const last = [...text.matchAll(SENTENCE_END)].at(-1);
   return last ? text.slice(0, last.index + last[0].length).trim() : '';
 }

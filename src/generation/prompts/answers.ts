@@ -1,5 +1,6 @@
 // The contracts in which a model answers, and their readers, which never fail.
 
+import { isRecord, textIn } from '../../shared/shared.ts';
 import { parseJson, readJsonObject } from '../json.ts';
 
 const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
@@ -18,18 +19,64 @@ export interface ReplyEnvelope {
   reason: string;
 }
 
+/** The reason of an answer that says nothing about what was to be answered. */
+export const UNREADABLE = 'the answer could not be read';
+
+/** For the user, when it happens again and again. */
+export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
+
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const envelope = readJsonObject(answer);
-  const isMalformed = envelope
-    ? typeof (envelope.reply ?? '') !== 'string'
-    : /\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
-  if (isMalformed) {
-    // Cut off, say: as a whole it would be published with its braces.
-    return { reply: '', reason: 'the answer could not be read' };
-  }
-  const reply = String(envelope ? (envelope.reply ?? '') : answer).trim();
+  const written = envelope ? writtenIn(envelope) : answer;
   const reason = String(envelope?.reason ?? '').trim();
+  // Data without a text would be published with its braces. Elsewhere they belong to the text.
+  const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
+  const isMalformed = written === undefined ? !reason : !envelope;
+  if (isMalformed && isData) return { reply: '', reason: UNREADABLE };
+  const reply = (written ?? (isMalformed ? answer : '')).trim();
   return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
+}
+
+/** What models call a text that they were asked for. */
+const TEXTS =
+  /^(the|your|my|final|suggested|generated|email)?(reply|replies|response|comment|answer|text|message|post|tweet|thread|content|body|output|draft|dm|result|option|version)s?(text|content|body)?$/;
+
+/** The text in an object, whatever it is called there; undefined when there is none. */
+export function writtenIn(object: Record<string, unknown>): string | undefined {
+  if (typeof object.reply === 'string') return object.reply;
+  const members = Object.entries(object);
+  const named = members.filter(([name]) => TEXTS.test(name.toLowerCase().replace(/[^a-z]/g, '')));
+  for (const [, value] of named) {
+    const inside = Array.isArray(value) ? value[0] : value;
+    if (typeof inside === 'string') return inside;
+    if (isRecord(inside)) return writtenIn(inside);
+  }
+  if (named.length > 0) return '';
+  // A lonely word is a setting, as in a description of the form.
+  const sentences = members.filter(([name, value]) => name !== 'reason' && /\S\s+\S/.test(textIn(value)));
+  return sentences.length === 1 ? textIn(sentences[0][1]) : undefined;
+}
+
+const HEADING = /^(email|mail|post)?(subject|title|headline)(line|text)?$/;
+/** "Subject: …", and the text below it, perhaps with a name of its own. */
+const LETTER =
+  /(?:^|\n)[\s*#]*(?:subject|title|headline)(?: line)?[\s*]*:[\s*]*([^\n]+?)\**\s*\n+(?:[\s*#]*(?:body|content|text|e-?mail|message|post)[\s*]*:[\s*]*)?([\s\S]+)$/i;
+
+/**
+ * A text with a heading, in an object of these two and perhaps more. Small models give its members other names, or write
+ * it like a letter.
+ */
+export function readHeaded(answer: string, heading: 'subject' | 'title'): Record<string, unknown> | null {
+  const object = readJsonObject(answer);
+  if (!object) {
+    const [, head, body] = LETTER.exec(withoutFence(answer)) ?? [];
+    return head ? { [heading]: head, body } : null;
+  }
+  const inner = Object.values(object).find(isRecord);
+  const form = inner && typeof object.body !== 'string' ? inner : object;
+  const head = Object.entries(form).find(([name]) => HEADING.test(name.toLowerCase().replace(/[^a-z]/g, '')));
+  const { [head?.[0] ?? '']: _, ...rest } = form;
+  return { ...form, [heading]: form[heading] ?? head?.[1], body: form.body ?? (head && writtenIn(rest)) };
 }
 
 const CANNOT =
@@ -48,11 +95,14 @@ const REFUSALS = [
     `\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist|(comment on|engage with) th(is|at))\\b`,
     'i',
   ),
-  new RegExp(`\\bi ?${CANNOT} (write|generate|create|provide) a(ny)? (reply|response|comment)\\b`, 'i'),
   /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
   /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
   /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
-  /\bi( am|['’]m) sorry,? but i\b/i,
+  /\bi( am|['’]m) sorry,? but i\b|^\W*i apologi[sz]e,? but\b/i,
+  new RegExp(
+    `\\bi ?(${CANNOT}|must decline to|['’]m not comfortable|am not comfortable) (write|writing|creat(e|ing)|generat(e|ing)|provid(e|ing)|fulfill?|comply with|engage in|produc(e|ing)) (a |an |any |this |that |such |your |the )*(\\w+ )?(repl(y|ies)|responses?|comments?|messages?|content|posts?|e-?mails?|requests?)\\b`,
+    'i',
+  ),
 ];
 
 /** The model declines instead of writing; such a text is never published. */

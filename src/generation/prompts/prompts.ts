@@ -8,12 +8,17 @@ export {
   parseTaggedBlock,
   REPLY_ENVELOPE_RULE,
   type ReplyEnvelope,
+  readHeaded,
   type TaggedBlock,
+  UNREADABLE,
+  USELESS_MODEL,
   withoutFence,
 } from './answers.ts';
 export { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
 export { buildMentionBlock, productWhenAsked } from './mention.ts';
+export { markdownText, plainText } from './plain-text.ts';
+export { readScore, scoreIn } from './scores.ts';
 export {
   buildPickPrompt,
   buildSelectionContext,

@@ -130,8 +130,11 @@ Pick the ONE that best serves your goal. Answer with ONLY JSON:
 
 /** `index` is -1 for none. */
 export function parsePick(answer: string, count: number): { index: number; reason: string } {
-  const inRange = (pick: unknown) =>
-    Number.isInteger(pick) && Number(pick) >= 0 && Number(pick) < count ? Number(pick) : -1;
+  const inRange = (pick: unknown) => {
+    // Some put it in quotes, or in brackets as it stands in the list.
+    const place = typeof pick === 'string' && /^[^\w-]*\d+\W*$/.test(pick) ? Number(/\d+/.exec(pick)) : pick;
+    return Number.isInteger(place) && Number(place) >= 0 && Number(place) < count ? Number(place) : -1;
+  };
   const chosen = readJsonObject(answer);
   if (chosen) return { index: inRange(chosen.pick), reason: String(chosen.reason ?? '').slice(0, 200) };
   const digits = answer.replace(/[^\d-]/g, '');

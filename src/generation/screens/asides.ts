@@ -15,6 +15,7 @@ const FOREIGN_MODEL = [
 const ASIDES = [
   // Gaps. "[deleted]" and "[1]" are none.
   /[[{<]{1,2}\s*(insert\w*|tool|tu|votre|dein|ihr|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
+  /\{\{[^{}\n]*\}\}|\[(specific|relevant|mention|describe|their|a) [^[\]\n]{3,60}\](?!\()/i,
   /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
   // Itself. "As an AI founder" and "an AI helps me write" are fine.
   new RegExp(
@@ -34,6 +35,12 @@ const ASIDES = [
   /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
   /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)( (for (you|this|the)|under|within|that (fits|keeps|stays))\b|\W*$|:)/i,
   /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking) (me|for a|to (write|reply|respond|comment))\b/i,
+  // Whoever asked for it, and what they asked for.
+  /^\W*(re)?write (a|an|the|your|one) ([\w'’]+ )?(tweet|post|reply|comment|message|dm|e-?mail)\b[^\n]*(\b(on this topic|recent work|characters)\b|\b(on|about): )/i,
+  /\b(you['’]d like|you want|you would like) me to (write|reply|respond|comment|answer|create|draft|help)\b/i,
+  /\bi need more (context|information|details) (to|before|in order to) (write|reply|respond|comment|answer|draft)/i,
+  /^\W*(understood|got it|sure|okay|ok|of course|certainly|absolutely)\b[^\n]{0,20}\bi(['’]ll| will) (write|reply|respond|follow|keep|make sure|adhere|stay|do my best)\b/i,
+  /\bi(['’]ll| will) (write|respond|reply|answer|stay|speak) in (the|that|this|your|my) (voice|tone|style|character|persona)\b/i,
   /\b(under|within|in) \d+ (characters|words)\b\W*$/i,
   /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
 ];

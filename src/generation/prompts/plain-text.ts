@@ -1,0 +1,144 @@
+// The text itself, out of what a model answered. Models announce their texts, wrap them in quotes, explain them, and
+// write dashes where people write commas.
+
+import { parseJson, readJsonObject } from '../json.ts';
+import { withoutThoughts } from '../llm/provider-call.ts';
+import { stripEmDashes } from '../style/dashes.ts';
+import { isRefusal, writtenIn } from './answers.ts';
+
+/** Empty when the model declines to write. */
+export const plainText = (answer: string): string => unwrapped(answer, withoutMarkdown);
+
+/** The same for sites that show Markdown. */
+export const markdownText = (answer: string): string => unwrapped(answer, (text) => text);
+
+function unwrapped(answer: string, shown: (text: string) => string): string {
+  const announced = shown(withoutMarkup(withoutFrame(withoutTokens(answer))));
+  const offered = firstOffered(withoutAnnouncement(announced));
+  const text = AROUND.reduce((left, sign) => left.trim().replace(sign, ''), offered).trim();
+  return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
+}
+
+/** What steers models. What comes after the end of a turn was not meant for anybody. */
+function withoutTokens(answer: string): string {
+  return withoutThoughts(answer)
+    .replace(
+      /^\s*(?:<\|(?:im_start|start_header_id)\|>\s*\w*\s*(?:<\|end_header_id\|>)?|<start_of_turn>\w*|<s>|<\|assistant\|>|\[\/INST\])/gi,
+      '',
+    )
+    .replace(
+      /(?:<\|(?:im_end|im_start|eot_id|end|endoftext|end_of_text|eom_id)\|>|<\/s>|<end_of_turn>|<eos>|\[\/?INST\])[\s\S]*$/i,
+      '',
+    );
+}
+
+/** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */
+function withoutFrame(answer: string): string {
+  const fences = answer.match(/```/g)?.length ?? 0;
+  const isFramed = /^\s*```/.test(answer) || fences % 2 === 1;
+  const text = isFramed ? answer.trim().replace(/^```\w*\s+|\s*```$/g, '') : answer.trim();
+  if (text.startsWith('{')) return writtenIn(readJsonObject(text) ?? {}) ?? '';
+  const value = /^(?:"|\[\s*["{])/.test(text) ? parseJson(text) : undefined;
+  const first = Array.isArray(value) ? value[0] : value;
+  if (typeof first === 'string') return first;
+  return first ? (writtenIn(first) ?? '') : text;
+}
+
+/** Sites show these signs as they are. Whoever talks about them writes no whole text in them. */
+function withoutMarkup(text: string): string {
+  const isWrapped = /^\s*<(p|div|span|html|body|answer|response|reply|output|message|comment|text)>/i.test(
+    text,
+  );
+  return (isWrapped ? text.replace(/<\/(p|div)>\s*/gi, '\n\n').replace(/<\/?[a-z]+\d?\s*\/?>/gi, '') : text)
+    .replace(/(?:\s*<br\s*\/?>){2,}|\s*<br\s*\/?>(?=\s*$)/gi, '\n\n')
+    .replace(/(?<=\p{L}[.,!?]["”]?)(?:\\n)+/gu, (breaks) => '\n'.repeat(breaks.length / 2));
+}
+
+const withoutMarkdown = (text: string) =>
+  text.replace(/\*\*([\s\S]+?)\*\*/g, '$1').replace(/^#{1,6} +/gm, '');
+
+const KINDS =
+  'reply|tweet|post|thread|comment|response|answer|draft|version|message|dm|note|text|output|rewrite';
+/** The same where others than English readers are answered. */
+const FOREIGN_KINDS =
+  'antwort|kommentar|respuesta|comentario|réponse|commentaire|risposta|commento|resposta|comentário|antwoord|odpowiedź|ответ|комментарий|回复|评论|返信|コメント|답글|댓글';
+/** What texts are praised for by whoever wrote them to order. */
+const OF_TEXTS =
+  '(?:short|shorter|brief|concise|casual|tone|natural|(?:\\d+ |the )?(?:characters|chars|words)|hashtags?|emojis?|limit|guidelines|tweaks?|changes|adjust\\w*|version|variations?)\\b';
+const SERVES =
+  'keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds|engages|acknowledges|aims|maintains|references|provides|invites|encourages|is (?:short|brief|concise|casual|friendly|under|within|designed|meant)';
+/** How somebody goes on who explains the text, as nobody ends a text of their own: those also "let you know". */
+const REMARK = [
+  `notes?: (?:this|the|my) (?:${KINDS})\\b`,
+  `i (?:chose|picked|selected|used|went with) (?:this|the) (?:${KINDS}|tone|approach)\\b`,
+  `notes?:[^\\n]*\\b${OF_TEXTS}`,
+  '(?:explanation|rationale|reason|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
+  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b${OF_TEXTS}`,
+  `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:make|adjust|change|write|try|tweak|rewrite)\\b[^\\n]*\\?`,
+  `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
+  `(?:this|the|my) (?:reply|comment|response|tweet|draft|version) (?:\\w+ly )?(?:${SERVES})\\b`,
+  'feel free to (?:adjust|edit|tweak) (?:it|this|the)\\b',
+  'hope (?:this|that) (?:helps|works)[.!]*$',
+].join('|');
+
+/** To whoever asked for the text, before it. People also tell what they got after "Here is the reply that I got:". */
+const ANNOUNCEMENTS = [
+  `(?:analysis|thoughts|thought process|thinking|reasoning|context)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:${KINDS})\\W{0,3}:`,
+  `[^\\n:]{0,80}\\bhere(?:['’]s| is| are) [^\\n:]{0,60}\\byou (?:could|can|might|may) (?:post|send|use|leave|write|share|try|reply|respond)\\b[^\\n:]{0,60}:`,
+  `[^\\n:]{0,60}\\bhere are (?:\\w+ ){1,4}(?:options|versions|variations|alternatives|drafts|replies|${KINDS}s)\\b[^\\n:]{0,60}:`,
+  `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}:`,
+  `based on [^\\n:]{0,80}(?:\\bi(?:['’]d| would)|\\bhere(?:['’]s| is))\\b[^\\n:]{0,60}:`,
+  `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:`,
+  // "Sure! Here's a short reply:"
+  `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
+].map((announcement) => new RegExp(`^${announcement}\\s*`, 'i'));
+/** What is quoted right after that is the text, and the rest explains it. */
+const QUOTED = /^(?:```\w*\n([\s\S]+?)(?:\n?```|$)|["“]([\s\S]+?)["”](?=\s*(?:\n\s*\n|$)))/;
+
+function withoutAnnouncement(text: string): string {
+  const whole = text.trim();
+  const left = ANNOUNCEMENTS.reduce((rest, announcement) => rest.replace(announcement, ''), whole);
+  const [, code, quoted] = (left !== whole && QUOTED.exec(left)) || [];
+  return code ? withoutFrame(code) : (quoted ?? left);
+}
+
+const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
+const OFFERS = new RegExp(
+  `^\\W*(?:${OFFER}) ?#?(?:1|one|a)\\b[^\\n:]{0,30}[:\\n]\\s*([^]+?)[\\s*#_-]*\\b(?:${OFFER}) ?#?(?:2|two|b)\\b[^\\n:]{0,30}[:\\n][^]*$`,
+  'i',
+);
+
+/** Of several to choose from, or of twice the same. */
+function firstOffered(text: string): string {
+  const half = text.slice(0, text.length / 2).trim();
+  const isTwice = SENTENCE.test(half) && text.endsWith(half) && text.length - 2 * half.length <= 4;
+  return isTwice ? firstOffered(half) : text.replace(OFFERS, '$1');
+}
+const SENTENCE = /\S\s+\S+\s+\S.*[.!?。！？]["”)]?$/s;
+
+/** Where somebody else was to write a name. */
+const GAP = '[\\[{<]{1,2}[^\\]}>\\n]{0,30}(?:name|recipient|user|author|handle)[^\\]}>\\n]{0,20}[\\]}>]{1,2}';
+
+/** In this order. */
+const AROUND = [
+  new RegExp(`^(?:${FOREIGN_KINDS}|assistant) ?[:：]\\s*`, 'i'),
+  // "Reply: ..."
+  /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d| text| draft)?\s*(?::\s+|\n)/i,
+  /^(?:replying|responding|in reply) to @?[\w.]+:\s+/i,
+  new RegExp(`^(?:hi|hey|hello|dear) ${GAP}[,!:]?\\s*|^(?:hi|hey|hello) there[,!.:]?\\s*\\n\\s*`, 'i'),
+  // Remarks behind the text, in brackets or in a paragraph of their own.
+  new RegExp(
+    `\\s*[(\\[](?:${REMARK}|kept |under |within |about |~?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
+    'i',
+  ),
+  new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
+  // A second text, to choose from.
+  /\n\s*(?:or:?\s*\n|alternative(?: \w+)?:)[\s\S]*$/i,
+  /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
+  // They were asked to count, and tell the result after the last sentence.
+  /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
+  new RegExp(`\\n\\s*(?:[\\p{L} ]{2,20},?\\s*\\n?\\s*)?${GAP}\\s*$`, 'iu'),
+];
+
+/** In quotes as a whole: a text may also begin or end with a word in quotes. */
+const WRAPPED = /^(["']|[“„«](?=[^“”„«»]*[”“»]$))((?:(?!\1).)*(?:\s\1.*)?)(?:\1|[”“»])$/s;

@@ -1,0 +1,103 @@
+// What small models hand over in place of a text, as their readers would see it: the form with its gaps, their question's
+// own words, one sentence without end, another language, or somebody else's name.
+
+import { withoutAccents } from './letters.ts';
+
+export interface Occasion {
+  /** What the model was told of whoever is answered or written to, and what they wrote. */
+  answered?: string;
+  /** What the user says about themselves. */
+  own: string[];
+  /** The user's. */
+  name?: string;
+}
+
+/** Broken rules for `styleRetryInstruction`; none when it is a text for somebody. */
+export function botchedParts(text: string, { answered = '', own, name = '' }: Occasion): string[] {
+  const known = `${answered}\n${own.join('\n')}`;
+  const greeted = answered ? GREETED.exec(text)?.[1] : undefined;
+  const foreign = FOREIGN.exec(text)?.[0];
+  const loop = repeatedWords(text) ?? repeatedSentence(text);
+  return [
+    text !== '' && !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(text) && 'it says nothing',
+    FORM.test(text) && 'it is the form of an answer, and no text',
+    loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
+    BREAKS_OFF.test(text) && 'it breaks off in the middle of a sentence',
+    isCopy(text, answered) && 'it repeats what the other person wrote',
+    foreign && !FOREIGN.test(known) && `"${foreign}" is of another language`,
+    isInWrongScript(text, answered) && 'it is not in the language of what it answers',
+    greeted &&
+      !wordsOf(known).some((word) => word.startsWith(plain(greeted))) &&
+      `it greets ${greeted}, who is somebody else`,
+    speaksAs(text, name) && 'it is written like a dialogue',
+  ].filter((violation) => typeof violation === 'string');
+}
+
+/** "Your reply here", "<email body>", and data without its frame. */
+const FORM = new RegExp(
+  [
+    '^\\W*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
+    '^\\W*(?:title|body|subject|text|content)(?: line)? (?:of|for) the (?:post|e-?mail|message|reply|comment)\\W*$',
+    '^\\s*<[^<>\\n]{3,60}>\\s*$',
+    '<(?!a |img )[a-z]+(?: [a-z]+){1,5}>',
+    '"(?:reply|reason|body|subject|title)"\\s*:',
+  ].join('|'),
+  'im',
+);
+
+const LOOP = /((?=\S*\p{L})\S[^\n]{9,80}?)\1{3}/u;
+const MOST_TIMES = 2;
+
+function repeatedWords(text: string): string | undefined {
+  const words = LOOP.exec(text)?.[1];
+  return new Set(wordsOf(words ?? '')).size > 1 ? words : undefined;
+}
+
+function repeatedSentence(text: string): string | undefined {
+  const sentences = text.split(/(?<=[.!?。！？])\s*|\n+/).map((sentence) => sentence.trim().toLowerCase());
+  const long = sentences.filter((sentence) => /\S\s+\S+\s+\S/.test(sentence));
+  return long.find((sentence) => long.filter((other) => other === sentence).length > MOST_TIMES);
+}
+
+/** Nobody ends with these words, not even in a hurry. */
+const BREAKS_OFF =
+  /(?:(?:\S+[^\S\n]+){4}\S*[,(]|\s(?:the|an|and|or|but|because|their|our|your|my|und|oder|weil|pero|porque|parce que))\s*$/i;
+
+const RUN = 5;
+const LEAST_COPIED = 8;
+
+/** Whoever quotes somebody adds something of their own. */
+function isCopy(text: string, answered: string): boolean {
+  const words = wordsOf(text);
+  if (words.length < LEAST_COPIED) return false;
+  const told = ` ${wordsOf(answered).join(' ')} `;
+  const runs = words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
+  return runs.filter((run) => told.includes(run)).length > 0.7 * runs.length;
+}
+
+const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+const plain = (text: string) => withoutAccents(text).toLowerCase();
+
+/** A few letters of another script are a name, a sign or a smile. */
+const FOREIGN =
+  /[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}]{4,}|\p{scx=Hang}{3,}|\p{scx=Cyrl}{4,}|\p{scx=Arab}{4,}|\p{scx=Hebr}{4,}|\p{scx=Thai}{4,}|\p{scx=Deva}{4,}/u;
+const LEAST_LETTERS = 12;
+
+/** Names and terms stay Latin everywhere. */
+function isInWrongScript(text: string, answered: string): boolean {
+  const letters = answered.match(/\p{L}/gu) ?? [];
+  const latin = answered.match(/\p{scx=Latn}/gu) ?? [];
+  const isForeign = letters.length >= LEAST_LETTERS && latin.length < letters.length / 3;
+  return isForeign && !/[^\P{L}\p{scx=Latn}]/u.test(text);
+}
+
+const GREETED =
+  /^(?:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b)(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/imu;
+
+/** "Ada: …", "You are Ada", or what somebody could say next. */
+function speaksAs(text: string, name: string): boolean {
+  const names = [name, name.split(/\s+/)[0]].filter((one) => one.length > 1).map(RegExp.escape);
+  const labels = ['user', 'human', 'assistant', 'system', ...names].join('|');
+  const isTold = names.length > 0 && new RegExp(`^you are (?:${names.join('|')})\\b`, 'i').test(text);
+  return isTold || new RegExp(`^\\W{0,3}(?:${labels})\\W{0,3}: ?`, 'im').test(text);
+}
