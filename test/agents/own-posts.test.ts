@@ -88,6 +88,22 @@ test.each(['x', 'threads'] as const)(
   },
 );
 
+test('what the model gets wrong is written anew at the next look', async () => {
+  const { site, answered } = begin('x');
+  const watch = watchPosts(site);
+  const { reply } = watch.answers;
+  watch.answers.reply = '{"reply": "Good point, it to';
+  await watch.check();
+  expect(answered()).toEqual([]);
+  expect(watch.lines()).toContain(
+    "Left @otto's reply for later. The model writes nothing that can be sent. Check which model this agent uses.",
+  );
+  watch.answers.reply = reply;
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+  await watch.check();
+  expect(answered()).toHaveLength(2);
+});
+
 test('two agents that watch the same posts give one answer to each person', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);

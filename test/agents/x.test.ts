@@ -152,6 +152,24 @@ test('where the model has nothing to say, the next post is answered; where nothi
   );
 });
 
+test('an answer in a clumsy wrapper is of use; nonsense is asked for again, and the user hears whose fault it is', async () => {
+  const agent = xAgent(setup);
+  agent.answers.pick = "Sure! {'pick': '0', 'reason': 'She asks.', 'others': [1]}";
+  agent.answers.reply = '<think>She asks';
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.prompts('reply')).toHaveLength(4);
+  expect(agent.lines()).toContain(
+    'The model writes nothing that can be sent. Check which model this agent uses.',
+  );
+  expect(agent.state().repliedPostIds).toEqual({});
+
+  const other = xAgent(setup);
+  other.answers.reply = "Here you go:\n```json\n{'response': 'Ask for money first.',}\n```\nLet me know!";
+  await other.run();
+  expect(written()).toMatchObject([{ text: 'Ask for money first.' }]);
+});
+
 test('a post whose page hangs keeps those from no answer who are worth one too', async () => {
   const agent = xAgent(setup);
   agent.answers.pick = '{"pick": 0, "reason": "She asks.", "others": [1]}';

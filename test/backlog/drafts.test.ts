@@ -1,8 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
 import { SendError } from '../../src/sites/sites.ts';
-import { backlogOf, replier } from './setup.ts';
+import { backlogOf, DAY, replier } from './setup.ts';
 
 const draft = (id: string, postUrl?: string): NewDraft => ({
   id,
@@ -62,6 +62,23 @@ test('a post that takes no answer is not found again; without a login nothing is
   expect(await run('not-ready')).toEqual([]);
   expect(await run('login_required')).toEqual([]);
   expect(await run()).toEqual([site.posts[1]]);
+});
+
+test('what the model gets wrong for an hour costs no post; what it never gets right does not come back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { site, engine, lines, state, store } = backlogOf([replier('a', { approvalMode: 'manual' })]);
+  site.posts = ['one', 'two'];
+  site.isUseless = true;
+  for (let run = 0; run < 3; run++) await engine.enqueueAgentRun('a', { force: true });
+  expect(lines()).toContain('The model writes nothing that can be sent. Check which model this agent uses.');
+  expect(state()?.known ?? []).toEqual([]);
+  vi.setSystemTime(Date.now() + DAY);
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(state()?.known).toEqual(['one']);
+  site.isUseless = false;
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(store.loadPendingBacklog().a).toMatchObject([{ context: { postUrl: 'two' } }]);
 });
 
 test('with an agent its drafts and plans go, and nobody else loses any', () => {

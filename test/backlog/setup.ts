@@ -38,6 +38,8 @@ export interface Site {
   afterSending(): unknown;
   beforeSending(): unknown;
   write(): string;
+  /** The model writes nothing that may stand anywhere. */
+  isUseless?: boolean;
   search(mustPick: boolean): unknown;
   /** At a post, before something is written about it. */
   look(post: string): void;
@@ -78,7 +80,7 @@ function moduleOn(site: Site): AgentModule {
         site.look(target.id);
         return target;
       },
-      write: async () => ({ text: site.write() }),
+      write: async () => (site.isUseless ? { text: '', isUnusable: true } : { text: site.write() }),
       remember(state: State, { postUrl = '' }) {
         state.known = [...(state.known ?? []), postUrl];
       },

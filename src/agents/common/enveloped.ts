@@ -36,7 +36,7 @@ export async function writeEnveloped(
     const { reply, reason } = parseReplyEnvelope(answer);
     const text = plainText(reply);
     const violations = reason === UNREADABLE ? [reason] : check(text);
-    const isDeclined = !text && answer.trim() !== '' && reason !== UNREADABLE;
+    const isDeclined = !reply && reason !== '' && reason !== UNREADABLE;
     return { text, reason, violations, isUnusable: violations.length > 0 && !isDeclined };
   };
 
