@@ -381,7 +381,7 @@ describe('a planned text', () => {
     await press('Post now');
     await toast('Posting…');
     expect(main.count('executeScheduledItemNow')).toBe(1);
-    await main.page.evaluate(() => dispatchEvent(new Event('pagehide')));
+    await main.page.evaluate(() => dispatchEvent(new Event('beforeunload')));
     await main.called('executeScheduledItemNow', 2);
   });
 

@@ -43,13 +43,16 @@ test('a method sends its one argument and resolves with the answer', async () =>
   expect(handle).toHaveBeenLastCalledWith('slow-channel', undefined);
 });
 
-test('once a page is said to have gone, nothing more is heard of it', async () => {
+test('what a page asks for as it is left is heard, and nothing once it is said to have gone', async () => {
   const heard: unknown[] = [];
   handle.mockImplementation((_channel, payload) => void heard.push(payload));
   window.onPageLeft(() => heard.push('gone'));
-  await inPage(`app.echo('here'), setInterval(() => app.echo('here'), 1), 0`);
+  await inPage(`addEventListener('beforeunload', () => {
+    app.echo('last');
+    setInterval(() => app.echo('later'), 1);
+  })`);
   await window.load('two.html');
-  expect(heard).toContain('here');
+  expect(heard).toContain('last');
   expect(heard.at(-1)).toBe('gone');
 });
 

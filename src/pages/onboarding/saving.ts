@@ -18,8 +18,8 @@ export function startSaving(): void {
     clearTimeout(pending);
     if (mayBeStored()) pending = setTimeout(flush, AUTOSAVE_MS);
   });
-  // Closing the window takes nothing away that was typed a moment ago.
-  addEventListener('pagehide', flush);
+  // Closing the window takes nothing away that was typed a moment ago. After this event nothing is heard of a page.
+  addEventListener('beforeunload', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 }
 

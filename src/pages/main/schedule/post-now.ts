@@ -33,6 +33,6 @@ function thinksBetter(): Promise<boolean> {
     showCalendarToast('Posting…', () => resolve(true), { label: 'Cancel', shownMs: SECOND_THOUGHTS_MS });
     setTimeout(resolve, SECOND_THOUGHTS_MS, false);
     // Whoever leaves the page meanwhile wants it posted, too.
-    addEventListener('pagehide', () => resolve(false), { once: true });
+    addEventListener('beforeunload', () => resolve(false), { once: true });
   });
 }
