@@ -204,6 +204,34 @@ describe('the conversation', () => {
     await page.click('.chat-card .button');
     await page.reads('[data-show="platform"]', 'Meta · Threads - Reply');
   });
+
+  test('goes on for another company, without anything of the first', async () => {
+    const whom = (address = '') => `People who have long been waiting for ${address}`;
+    await open({
+      scrapeProductSite: (address) => ({ ...site, url: `https://${address}/` }),
+      agentBuilderChat: ({ history, scrapedSite }) =>
+        history.length === 0
+          ? asks
+          : proposes({ twitterHandle: 'ada', personaName: 'Ada', icpDescription: whom(scrapedSite?.url) }),
+    });
+    await toReview('twitter-dm');
+    await page.reads('[data-show="productUrl"]', 'https://northwind.example/');
+    await page.click('.step-row.done');
+    await replace('#ai-site-url', 'bread.example');
+    for (const step of ['site', 'goal', 'skill']) await page.click(`#ai-next-${step}:enabled`);
+    await page.reads(
+      '.bubble.mine:nth-last-of-type(2)',
+      /another company now: https:\/\/bread\.example\/\.$/,
+    );
+    await page.click('.chat-card .button');
+    await page.reads('[data-show="productUrl"]', 'https://bread.example/');
+    await page.reads('[data-show="icpDescription"]', whom('https://bread.example/'));
+    const wishes = await page.called('generateIcpProfile', 2);
+    expect(wishes.map(({ productUrl }) => productUrl)).toEqual([
+      'https://northwind.example/',
+      'https://bread.example/',
+    ]);
+  });
 });
 
 test('a voice that cannot be made is tried again, or done without', async () => {

@@ -7,6 +7,13 @@ import { change, editor } from '../editor.ts';
 import { newAgentsModel } from '../model/model.ts';
 import { describedBy, namedBy, settingsOf } from './proposal.ts';
 
+/** The agent turns out to be for another company than the one that it was made of. */
+export function forgetCompany(): void {
+  const texts = { personaName: '', personaBio: '', productDesc: '', generatedPersona: '' };
+  const customers = { productUrl: '', icpDescription: '', icpProfile: null, dmKeywords: [] };
+  change({ ...texts, ...customers, topics: [], keywords: [] });
+}
+
 /** Also without a proposal, when the model never came to one: the site and the earlier steps say something. */
 export function takeDraft(draft: AgentConfigDraft | null): void {
   const { agent } = editor;

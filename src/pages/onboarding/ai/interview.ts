@@ -2,13 +2,21 @@
 // finds it where it was.
 
 import { html, nothing } from 'lit-html';
-import { type AgentConfigDraft, answerTo, type ChatTurn, SKILLS } from '../../../shared/shared.ts';
+import {
+  type AgentConfigDraft,
+  answerTo,
+  type ChatTurn,
+  SKILLS,
+  type SkillKey,
+  webAddress,
+} from '../../../shared/shared.ts';
 import { type Chat, type ChatCard, createChat } from '../../kit/kit.ts';
-import { skillOf } from '../answers.ts';
+import { isSame, skillOf } from '../answers.ts';
+import { adoptedCompany } from '../company.ts';
 import { editor } from '../editor.ts';
 import { goOnFrom, type Step } from '../steps.ts';
 import { statedGoal } from './challenge.ts';
-import { takeDraft } from './draft.ts';
+import { forgetCompany, takeDraft } from './draft.ts';
 import { generate } from './generating.ts';
 
 /** A model that still has not proposed an agent by then may never do so. */
@@ -19,9 +27,23 @@ let proposed: AgentConfigDraft | null = null;
 /** Under the reply that came with the agent. */
 let offer: ChatCard | undefined;
 /** What the conversation is about. */
-let skill = '';
+let topic: Topic | undefined;
 let hasFailed = false;
 let draw = () => {};
+
+interface Topic {
+  skill: SkillKey;
+  /** Empty when nothing is known of it but what was said. */
+  company: string;
+}
+
+function topicOf({ agent } = editor): Topic {
+  const company = adoptedCompany()?.personaName ?? webAddress(agent.scrapedSite?.url) ?? '';
+  return { skill: skillOf(agent), company };
+}
+
+const isOtherCompany = (before: Topic, { company } = topicOf()) =>
+  before.company !== '' && before.company !== company;
 
 export function interviewStep(redraw: () => void): Step {
   draw = redraw;
@@ -51,9 +73,9 @@ const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').l
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 
 /** What the agent was made of last. */
-let taken: unknown[] | undefined;
-const sources = () => [proposed, editor.agent.scrapedSite, editor.agent.platform];
-const isTaken = () => taken !== undefined && sources().every((source, index) => source === taken?.[index]);
+let taken: ReturnType<typeof sources> | undefined;
+const sources = () => ({ proposed, ...topicOf() });
+const isTaken = () => taken !== undefined && isSame(taken, sources());
 
 /** An agent whose set-up was left has been through this. */
 export function skipInterview(): void {
@@ -63,6 +85,7 @@ export function skipInterview(): void {
 /** Whoever only looked back keeps what they changed on the review. */
 function review(): true {
   if (isTaken()) return true;
+  if (taken && isOtherCompany(taken)) forgetCompany();
   taken = sources();
   takeDraft(proposed);
   generate(proposed);
@@ -70,15 +93,14 @@ function review(): true {
 }
 
 function open(goOn: () => void): void {
-  const wanted = skillOf(editor.agent);
-  const isOther = skill !== wanted;
-  skill = wanted;
-  if (chat && answers() > 0) {
-    if (!isOther) return;
+  const before = topic;
+  topic = topicOf();
+  if (chat && before && answers() > 0) {
+    const news = newsSince(before, topic);
+    if (!news) return;
     proposed = null;
     offer?.draw();
-    const { group, label } = SKILLS[wanted];
-    chat.sendUser(`I have picked another skill: ${group}, ${label}.`);
+    chat.sendUser(news);
     return;
   }
   proposed = null;
@@ -96,16 +118,27 @@ function open(goOn: () => void): void {
   chat = own;
 }
 
+/** What the model has to hear when the user has changed an earlier step. */
+function newsSince(before: Topic, now: Topic): string {
+  const { url } = editor.agent.scrapedSite ?? {};
+  const { group, label } = SKILLS[now.skill];
+  const news = [
+    isOtherCompany(before, now) && `This is about another company now${url ? `: ${url}` : ''}.`,
+    now.skill !== before.skill && `I have picked another skill: ${group}, ${label}.`,
+  ];
+  return news.filter(Boolean).join(' ');
+}
+
 async function ask(history: ChatTurn[]) {
   const { agent } = editor;
   const { scrapedSite = null, agentGoal, platform } = agent;
-  const about = skill;
+  const about = topic;
   const answer = await answerTo(
     tarvo.agentBuilderChat({ history, scrapedSite, userGoal: statedGoal(), agentGoal, platform }),
   );
   hasFailed = !answer.ok || !(answer.reply.trim() || answer.agentConfigDraft);
-  // An agent for the skill that was picked before is of no use.
-  if (answer.ok && answer.agentConfigDraft && about === skill) proposed = answer.agentConfigDraft;
+  // An agent for what was picked before is of no use.
+  if (answer.ok && answer.agentConfigDraft && isSame(about, topic)) proposed = answer.agentConfigDraft;
   draw();
   if (!answer.ok) throw new Error(answer.error || 'Chat error');
   if (hasFailed) throw new Error('The model had nothing to say. Try again, or continue with what we have.');
