@@ -379,7 +379,8 @@ test('a set-up that was left before its voice came keeps what was agreed on', as
   await page.reads('[data-show="voice"]', 'Plain words.');
   await page.reads('[data-show="topics"]', 'bread');
   await page.close();
-  await resume({ platform: 'twitter-dm', productUrl: 'https://bread.example' });
+  // The window was closed while the agent's customers were still being worked out.
+  await resume({ platform: 'twitter-dm', productUrl: 'https://bread.example', generatedPersona: 'Warm.' });
   const [wish] = await page.called('generateIcpProfile');
   expect(wish).toMatchObject({ productUrl: 'https://bread.example' });
 });
@@ -627,5 +628,10 @@ describe('the trial', () => {
     await page.pass(1_000);
     await page.click('#btn-skip-trial');
     await shows('#btn-launch');
+    await page.close();
+    await toTrial({}, Date.UTC(2027, 0, 1));
+    await shows('#btn-approve:enabled');
+    await page.pass(121_000);
+    expect(await page.page.$('#btn-skip-trial'), 'beside a draft there are other ways on').toBeNull();
   });
 });

@@ -433,6 +433,12 @@ describe('what is stored, and when', () => {
     await page.click('#btn-back-to-agents');
     await page.called('openDashboard');
     expect((await stored())?.approvalMode).not.toBe('manual');
+    await page.close();
+    // Here the user wanted it so, perhaps before they left the set-up.
+    await open({ platform: 'twitter-reply', approvalMode: 'manual', onboardingComplete: false });
+    await page.click('input[value="threads-reply"]');
+    await page.click('#next-1');
+    expect(await stored()).toMatchObject({ platform: 'threads-reply', approvalMode: 'manual' });
   });
 
   test('a second click does not go two steps', async () => {
@@ -665,6 +671,21 @@ describe('the language model', () => {
     await page.page.waitForSelector('#panel-6');
     await page.click('#back-6');
     await page.reads('#default-ai-banner-label', '✦ Default available: GPT-4o (OpenAI)');
+    await page.page.waitForSelector('#next-5:enabled');
+  });
+
+  test('of an agent is not exchanged unasked for that of new ones', async () => {
+    const answers: Answers = { getDefaultAi: { aiProvider: 'claude', apiKey: 'k', claudeModel: 'opus' } };
+    // Agents of the first versions name none, and run on this computer.
+    await toModel({ ...agent, aiProvider: undefined, apiKey: '' }, answers);
+    await page.reads('#default-ai-banner-label', '✦ Default available: opus (Claude)');
+    await page.page.waitForSelector(`${card('ollama')} > label input:checked`);
+    await page.page.waitForSelector('#next-5:enabled');
+    await page.close();
+    await toModel(agent, answers);
+    await page.click('#default-ai-banner-action');
+    await page.page.waitForSelector('#next-5:disabled');
+    await page.click(`${card('openai')} > label input`);
     await page.page.waitForSelector('#next-5:enabled');
   });
 

@@ -91,12 +91,15 @@ export function parseVoiceProfileResponse(answer: string): VoiceProfile | undefi
     return {
       persona,
       productDesc: textIn(productDesc),
-      topics: Array.isArray(topics) ? topics : [],
-      keywords: Array.isArray(keywords) ? keywords : [],
+      topics: textsIn(topics),
+      keywords: textsIn(keywords),
     };
   }
   return readLeniently(answer);
 }
+
+/** Small models describe an entry in an object of its own, which no list of the agent can hold. */
+const textsIn = (value: unknown) => (Array.isArray(value) ? value.map(textIn).filter(Boolean) : []);
 
 /** Models break lines and quote phrases inside a text, which JSON does not allow. */
 function readLeniently(answer: string): VoiceProfile | undefined {

@@ -3,6 +3,7 @@
 import {
   NEW_AGENT,
   type OnboardingConfig,
+  platformFacts,
   type Question,
   SETTINGS,
   type SettingFacts,
@@ -81,7 +82,9 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     const own = described
       .filter(([, { kind, ask }]) => kind === 'number' || ask?.cards)
       .map(([name]) => name);
-    for (const name of [...own, 'approvalMode']) {
+    // Nobody chose the mode of an agent that always asks first; elsewhere somebody did.
+    const modes = platformFacts(agent.platform)?.reviewOnly ? ['approvalMode'] : [];
+    for (const name of [...own, ...modes]) {
       if (touched.has(name)) continue;
       if (name in NEW_AGENT) agent[name] = (NEW_AGENT as OnboardingConfig)[name];
       else delete agent[name];

@@ -186,9 +186,9 @@ function begin(init: OnboardingInit): void {
   loadModel();
   const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
-    // It was stored after the conversation, and perhaps before its voice was there.
+    // It was stored after the conversation, and perhaps before its voice was there, or whom it looks for.
     // Lists that are there were agreed on.
-    if (!generatedPersona || !hasSuggestions()) generate(editor.agent);
+    if (!generatedPersona || !hasSuggestions() || editor.typedAddress) generate(editor.agent);
     skipInterview();
     takePath('ai', REVIEW);
   } else build(init.isNew ? 'ai' : 'manual');

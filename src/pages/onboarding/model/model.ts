@@ -2,7 +2,7 @@
 // only what has answered.
 
 import { html, nothing } from 'lit-html';
-import type { AiProvider, DefaultAiSettings } from '../../../shared/shared.ts';
+import { type AiProvider, type DefaultAiSettings, providerOf } from '../../../shared/shared.ts';
 import {
   alertDialog,
   type Draft,
@@ -38,9 +38,9 @@ const OLLAMA_MODEL = 'qwen3:14b';
 /** What the agent has, which works already; of a new one nothing. */
 export function loadModel(): void {
   const { agent } = editor;
-  chosen = agent.aiProvider || undefined;
+  chosen = agent.onboardingComplete ? providerOf(agent.aiProvider) : agent.aiProvider || undefined;
   isChosen = chosen !== undefined;
-  fill(agent);
+  fill({ ...agent, aiProvider: chosen });
   // An agent that names none runs on this one.
   if (chosen === 'ollama' && !agent.ollamaModel) pickLocal(OLLAMA_MODEL);
   const draft = drafts.get(chosen as AiProvider);
@@ -99,7 +99,10 @@ function applyDefault(): void {
   chosen = preset.aiProvider;
   isChosen = true;
   isDefaultApplied = true;
-  fill(preset);
+  // What was entered for others is still there for whoever changes their mind.
+  for (const provider of PROVIDERS) {
+    if (provider.key === chosen) drafts.set(chosen, newDraft(provider, preset));
+  }
   if (preset.visionEnabled !== undefined && editor.agent.visionEnabled === undefined) {
     change({ visionEnabled: preset.visionEnabled });
   }

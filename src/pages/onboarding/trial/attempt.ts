@@ -132,7 +132,7 @@ export async function beginTrial(): Promise<void> {
   attempt = own;
   clearTimeout(waiting);
   waiting = setTimeout(() => {
-    own.canSkip = true;
+    own.canSkip ||= own.phase === 'finding';
     draw();
   }, PATIENCE_MS);
   show();
