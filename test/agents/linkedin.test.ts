@@ -255,6 +255,7 @@ test('what the site says of the account right after a comment is heard, and noth
     reason: 'account-rests',
     error: expect.stringMatching(/^All LinkedIn automation rests until/),
   });
+  await expect(agent.find()).rejects.toThrow('All LinkedIn automation rests until');
   for (const { run, lines } of [agent, postAgent(setup, {}, { account })]) {
     await run();
     expect(lines().join()).toContain('All LinkedIn automation rests until');

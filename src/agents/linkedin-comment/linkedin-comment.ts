@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
-import { heedLinkedIn } from '../common/common.ts';
+import { heedLinkedIn, onLinkedIn } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
 import { createOutlet } from './outlet.ts';
 import { createSettings, type LinkedInCommentServices } from './settings.ts';
@@ -20,7 +20,8 @@ export function createLinkedInComment(
     saveState,
     runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services }, module)),
     answers: {
-      find: (work, options) => heedLinkedIn(account, () => findTargets({ ...work, ...services }, options)),
+      find: (work, options) =>
+        onLinkedIn(account, work, () => findTargets({ ...work, ...services }, options)),
       look: lookAt,
       write: (work, target) => writeComment({ ...work, ...services }, target),
       remember: (state, context, at) => engage(state, keysOf(context), at),
