@@ -6,7 +6,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 import type { RunSummary } from '../at-work.ts';
 import type { RunAnswer, RunQueue } from '../queue.ts';
 import { dateAndTime } from './local-time.ts';
-import { MINUTE_MS } from './next-run.ts';
+import { MINUTE_MS, rests } from './next-run.ts';
 import { changeRun, changeRuns, loadRuns, runsOf } from './runs-file.ts';
 
 const SCHEDULED_DEFER_MS = 5 * MINUTE_MS;
@@ -102,13 +102,15 @@ export function createOneOffRuns(
       now,
     );
     for (const { agentId, run } of due) {
-      if (missed.has(run)) Object.assign(run, { status: 'no-action', completedAt: now, ...MISSED });
-      else if (findAgent(store, agentId)) Object.assign(run, { status: 'fired', firedAt: now });
+      const agent = findAgent(store, agentId);
+      const reason = missed.has(run) ? MISSED : agent && rests(agent, now) ? AT_REST : undefined;
+      if (reason) Object.assign(run, { status: 'no-action', completedAt: now, ...reason });
+      else if (agent) Object.assign(run, { status: 'fired', firedAt: now });
       else Object.assign(run, { status: 'failed', firedAt: now, completedAt: now, error: 'Agent not found' });
     }
     // Before any of them runs: what is not on file as fired would be fired again.
     store.saveScheduledRuns(all);
-    for (const { agentId, run } of due) if (!missed.has(run)) fire(agentId, run);
+    for (const { agentId, run } of due) if (run.status !== 'no-action') fire(agentId, run);
     host.broadcastCalendarUpdate({ fired: true });
   }
 
@@ -196,6 +198,8 @@ export function createOneOffRuns(
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
 const MISSED = { summary: 'Did not run', note: 'Skipped after app resumed; missed runs are not replayed' };
+/** Only a run that the user starts disturbs the rest. */
+const AT_REST = { summary: 'Did not run', note: 'The site has asked the agent to rest for a while.' };
 const NEVER = {
   summary: 'Did not run',
   note: 'The agent was busy with other work, or the application was closed.',

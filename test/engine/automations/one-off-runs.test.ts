@@ -138,6 +138,25 @@ test('of a window that was slept through only the latest run is made up for', as
   expect(enqueueAgentRun.mock.calls).toEqual([['a', { triggerType: 'temporary_schedule' }]]);
 });
 
+test('while the site wants a rest no planned run begins, and each says why', async () => {
+  const { fireRuns, runs, enqueueAgentRun, ask } = automations(
+    NOW,
+    [agent({ rateLimitedUntil: at('2027-01-08T11:00') })],
+    { a: [planned('10:00'), planned('10:10', ofWindow('12:00')), planned('11:00', ofWindow('12:00'))] },
+  );
+  await fireRuns(NOW);
+  expect(runs()).toMatchObject([
+    ...Array(2).fill({ status: 'no-action', note: expect.stringContaining('rest') }),
+    { status: 'scheduled' },
+  ]);
+  await ask('run-scheduled-run-now', { agentId: 'a', id: '10:00' });
+  await fireRuns('2027-01-08T11:00');
+  expect(enqueueAgentRun.mock.calls).toEqual([
+    ['a', { force: true, triggerType: 'calendar_manual' }],
+    ['a', { triggerType: 'temporary_schedule' }],
+  ]);
+});
+
 test('the last run of a window, on its very end, is not missed', async () => {
   const { fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('11:00', ofWindow('11:00'))],
