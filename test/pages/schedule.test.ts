@@ -425,6 +425,19 @@ describe('a planned text', () => {
     ]);
   });
 
+  test('nor does an e-mail', async () => {
+    const context = { messageId: '7', subject: 'Hi', toEmail: 'bea@example.org', toName: '', company: '' };
+    const email = planned('sched-email-7', NOW + 30_000, { kind: 'scheduled-email', context });
+    const rescheduleEmail = { ok: true, scheduledAt: '' } as const;
+    await open([email], { answers: { rescheduleEmail, updateEmailDraft: { ok: true } } });
+    await main.click(mark('sched-email-7'));
+    await main.page.locator('#post-detail-modal textarea').fill('Half of');
+    await toast('You are still writing, so this goes out at 11:40 AM.');
+    expect(await main.called('rescheduleEmail')).toEqual([
+      { agentId: 'poster', messageId: '7', whenMs: NOW + 5 * 60_000 },
+    ]);
+  });
+
   test('that failed is tried again at the time that it is given', async () => {
     await openPost({ status: 'failed', title: 'Failed post' }, { retryScheduledItem: { ok: true } });
     await main.page.$eval('#post-detail-modal [aria-label="Date and time"]', (field) => {

@@ -7,7 +7,7 @@ import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { calRefreshAll } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, scheduledMeta } from './frame.ts';
+import { type EventOf, openDetail, postponing, scheduledMeta } from './frame.ts';
 
 export function openEmail(event: EventOf<'scheduled-email'>): void {
   const { agentId, context } = event;
@@ -25,9 +25,11 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
       return answer;
     },
   });
+  const postpone = postponing(event, () => modal.draw());
   const write = (field: keyof typeof typed) => (input: Event) => {
     typed[field] = (input.target as HTMLInputElement).value;
     autosave.typed();
+    postpone();
   };
 
   async function send(): Promise<void> {

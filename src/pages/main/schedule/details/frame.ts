@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import type { CalendarEvent } from '../../../../shared/shared.ts';
 import { answerTo } from '../../../../shared/shared.ts';
-import { dateTimeLabel, type Overlay, openModal, platformBrand } from '../../../kit/kit.ts';
+import { dateTimeLabel, momentLabel, type Overlay, openModal, platformBrand } from '../../../kit/kit.ts';
 import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
 import { personName } from '../../drafts/drafts.ts';
 import { calRefreshAll } from '../feed.ts';
@@ -48,7 +48,26 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
 }
 
 /** What is due before this may go out while the user still types. */
-export const SOON_MS = 2 * 60_000;
+const SOON_MS = 2 * 60_000;
+/** Time to finish a text that was about to go out. */
+const WRITING_MS = 5 * 60_000;
+
+/** What saves itself while it is written must not go out half-written. To be called whenever the user types. */
+export function postponing(event: CalendarEvent, draw: () => void): () => Promise<void> {
+  let isUnderWay = false;
+  return async () => {
+    if (isUnderWay || event.status !== 'scheduled' || event.ts > Date.now() + SOON_MS) return;
+    isUnderWay = true;
+    const later = Date.now() + WRITING_MS;
+    const answer = await answerTo(reschedule(event, later));
+    isUnderWay = false;
+    if (!answer.ok) return;
+    event.ts = later;
+    showCalendarToast(`You are still writing, so this goes out at ${momentLabel(later)}.`);
+    draw();
+    calRefreshAll();
+  };
+}
 
 /** A time to come is stored at once. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {

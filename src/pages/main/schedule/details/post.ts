@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformCharLimit, platformLabel } from '../../../../shared/shared.ts';
-import { momentLabel, type Overlay, workButton } from '../../../kit/kit.ts';
+import { type Overlay, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
   primeLearningMode,
@@ -18,13 +18,10 @@ import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { findEvent, view } from '../view.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, SOON_MS, scheduledMeta } from './frame.ts';
+import { type EventOf, openDetail, postponing, scheduledMeta } from './frame.ts';
 import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
-
-/** Time to finish a text that was about to go out. */
-const WRITING_MS = 5 * 60_000;
 
 /** The user wrote it, or nobody knows any more what it was about: there is nothing to write it from again. */
 function isManualPost({ id, context }: Post): boolean {
@@ -45,7 +42,7 @@ export function openPost(event: Post): void {
   let taught = original;
   let teach: boolean | undefined;
   let title = context.title ?? '';
-  let isPostponing = false;
+  const postpone = postponing(event, () => modal.draw());
 
   const editor = createTextEditor({
     text: event.content,
@@ -53,7 +50,7 @@ export function openPost(event: Post): void {
     draw: () => modal.draw(),
     changed() {
       autosave.typed();
-      postpone();
+      if (!context.awaitsApproval && !isPosting()) postpone();
     },
     failed: (message) => autosave.fail(message),
   });
@@ -77,21 +74,6 @@ export function openPost(event: Post): void {
       calRefreshAll();
     }
     return answer;
-  }
-
-  /** What saves itself while it is written must not go out half-written. */
-  async function postpone(): Promise<void> {
-    const isDue = event.status === 'scheduled' && !context.awaitsApproval && !isPosting();
-    if (!isDue || isPostponing || event.ts > Date.now() + SOON_MS) return;
-    isPostponing = true;
-    const later = Date.now() + WRITING_MS;
-    const answer = await answerTo(tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt: later }));
-    isPostponing = false;
-    if (!answer.ok) return;
-    event.ts = later;
-    showCalendarToast(`You are still writing, so this goes out at ${momentLabel(later)}.`);
-    modal.draw();
-    calRefreshAll();
   }
 
   /** What the user made of the text teaches the agent once he is done with it. */
