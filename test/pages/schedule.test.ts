@@ -337,7 +337,7 @@ describe('a planned text', () => {
   test('saves itself; what cannot be saved stays in the field and is never published', async () => {
     await openPost();
     await write('Good');
-    await main.page.evaluate(() => dispatchEvent(new Event('pagehide')));
+    await main.page.evaluate(() => dispatchEvent(new Event('beforeunload')));
     await main.called('updateScheduledItem');
     await write('Better');
     await main.pass(600);

@@ -30,7 +30,7 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
   /** One after the other, so that the last text stands. */
   function save(): Promise<boolean> {
     clearTimeout(pausing);
-    removeEventListener('pagehide', save);
+    removeEventListener('beforeunload', save);
     storing = storing.then(async () => {
       if (!isNew()) return true;
       if (problem()) {
@@ -54,7 +54,7 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
       clearTimeout(pausing);
       pausing = setTimeout(save, PAUSE_MS);
       // Closing the window takes nothing away that was typed a moment ago.
-      addEventListener('pagehide', save);
+      addEventListener('beforeunload', save);
       if (state.look === 'bad') say(RESTING);
       else draw();
     },
