@@ -16,6 +16,7 @@ import type { ProspectCandidate, ResearchContext, SiteContacts } from './candida
 import { labelOf } from './email-people.ts';
 import { bareName, isName } from './people/names.ts';
 import {
+  asLocalPart,
   detectPatternKey,
   findDecisionMaker,
   findPersonForCompany,
@@ -166,13 +167,11 @@ export function readerOf({ verified, person }: Choice, { knownEmail }: ProspectC
 }
 
 export function isNamedAfter(email: string, name: string): boolean {
-  const local = email.split('@')[0];
-  const words = name
-    .normalize('NFD')
-    .toLowerCase()
-    .split(/\s+/)
-    .map((word) => word.replace(/[^a-z]/g, ''));
-  return words.some((word) => word.length > 2 && local.includes(word));
+  const [local, domain = ''] = email.toLowerCase().split('@');
+  const words = name.toLowerCase().split(/\s+/);
+  // Müller is "mueller" in some addresses and "muller" in others.
+  const spellings = words.flatMap((word) => [asLocalPart(word, domain), asLocalPart(word, '')]);
+  return spellings.some((word) => word !== null && word.length > 2 && local.includes(word));
 }
 
 /** Why this address, as a sentence for the user: what was guessed is called a guess. */

@@ -45,7 +45,7 @@ const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
 const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
 
 /** Null when the word has letters that no address would have. */
-function asLocalPart(word: string, domain: string): string | null {
+export function asLocalPart(word: string, domain: string): string | null {
   const letters = /\.(de|at|ch)$/.test(domain) ? { ...PLAIN, ...GERMAN } : PLAIN;
   const plain = word
     .normalize('NFC')
