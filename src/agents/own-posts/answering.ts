@@ -168,9 +168,11 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       if (book.restsUntil(site, accountOn(site, agent)) > 0) return false;
       const cap = drafts.dailyCapFor(agent, { type: 'reply' });
       if (!cap?.reached) return true;
+      const { count, limit, isOfAccount } = cap;
+      const whose = isOfAccount ? ', across every agent on this account' : '';
       say(
         agent,
-        `Daily reply limit reached (${cap.count}/${cap.limit}). Replies on your posts will be answered after the reset.`,
+        `Daily reply limit reached (${count}/${limit}${whose}). Replies on your posts will be answered after the reset.`,
       );
       return false;
     }
