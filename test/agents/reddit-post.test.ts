@@ -368,7 +368,11 @@ test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => u
   ],
   ['the agent', (care, schedulerOn) => setAgent(care, 'p', { schedulerOn })],
   ['the linked agent', (care, isOn) => setAgent(care, 'dm', { pausedAt: isOn ? null : 1 })],
-])('people who wait for the linked agent are left alone while the user stops %s', async (_what, set) => {
+  [
+    'the linked agent, as the site wants it,',
+    (care, isOn) => setAgent(care, 'dm', { rateLimitedUntil: isOn ? null : Date.now() + HOUR }),
+  ],
+])('people who wait for the linked agent are left alone while %s rests', async (_what, set) => {
   const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
   const { url } = published(care, QUESTION);
   care.busy.add('dm');

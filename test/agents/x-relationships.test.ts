@@ -268,6 +268,14 @@ test('each account is looked after at its own minute, unless automation is pause
   await job?.run();
   expect(agent.known('pia')).toMatchObject({ state: 'qualified' });
   vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ada'));
+  // X has asked the agent to rest.
+  const rest = (rateLimitedUntil: number) =>
+    agent.store.saveAgents(agent.store.loadAgents().map((one) => ({ ...one, rateLimitedUntil })));
+  rest(Date.now() + 2 * HOUR);
+  await job?.run();
+  expect(agent.known('pia')).toMatchObject({ state: 'qualified' });
+  rest(0);
+  await pause(2 * HOUR);
   await job?.run();
   expect(agent.known('pia')).toMatchObject({ state: 'waiting_for_follow_back' });
 });

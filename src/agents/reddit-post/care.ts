@@ -149,8 +149,9 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     }
     const batchOf = () => readJson<Partial<RedditDmState>>(fileOf(linked))?.batch;
     const batch = batchOf();
-    const isBusy = linked.pausedAt || (batch && batch.status !== 'done');
-    if (isBusy || (waitUntil.get(linked.id) ?? 0) > Date.now()) return;
+    const isOff = linked.pausedAt || (linked.rateLimitedUntil ?? 0) > Date.now();
+    const isBusy = batch && batch.status !== 'done';
+    if (isOff || isBusy || (waitUntil.get(linked.id) ?? 0) > Date.now()) return;
 
     const since = Date.now();
     const run = tools.enqueueAgentRun(linked.id, {

@@ -73,6 +73,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       return false;
     if (!known?.message_id || known.paused || known.state === 'stopped') return false;
     if (hadLastLook(known)) return false;
+    if ((agent.rateLimitedUntil ?? 0) > Date.now()) return false;
     const { rateLimitedUntil } = loadState(store.getStateFile(agentId, 'twitter-dm'));
     if (rateLimitedUntil && Date.parse(rateLimitedUntil) > Date.now()) return false;
     if (!agent.engageBeforeMessaging || !known.engage) return true;
