@@ -20,6 +20,7 @@ import {
   messageOf,
   type OutreachSendProgress,
   quietly,
+  SENDING_STOPPED,
   several,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
@@ -117,7 +118,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (stop) return refuse(keepForLater(letter, stop));
     const work = engine.workFor(letter.agent, {
       askedAt: item.askedAt,
-      forbids: () => (queue.isStopped() ? 'Sending was stopped.' : undefined),
+      forbids: () => (queue.isStopped() ? SENDING_STOPPED : undefined),
       onLeaving() {
         sent.total++;
         if (letter.message.action_type === 'connection_request') sent.invitations++;

@@ -109,6 +109,7 @@ test('e-mails that wait for their time stand among those that were sent, and nei
     subject: '60 calls',
     body_text: 'Hi Jonas',
     scheduled_at: iso(30),
+    error: null,
     email: 'jonas@example.org',
     prospect_name: 'Jonas',
     company: null,

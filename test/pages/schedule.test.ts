@@ -1,5 +1,5 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
-import type { CalendarEvent, LiveAgent } from '../../src/shared/shared.ts';
+import { type CalendarEvent, type LiveAgent, SENDING_STOPPED } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 import { catalogOf, rule, window } from './schedules.ts';
@@ -436,6 +436,19 @@ describe('a planned text', () => {
     expect(await main.called('rescheduleEmail')).toEqual([
       { agentId: 'poster', messageId: '7', whenMs: NOW + 5 * 60_000 },
     ]);
+    await main.close();
+    // One that the user has stopped is not planned anew by that.
+    const stopped = planned('sched-email-7', NOW - 30_000, {
+      kind: 'scheduled-email',
+      context: { ...context, error: SENDING_STOPPED },
+    });
+    await open([stopped], { answers: { updateEmailDraft: { ok: true } } });
+    await main.click(mark('sched-email-7'));
+    await main.reads('#post-detail-modal .scheduled-text', /Waits: Sending was stopped\./);
+    await main.page.locator('#post-detail-modal textarea').fill('Half of');
+    await main.pass(1000);
+    await main.called('updateEmailDraft');
+    expect(main.count('rescheduleEmail')).toBe(0);
   });
 
   test('that failed is tried again at the time that it is given', async () => {

@@ -9,6 +9,7 @@ export interface ScheduledEmail {
   subject: string;
   body_text: string;
   scheduled_at: string;
+  error: string | null;
   email: string | null;
   prospect_name: string | null;
   company: string | null;
@@ -21,6 +22,7 @@ export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarE
     subject,
     body_text: content,
     scheduled_at: at,
+    error,
     email,
     prospect_name: toName,
     company,
@@ -35,6 +37,6 @@ export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarE
     ts: Date.parse(at),
     title: `Email to ${toName || email || 'prospect'}`,
     content,
-    context: { messageId: id, subject, toEmail: email ?? '', toName, company },
+    context: { messageId: id, subject, toEmail: email ?? '', toName, company, error },
   };
 }

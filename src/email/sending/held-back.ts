@@ -2,6 +2,7 @@
 // has paused what goes out by itself, or an earlier one may be out. It is asked again right before the text leaves.
 
 import { AGENT_PAUSED, PAUSED, SIGNED_OUT } from '../../engine/engine.ts';
+import { SENDING_STOPPED } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
@@ -13,8 +14,6 @@ export interface HoldingServices {
 }
 
 export const NO_TEXT = 'This email has no text.';
-/** What the user has stopped although its time had come. It lies with the e-mail until they send or plan it anew. */
-export const STOPPED = 'Sending was stopped.';
 
 /** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
 export type HeldBack = (message: AddressedEmail, isAsked?: boolean) => string | undefined;
@@ -22,7 +21,7 @@ export type HeldBack = (message: AddressedEmail, isAsked?: boolean) => string | 
 export function createHold({ store }: Host, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
   return (message, isAsked = false) => {
     // First of all: any other reason would take its place, and pass.
-    if (!isAsked && message.scheduled_at && message.error === STOPPED) return STOPPED;
+    if (!isAsked && message.scheduled_at && message.error === SENDING_STOPPED) return SENDING_STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
     if (!message.body_text.trim()) return NO_TEXT;

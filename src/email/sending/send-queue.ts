@@ -3,12 +3,12 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue } from '../../engine/engine.ts';
-import { type EmailSendProgress, messageOf } from '../../shared/shared.ts';
+import { type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { DAY, type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
-import { type HeldBack, STOPPED } from './held-back.ts';
+import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { emailFailureCode } from './problems.ts';
 import type { Sender } from './sender.ts';
@@ -166,7 +166,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
         const message = db.getMessage(messageId);
         // Its time has come: the next look would send it after all.
         if (message?.status === 'approved' && message.scheduled_at) {
-          db.setStatus(messageId, 'approved', { error: STOPPED });
+          db.setStatus(messageId, 'approved', { error: SENDING_STOPPED });
         }
       }
       return dropped.length;
@@ -208,7 +208,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Why what is in hand must not leave any more. */
     heldBack(message: AddressedEmail): string | undefined {
       if (isEnding) return ENDING;
-      return queue.isStopped() ? STOPPED : heldBack(message, queue.inHand()?.isAsked);
+      return queue.isStopped() ? SENDING_STOPPED : heldBack(message, queue.inHand()?.isAsked);
     },
     /** Pauses included. */
     isSending: () => isDraining,

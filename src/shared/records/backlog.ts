@@ -205,6 +205,8 @@ export interface CalendarContexts {
     toEmail: string;
     toName: string | null;
     company: string | null;
+    /** Why it is still here after its time. */
+    error: string | null;
   };
   'scheduled-run': { note: string; error?: string };
   'outreach-sent': {

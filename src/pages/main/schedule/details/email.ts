@@ -1,7 +1,7 @@
 // An approved e-mail that waits for its time. What the user changes is stored while he writes.
 
-import { html } from 'lit-html';
-import { answerTo } from '../../../../shared/shared.ts';
+import { html, nothing } from 'lit-html';
+import { answerTo, SENDING_STOPPED } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { calRefreshAll } from '../feed.ts';
@@ -11,7 +11,7 @@ import { type EventOf, openDetail, postponing, scheduledMeta } from './frame.ts'
 
 export function openEmail(event: EventOf<'scheduled-email'>): void {
   const { agentId, context } = event;
-  const { messageId, toEmail, toName, company } = context;
+  const { messageId, toEmail, toName, company, error } = context;
   const typed = { subject: context.subject, text: event.content };
   const autosave = createAutosave({
     draw: () => modal.draw(),
@@ -29,7 +29,8 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
   const write = (field: keyof typeof typed) => (input: Event) => {
     typed[field] = (input.target as HTMLInputElement).value;
     autosave.typed();
-    postpone();
+    // Whoever has stopped it plans it anew on purpose only.
+    if (error !== SENDING_STOPPED) postpone();
   };
 
   async function send(): Promise<void> {
@@ -58,6 +59,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
     meta: scheduledMeta(event, () => modal.draw()),
     body: () => html`<div class="scheduled-text" @focusout=${() => autosave.left()}>
       <p class="dim">To: ${toName ? `${toName} · ` : ''}${toEmail}${company ? ` (${company})` : ''}</p>
+      ${error ? html`<p class="dim">Waits: ${error}</p>` : nothing}
       <input class="input" aria-label="Subject" spellcheck="false" .value=${typed.subject} @input=${write('subject')} />
       <textarea class="input" rows="9" aria-label="Text" placeholder="Email body…" .value=${typed.text} @input=${write('text')}></textarea>
       ${autosave.hint()}
