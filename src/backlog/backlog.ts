@@ -47,6 +47,8 @@ export interface Backlog extends DraftDesk {
   runDraftCycle: RunDraftCycle;
   /** The agent is gone, and so are its drafts and plans. */
   forgetAgent(agentId: string): void;
+  /** Tells a new page which drafts are on their way. */
+  tellSends(): void;
   jobs: TimedJob[];
   handlers: Handlers;
 }
@@ -110,6 +112,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     pendingReplyCount: (agentId) =>
       [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,
 
+    tellSends: outbox.tellSends,
     jobs: [
       createDueItems(host, {
         items,

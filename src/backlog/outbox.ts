@@ -55,6 +55,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   /** Takes back what still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
   const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
+  /** Drafts that the user sends right now. */
+  const sent = new Map<string, { agentId: string; itemId: string }>();
 
   async function post({
     agentId,
@@ -194,8 +196,18 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const handlers: Handlers = {
     async 'execute-backlog-item'({ agentId, item }) {
       if (!findAgent(store, agentId)) return AGENT_GONE;
-      if (published.has(agentId, item.id)) return { ok: true, alreadyPosted: true };
-      return postDraft(agentId, item);
+      const { id: itemId } = item;
+      if (published.has(agentId, itemId)) return { ok: true, alreadyPosted: true };
+      const key = keyOf(agentId, itemId);
+      if (sent.has(key)) return ALREADY_POSTING;
+      sent.set(key, { agentId, itemId });
+      const answer = await postDraft(agentId, item).finally(() => sent.delete(key));
+      // The page that asked may have given way to another one.
+      if (!answer.ok) {
+        const { error, reason } = answer;
+        emit('backlog-item-back', { agentId, itemId, error, reason });
+      }
+      return answer;
     },
     'take-back-backlog-item'({ agentId, itemId }) {
       const takeBack = waiting.get(keyOf(agentId, itemId));
@@ -216,7 +228,17 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     },
   };
 
-  return { postScheduled, handlers };
+  return {
+    postScheduled,
+    /** To a page that was not open when they were sent. */
+    tellSends(): void {
+      for (const [key, draft] of sent) {
+        emit('backlog-item-turn', { ...draft, isWaiting: true });
+        if (!waiting.has(key)) emit('backlog-item-turn', draft);
+      }
+    },
+    handlers,
+  };
 }
 
 const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;

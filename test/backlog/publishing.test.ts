@@ -97,6 +97,25 @@ test('what waits for the browser can be taken back, and sent after all', async (
   expect(await takeBack()).toMatchObject({ ok: false });
 });
 
+test('a page that opens meanwhile hears which drafts are on their way, and which do not go out', async () => {
+  const { backlog, engine, site, ask, events } = backlogOf();
+  const told = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
+  const free = Promise.withResolvers<object>();
+  engine.enqueueBrowserJob('other', () => free.promise);
+  backlog.persistDraft('a', reply('1'));
+  const draft = { agentId: 'a', itemId: '1' };
+  const answer = ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
+  backlog.tellSends();
+  expect(told('backlog-item-turn')).toEqual([{ ...draft, isWaiting: true }]);
+  site.isLoggedIn = false;
+  free.resolve({});
+  expect(await answer).toMatchObject({ ok: false });
+  expect(told('backlog-item-turn').slice(1)).toEqual([draft]);
+  expect(told('backlog-item-back')).toMatchObject([{ ...draft, reason: 'login_required' }]);
+  backlog.tellSends();
+  expect(told('backlog-item-turn')).toHaveLength(2);
+});
+
 test('what is due goes out beside “Post now” only once; what is not due waits', async () => {
   const { site, ask, tick, lines, store } = backlogOf();
   for (const item of [

@@ -270,6 +270,19 @@ test('what waits behind another run says for whom, and can be taken back', async
   await main.called('executeBacklogItem', 2);
 });
 
+test('what was sent before the page was opened shows so, and why it came back', async () => {
+  await open({ maya: [draft('d1')] }, [maya, scout]);
+  const item = { agentId: 'maya', itemId: 'd1' };
+  await main.send('agent-status', { agentId: 'scout', running: true });
+  await main.send('backlog-item-turn', { ...item, isWaiting: true });
+  await main.reads('.queue-row .note', /^Goes out when Scout has finished\./);
+  await main.send('backlog-item-turn', item);
+  await main.page.waitForSelector(`${current} button:disabled::-p-text(Replying…)`);
+  await main.send('backlog-item-back', { ...item, error: 'The post is locked.' });
+  await main.reads('.queue-row .note', 'The post is locked.');
+  await main.page.waitForSelector(`${current} button:enabled::-p-text(Reply now)`);
+});
+
 test('a draft says why it wants a closer look', async () => {
   const unread = draft('d2', { context: { postText: 'Free?', unreadBecause: 'promises something' } });
   await open({ maya: [draft('d1', { _firstAttemptAt: 1 }), unread] });

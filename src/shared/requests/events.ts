@@ -157,8 +157,10 @@ export const events = {
     action: 'deleted' | 'updated' | 'approved';
     source: 'app' | 'mcp';
   }>(),
-  /** What waited for the agents' browser is being sent now. */
-  'backlog-item-turn': event<{ agentId: string; itemId: string }>(),
+  /** What waited for the agents' browser is being sent now. With `isWaiting`: a new page hears that it waits. */
+  'backlog-item-turn': event<{ agentId: string; itemId: string; isWaiting?: true }>(),
+  /** A draft that the user sent did not go out. */
+  'backlog-item-back': event<{ agentId: string; itemId: string; error?: string; reason?: string }>(),
   'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),
   'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>(),
   'owned-post-nurture-updated': event<{ agentId: string }>().unheard(),

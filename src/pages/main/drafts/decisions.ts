@@ -38,16 +38,23 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
   if (!state.agentsMap.has(agentId)) return; // deleted, and its drafts with it
-  if (!answer.ok && answer.reason === TAKEN_BACK) return nowWith(agentId, draftId, { work: undefined });
-  if (!answer.ok) {
-    const problem = answer.error || 'Could not publish.';
-    const needsLogin = answer.reason === 'login_required';
-    if (findDraft(agentId, draftId)) nowWith(agentId, draftId, { work: undefined, problem, needsLogin });
-    return showSimpleToast(problem);
-  }
+  if (!answer.ok) return stays(chosen, answer);
   if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');
   else teachApproval(agentId, draft);
   dropDraft(agentId, draftId);
+}
+
+/** It did not go out. */
+function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string; reason?: string }): void {
+  const problem = reason === TAKEN_BACK ? undefined : error || 'Could not publish.';
+  const needsLogin = reason === 'login_required';
+  nowWith(agentId, draftId, { work: undefined, isFromBefore: undefined, problem, needsLogin });
+  if (problem) showSimpleToast(problem);
+}
+
+/** Whoever has asked for it on this page has the answer. */
+export function isBack(chosen: Chosen, why: Parameters<typeof stays>[1]): void {
+  if (underWayWith(chosen.agentId, chosen.draftId).isFromBefore) stays(chosen, why);
 }
 
 /** Its turn has not come yet. */
@@ -56,8 +63,10 @@ export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
   if (!answer.ok) showSimpleToast(answer.error || 'Too late: it is on its way.');
 }
 
-export function hasTurn({ agentId, draftId }: Chosen): void {
-  if (underWayWith(agentId, draftId).work === 'waiting') nowWith(agentId, draftId, { work: 'publishing' });
+export function hasTurn({ agentId, draftId }: Chosen, isWaiting?: boolean): void {
+  if (isWaiting) nowWith(agentId, draftId, { work: 'waiting', isFromBefore: true });
+  else if (underWayWith(agentId, draftId).work === 'waiting')
+    nowWith(agentId, draftId, { work: 'publishing' });
 }
 
 export function chooseOption({ agentId, draftId }: Chosen, index: number): void {

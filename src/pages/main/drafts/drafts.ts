@@ -1,7 +1,7 @@
 // Texts that agents wrote for the user's review, and everything that he can do with them.
 
 import { showSimpleToast } from '../../kit/kit.ts';
-import { hasTurn } from './decisions.ts';
+import { hasTurn, isBack } from './decisions.ts';
 import { startGenerating } from './generating.ts';
 import { addDraft, readAllDrafts, readDrafts } from './known-drafts.ts';
 import './drafts.css';
@@ -17,7 +17,10 @@ const REFRESH_AFTER = 200;
 export function startDrafts(): void {
   startGenerating();
   tarvo.onInit(readAllDrafts);
-  tarvo.onBacklogItemTurn(({ agentId, itemId }) => hasTurn({ agentId, draftId: itemId }));
+  tarvo.onBacklogItemTurn(({ agentId, itemId, isWaiting }) =>
+    hasTurn({ agentId, draftId: itemId }, isWaiting),
+  );
+  tarvo.onBacklogItemBack(({ agentId, itemId, ...why }) => isBack({ agentId, draftId: itemId }, why));
   tarvo.onBacklogItemReady(({ agentId, item }) => addDraft(agentId, item));
   tarvo.onPendingItemReady(({ agentId, item }) => addDraft(agentId, item));
   tarvo.onPendingBacklogUpdated(async ({ agentId, action, source }) => {

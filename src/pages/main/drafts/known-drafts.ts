@@ -9,6 +9,8 @@ import { agentChanged, isLiveAgent, state } from '../state.ts';
 /** What the user does with a draft right now. It outlives every drawing. */
 export interface UnderWay {
   work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
+  /** Sent before this page was opened, which so gets no answer. */
+  isFromBefore?: true;
   /** In place of the buttons. */
   panel?: { kind: 'skip'; answer: SkipAnswer } | { kind: 'schedule'; at: string };
   /** Typed, and not stored yet. */
