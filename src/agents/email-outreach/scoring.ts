@@ -29,7 +29,7 @@ export async function prescreenCandidates(
   }));
   const kept = new Set(await askWhomToKeep(work, PRESCREEN, people, customerText(work.config)));
   // Small models hand the example back.
-  const isClear = kept.size > 0 && [...kept].join() !== '1,3,5';
+  const isClear = kept.size > 0 && [...kept].join() !== EXAMPLE.join();
   const dropped = !isClear ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
   if (dropped.length === 0) return candidates;
   for (const candidate of dropped) judge(work, handleOf(candidate), 'prescreen_reject');
@@ -37,8 +37,9 @@ export async function prescreenCandidates(
   return candidates.filter((candidate) => !dropped.includes(candidate));
 }
 
+const EXAMPLE = [1, 3, 5];
 const PRESCREEN = `You shortlist companies/people worth deeper research for B2B email outreach.
-Reply ONLY with JSON, no markdown: {"keep": [1, 3, 5, ...]} (the numbers of candidates to keep)
+Reply ONLY with JSON, no markdown: {"keep": [${EXAMPLE.join(', ')}, ...]} (the numbers of candidates to keep)
 This is a cheap first pass, NOT the final score. Be inclusive: keep anyone plausibly matching the ICP, drop only clear mismatches (wrong industry, aggregators, media sites, obvious non-businesses).`;
 
 export const leastFit = ({ config }: Pick<EmailWork, 'config'>): number =>
