@@ -169,6 +169,7 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     stored: {
       ...reachingOut,
       redditUsername: 'ada',
+      keywords: icpProfile.searchKeywords,
       linkMode: 'earn',
       dailyProspectGoal: 10,
       threadUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
@@ -188,6 +189,7 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     stored: {
       ...reachingOut,
       linkedinPremium: true,
+      keywords: icpProfile.searchKeywords,
       peopleSearchProfileLang: 'en',
       dailyOutreachGoal: 10,
       linkedinDiscoverySources: ['topics', 'people', 'connections'],

@@ -8,7 +8,7 @@ import { change, editor } from './editor.ts';
 export interface VoiceWishes {
   /** The agent has been at work, and keeps the lists that there are. */
   again?: boolean;
-  /** Lists that the conversation has settled stay as they are. */
+  /** Lists that the conversation has settled stay as they are. Undefined where there was none. */
   settled?: AgentConfigDraft | null;
   /** Nobody waits for the answer any more. */
   isOver?(): boolean;
@@ -49,13 +49,15 @@ export async function workOutVoice({
   if (!persona.trim() && !keeps) throw new Error('Empty voice profile returned');
   // What was typed while the request ran is newer than its answer.
   const isNewer = (agent.productDesc ?? '') !== productDesc;
+  // By hand, the words to find people by come with the picture of these people, on the next step.
+  const asksForWords = settled === undefined && platformFacts(platform)?.purpose === 'message';
   const takes = (name: 'topics' | 'keywords', found: string[]) =>
     found?.length > 0 && !((again || settled?.[name]) && agent[name]?.length);
   change({
     ...(!keeps && { generatedPersona: persona }),
     ...(!keeps && answer.productDesc?.trim() && !isNewer && { productDesc: answer.productDesc.trim() }),
     ...(takes('topics', topics) && { topics }),
-    ...(takes('keywords', keywords) && { keywords }),
+    ...(!asksForWords && takes('keywords', keywords) && { keywords }),
   });
   delete editor.typed.productDesc;
   if (again) return;
