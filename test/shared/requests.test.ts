@@ -13,7 +13,7 @@ const letters = (name: string) => name.replaceAll('-', '').toLowerCase();
 
 test('no table overwrites the channel or the method of another', () => {
   expect(Object.keys(requests)).toHaveLength(262);
-  expect(Object.keys(events)).toHaveLength(47);
+  expect(Object.keys(events)).toHaveLength(48);
 
   const methods = [...Object.values(requests), ...Object.values(events)].filter(
     ({ method }) => method !== null,
