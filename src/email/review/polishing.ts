@@ -2,7 +2,7 @@
 // the user alone.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
-import { type LlmChat, withoutFence } from '../../generation/generation.ts';
+import { editedText, type LlmChat } from '../../generation/generation.ts';
 import { answerTo, type Handlers, type IpcResult, type PayloadOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 
@@ -34,7 +34,7 @@ export function polishingRequests(host: Host, { chat, buildAgentContext }: Polis
     ];
     // An answer that was cut off would take the end of the e-mail with it.
     const maxTokens = Math.max(500, bodyText.length);
-    const edited = withoutFence(await chat(messages, config, { maxTokens }));
+    const edited = editedText(await chat(messages, config, { maxTokens }));
     if (!edited) return { ok: false, error: 'The model returned an empty result — try again.' };
     host.trackEvent('email_draft_polished', { agent_id: agentId, mode });
     return { ok: true, bodyText: edited };

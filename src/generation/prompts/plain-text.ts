@@ -7,16 +7,21 @@ import { stripEmDashes } from '../style/dashes.ts';
 import { isRefusal, writtenIn } from './answers.ts';
 
 /** Empty when the model declines to write. */
-export const plainText = (answer: string): string => unwrapped(answer, withoutMarkdown);
+export function plainText(answer: string): string {
+  const text = unwrapped(withoutMarkdown(withoutFrame(withoutTokens(answer))));
+  return stripEmDashes(GAPS.reduce((left, gap) => left.replace(gap, ''), text));
+}
 
 /** The same for sites that show Markdown. */
-export const markdownText = (answer: string): string => unwrapped(answer, (text) => text);
+export const markdownText = (answer: string): string => stripEmDashes(editedText(answer));
 
-function unwrapped(answer: string, shown: (text: string) => string): string {
-  const announced = shown(withoutMarkup(withoutFrame(withoutTokens(answer))));
-  const offered = firstOffered(withoutAnnouncement(announced));
+/** What the model made of a text of the user's, who wants the rest as it was. */
+export const editedText = (answer: string): string => unwrapped(withoutFrame(withoutTokens(answer)));
+
+function unwrapped(answer: string): string {
+  const offered = firstOffered(withoutAnnouncement(withoutMarkup(answer)));
   const text = AROUND.reduce((left, sign) => left.trim().replace(sign, ''), offered).trim();
-  return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
+  return isRefusal(text) ? '' : text.replace(WRAPPED, '$2');
 }
 
 /** What steers models. What comes after the end of a turn was not meant for anybody. */
@@ -72,22 +77,25 @@ const REMARK = [
   `notes?: (?:this|the|my) (?:${KINDS})\\b`,
   `i (?:chose|picked|selected|used|went with) (?:this|the) (?:${KINDS}|tone|approach)\\b`,
   `notes?:[^\\n]*\\b${OF_TEXTS}`,
-  '(?:explanation|rationale|reason|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
+  '(?:explanation|rationale|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
   `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b${OF_TEXTS}`,
-  `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:make|adjust|change|write|try|tweak|rewrite)\\b[^\\n]*\\?`,
+  `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:(?:make|adjust|change|tweak|rewrite) (?:it|this|the (?:tone|${KINDS}))|write (?:another|a (?:different|shorter|longer)))\\b[^\\n]*\\?`,
   `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
   `(?:this|the|my) (?:reply|comment|response|tweet|draft|version) (?:\\w+ly )?(?:${SERVES})\\b`,
   'feel free to (?:adjust|edit|tweak) (?:it|this|the)\\b',
   'hope (?:this|that) (?:helps|works)[.!]*$',
 ].join('|');
 
+/** What several texts to choose from are called. */
+const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
+
 /** To whoever asked for the text, before it. People also tell what they got after "Here is the reply that I got:". */
 const ANNOUNCEMENTS = [
-  `(?:analysis|thoughts|thought process|thinking|reasoning|context)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:${KINDS})\\W{0,3}:`,
-  `[^\\n:]{0,80}\\bhere(?:['’]s| is| are) [^\\n:]{0,60}\\byou (?:could|can|might|may) (?:post|send|use|leave|write|share|try|reply|respond)\\b[^\\n:]{0,60}:`,
-  `[^\\n:]{0,60}\\bhere are (?:\\w+ ){1,4}(?:options|versions|variations|alternatives|drafts|replies|${KINDS}s)\\b[^\\n:]{0,60}:`,
+  `(?:analysis|thought process|thinking|reasoning)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:reply|response|comment|tweet|post|answer)\\W{0,3}:`,
+  `[^\\n:]{0,80}\\bhere(?:['’]s| is) [^\\n:]{0,30}\\b(?:reply|comment|response|tweet|post) (?:that )?you (?:could|can|might|may) (?:post|leave|share|use|write)\\b[^\\n:]{0,60}:(?=\\s*\\n)`,
+  `[^\\n:]{0,60}\\bhere are [^\\n:]{0,80}:(?=\\s*\\W*(?:${OFFER}) ?#?1\\b)`,
   `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}:`,
-  `based on [^\\n:]{0,80}(?:\\bi(?:['’]d| would)|\\bhere(?:['’]s| is))\\b[^\\n:]{0,60}:`,
+  `based on [^\\n:]{0,80}\\bi(?:['’]d| would) (?:reply|respond|comment)\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:`,
   // "Sure! Here's a short reply:"
   `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
@@ -102,9 +110,8 @@ function withoutAnnouncement(text: string): string {
   return code ? withoutFrame(code) : (quoted ?? left);
 }
 
-const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
 const OFFERS = new RegExp(
-  `^\\W*(?:${OFFER}) ?#?(?:1|one|a)\\b[^\\n:]{0,30}[:\\n]\\s*([^]+?)[\\s*#_-]*\\b(?:${OFFER}) ?#?(?:2|two|b)\\b[^\\n:]{0,30}[:\\n][^]*$`,
+  `^\\W*(?:${OFFER}) ?#?(?:1|one)\\b[^\\n:]{0,30}[:\\n]\\s*([^]+?)[\\s*#_-]*\\b(?:${OFFER}) ?#?(?:2|two)\\b[^\\n:]{0,30}[:\\n][^]*$`,
   'i',
 );
 
@@ -116,8 +123,12 @@ function firstOffered(text: string): string {
 }
 const SENTENCE = /\S\s+\S+\s+\S.*[.!?。！？]["”)]?$/s;
 
-/** Where somebody else was to write a name. */
 const GAP = '[\\[{<]{1,2}[^\\]}>\\n]{0,30}(?:name|recipient|user|author|handle)[^\\]}>\\n]{0,20}[\\]}>]{1,2}';
+/** Greetings to nobody, and ends where somebody else was to write a name. */
+const GAPS = [
+  new RegExp(`^(?:hi|hey|hello|dear) ${GAP}[,!:]?\\s*|^(?:hi|hey|hello) there[,!.:]?\\s*\\n\\s*`, 'i'),
+  new RegExp(`\\n\\s*(?:[\\p{L} ]{2,20},?\\s*\\n?\\s*)?${GAP}\\s*$`, 'iu'),
+];
 
 /** In this order. */
 const AROUND = [
@@ -125,10 +136,9 @@ const AROUND = [
   // "Reply: ..."
   /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d| text| draft)?\s*(?::\s+|\n)/i,
   /^(?:replying|responding|in reply) to @?[\w.]+:\s+/i,
-  new RegExp(`^(?:hi|hey|hello|dear) ${GAP}[,!:]?\\s*|^(?:hi|hey|hello) there[,!.:]?\\s*\\n\\s*`, 'i'),
   // Remarks behind the text, in brackets or in a paragraph of their own.
   new RegExp(
-    `\\s*[(\\[](?:${REMARK}|kept |under |within |about |~?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
+    `\\s*[(\\[](?:${REMARK}|reason: |kept |under |within |about |~?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
     'i',
   ),
   new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
@@ -137,7 +147,6 @@ const AROUND = [
   /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
   // They were asked to count, and tell the result after the last sentence.
   /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
-  new RegExp(`\\n\\s*(?:[\\p{L} ]{2,20},?\\s*\\n?\\s*)?${GAP}\\s*$`, 'iu'),
 ];
 
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */

@@ -17,7 +17,7 @@ export {
 export { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
 export { buildMentionBlock, productWhenAsked } from './mention.ts';
-export { markdownText, plainText } from './plain-text.ts';
+export { editedText, markdownText, plainText } from './plain-text.ts';
 export { readScore, scoreIn } from './scores.ts';
 export {
   buildPickPrompt,
