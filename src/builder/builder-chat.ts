@@ -1,7 +1,14 @@
 // The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
 // stores what comes of it when the user has looked at it.
 
-import { type Llm, readBlock, readJsonObject, readQuickReplies, turnsOf } from '../generation/generation.ts';
+import {
+  type Llm,
+  readBlock,
+  readJsonObject,
+  readQuickReplies,
+  spoken,
+  turnsOf,
+} from '../generation/generation.ts';
 import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { normalizeBuilderDraft } from './agent-rules.ts';
@@ -22,7 +29,7 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
         'builder_chat',
       );
       const answer = await llm([{ role: 'system', content: prompt }, ...turns], settings);
-      const { draft, rest } = readDraft(answer, platform);
+      const { draft, rest } = readDraft(spoken(answer), platform);
       const { reply, quickReplies } = readQuickReplies(rest);
       return { ok: true, reply, agentConfigDraft: draft, quickReplies: draft ? [] : quickReplies };
     } catch (error) {

@@ -2,12 +2,14 @@
 // user decides.
 
 import {
+  BROKEN_PROPOSAL,
   formatFeedbackForPrompt,
   getFeedbackContext,
   type Llm,
   loadMemory,
   readBlock,
   readQuickReplies,
+  spoken,
   turnsOf,
 } from '../generation/generation.ts';
 import {
@@ -21,7 +23,7 @@ import {
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { readPatch } from './edit-patch.ts';
-import { buildEditPrompt } from './edit-prompt.ts';
+import { buildEditPrompt, snapshotOf } from './edit-prompt.ts';
 
 export interface Schedules {
   getCatalog(agentId?: string | null): ScheduleCatalog;
@@ -49,7 +51,7 @@ export function editChat(
         session.withTarvoAi(wishes, 'edit_chat'),
       );
       const asked = turns.findLast(({ role }) => role === 'user')?.content;
-      return { ok: true, ...read(answer, agent, String(asked ?? '')), automationCatalog: catalog };
+      return { ok: true, ...read(spoken(answer), agent, String(asked ?? '')), automationCatalog: catalog };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }
@@ -65,18 +67,21 @@ export function editChat(
   }
 
   function read(answer: string, agent: Agent, asked: string): Omit<AgentEditTurn, 'automationCatalog'> {
-    const settings = readBlock(answer, 'AGENT_PATCH');
+    const settings = readBlock(answer, 'AGENT_PATCH', Object.keys(snapshotOf(agent)));
     const changes = readBlock(settings.rest, 'AUTOMATION_CHANGES');
     const view = readBlock(changes.rest, 'AUTOMATION_VIEW');
     const { reply, quickReplies } = readQuickReplies(view.rest);
     const { patch, leftOut } = readPatch(agent, settings.value);
-    const proposal = changes.value as { operations: AutomationOperation[] } | null;
+    const { operations } = (changes.value ?? {}) as { operations?: AutomationOperation[] };
+    // Small models hand over an empty one with every answer.
+    const proposal = Array.isArray(operations) && operations.length > 0 ? { operations } : null;
+    const isBroken = settings.isBroken || changes.isBroken;
     const shown = readView(view.value) ?? (patch || proposal ? null : viewAskedFor(asked, agent.id));
     const problem = proposal && problemOf(proposal.operations);
     const isChange = Boolean(patch || (proposal && !problem));
     const said = problem ? `I couldn't create a safe schedule proposal yet: ${problem}` : reply;
     return {
-      reply: [said, leftOut].filter(Boolean).join('\n\n'),
+      reply: [said, leftOut, isBroken && BROKEN_PROPOSAL].filter(Boolean).join('\n\n'),
       patch,
       automationChanges: proposal && !problem ? { operations: proposal.operations } : null,
       automationView: shown,

@@ -148,6 +148,27 @@ test('what cannot be stored is not offered, and the user hears of it', async () 
   });
 });
 
+test.each([
+  'Dry.<AGENT_PATCH>```json\n{"replyTone": "dry",}\n```</AGENT_PATCH>',
+  "Dry.\n[AGENT_PATCH]{'replyTone': 'dry'}[/AGENT_PATCH]",
+  'Dry.\n```json\n{"replyTone": "dry"}\n```',
+  'Dry.<AGENT_PATCH>{"replyTone": "dry"}',
+  'Dry.<AGENT_PATCH>{"replyTone": "dry"}</AGENT_PATCH><AUTOMATION_CHANGES>{"operations": []}</AUTOMATION_CHANGES>',
+])('a change is read from %j', async (text) => {
+  const { answer } = await edit(text, { agent: { replyTone: 'helpful' } });
+  expect(answer).toMatchObject({ reply: 'Dry.', patch: { replyTone: 'dry' }, automationChanges: null });
+});
+
+test('what cannot be read is not said to be done', async () => {
+  const broken = await edit('Done.<AGENT_PATCH>replyTone = dry</AGENT_PATCH>');
+  expect(broken.answer).toMatchObject({
+    patch: null,
+    reply: expect.stringMatching(/^Done\.\n\nNothing is changed/),
+  });
+  const { answer } = await edit('');
+  expect(answer).toEqual({ ok: false, error: 'The model answered, but with an empty text.' });
+});
+
 test('a schedule that would be refused never reaches the user', async () => {
   const text = 'Fine. <AUTOMATION_CHANGES>{"operations": [{"type": "pause_all"}]}</AUTOMATION_CHANGES>';
   expect((await edit(text)).answer).toMatchObject({

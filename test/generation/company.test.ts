@@ -202,6 +202,21 @@ test('a voice card is read from tidy and from untidy answers', async () => {
     topics: ['a', 'b'],
     keywords: [],
   });
+  const apart = {
+    persona: { TONE: ['Dry.', 'Short.'] },
+    topics: 'ovens, flour',
+    keywords: [{ word: 'dough' }],
+  };
+  const inParts = writer([
+    '{"persona": "A compressed voice card, 150"}',
+    `[${JSON.stringify({ card: apart })}]`,
+  ]);
+  expect(await inParts.generateVoiceProfile({})).toEqual({
+    persona: '--- TONE ---\n\nDry.\nShort.',
+    productDesc: '',
+    topics: ['ovens', 'flour'],
+    keywords: ['dough'],
+  });
   await expect(writer(['{"persona": " "}', 'no']).generateVoiceProfile({})).rejects.toThrow(
     'Voice profile response could not be parsed',
   );
@@ -218,6 +233,11 @@ test('the ideal customer is worked out for the platform, with one more try', asy
   const [{ messages }] = linkedin.asked;
   expect(messages[0].content).toContain('"linkedinTitleQueries"');
   expect(messages[1].content).toContain('Goal of the outreach DMs: a call');
+  const echo = JSON.stringify({ ...CUSTOMER, searchKeywords: ['<6-10 short phrases>'] });
+  const inQuotes = writer([echo, "{'expandedDescription': 'Cafés', 'searchKeywords': 'bread, rolls',}"]);
+  expect(await inQuotes.customer('twitter-dm')).toMatchObject({
+    icpProfile: { expandedDescription: 'Cafés', searchKeywords: ['bread', 'rolls'] },
+  });
   const nobody = writer(['{}', '{}']);
   expect(await nobody.customer('twitter-dm')).toEqual({ ok: false, error: 'ICP response was incomplete' });
   expect(nobody.asked[0].messages[0].content).not.toContain('linkedinTitleQueries');

@@ -142,6 +142,7 @@ test('a search without a source still gives its summary, and one without results
 test.each([
   [' "city bridge opening 2026". ', 'city bridge opening 2026'],
   ['новости стартапов недели', 'новости стартапов недели'],
+  ["Here's a search query: city bridge opening", 'city bridge opening'],
   ['NONE', null],
   ['none.', null],
   ['', null],

@@ -1,6 +1,13 @@
 // Changing a campaign by talking about it. The model proposes; nothing is stored before the user has taken the change.
 
-import { type Llm, readBlock, readQuickReplies, turnsOf } from '../../generation/generation.ts';
+import {
+  BROKEN_PROPOSAL,
+  type Llm,
+  readBlock,
+  readQuickReplies,
+  spoken,
+  turnsOf,
+} from '../../generation/generation.ts';
 import {
   answerTo,
   type CampaignPatch,
@@ -40,7 +47,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
       [{ role: 'system', content: systemPrompt(campaign) }, ...turnsOf(payload.history)],
       host.session.withTarvoAi(wishes, 'edit_chat'),
     );
-    return { ok: true, ...read(answer, hasMailbox) };
+    return { ok: true, ...read(spoken(answer), Object.keys(viewOf(campaign)), hasMailbox) };
   }
 
   return {
@@ -69,10 +76,13 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
 }
 
 /** Only what can be stored is offered; of the rest the user hears, since the model believes that it is done. */
-function read(answer: string, hasMailbox: (id: string) => boolean): Turn {
-  const { value, rest } = readBlock(answer, 'CAMPAIGN_PATCH');
+function read(answer: string, names: string[], hasMailbox: (id: string) => boolean): Turn {
+  const { value, rest, isBroken } = readBlock(answer, 'CAMPAIGN_PATCH', names);
   const { reply, quickReplies } = readQuickReplies(rest);
-  if (!isRecord(value)) return { reply, patch: null, quickReplies };
+  if (!isRecord(value)) {
+    const said = [reply, isBroken && BROKEN_PROPOSAL].filter(Boolean).join('\n\n');
+    return { reply: said, patch: null, quickReplies };
+  }
   const isUsable = ([name, field]: [string, unknown]) =>
     readCampaignPatch({ [name]: field }).unusable.length === 0 && !refusalOf({ [name]: field }, hasMailbox);
   const usable = Object.fromEntries(Object.entries(value).filter(isUsable));

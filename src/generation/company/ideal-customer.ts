@@ -1,8 +1,8 @@
 // The prompt for the profile of an ideal customer, and how its answer is read.
 
 import type { IcpProfile, ScrapedSite } from '../../shared/shared.ts';
-import { parseJson } from '../json.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
+import { listOf, readForm, textOf } from './form.ts';
 
 export interface CustomerInput {
   userIcpHint?: string;
@@ -109,11 +109,12 @@ export function buildIcpPrompts(
 
 /** Throws a sentence when nothing usable came. */
 export function readIcpProfile(answer: string): IcpProfile {
-  const span = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1);
-  const found = span.startsWith('{') ? (parseJson(span) as Partial<IcpProfile> | undefined) : undefined;
+  const found = readForm(answer, 'expandedDescription');
   if (!found) throw new Error('ICP response could not be parsed');
-  const text = (value: unknown) => (value === null || value === undefined ? '' : String(value).trim());
-  const list = (value: unknown) => (Array.isArray(value) ? value.map(text).filter(Boolean) : []);
+  // What still stands in brackets is the question's own.
+  const isFilledIn = (value: string) => value !== '' && !/^<.*>$/s.test(value);
+  const text = (value: unknown) => [textOf(value)].find(isFilledIn) ?? '';
+  const list = (value: unknown) => listOf(value).filter(isFilledIn);
   const profile: IcpProfile = {
     expandedDescription: text(found.expandedDescription),
     searchKeywords: list(found.searchKeywords),

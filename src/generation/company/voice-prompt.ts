@@ -1,14 +1,8 @@
 // The prompt for a voice card, and how its answer is read.
 
-import {
-  type KeptSite,
-  type PlatformKey,
-  type ScrapedSite,
-  textIn,
-  type VoiceProfile,
-} from '../../shared/shared.ts';
-import { parseJson } from '../json.ts';
+import type { KeptSite, PlatformKey, ScrapedSite, VoiceProfile } from '../../shared/shared.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
+import { listOf, readForm, textOf } from './form.ts';
 import { EMAIL_VOICE_PROFILE_EXEMPLAR, VOICE_PROFILE_EXEMPLAR } from './voice-examples.ts';
 
 export interface VoiceInput {
@@ -84,37 +78,15 @@ const TEMPLATE = `{
   "keywords": ["8-12 specific keywords or short phrases (2-4 words each) representing conversations this person would want to join on social media. They are search terms: concrete, not generic, derived from the person's background, audience and expertise. Examples: 'founder led growth', 'AI in production', 'early stage SaaS'."]
 }`;
 
+/** Undefined when there is no card, or when it is the question's own description or example of one. */
 export function parseVoiceProfileResponse(answer: string): VoiceProfile | undefined {
-  const parsed = parseJson(answer.replace(/```(json)?/gi, '').trim()) as Partial<VoiceProfile> | undefined;
-  const { persona, productDesc, topics, keywords } = parsed ?? {};
-  if (typeof persona === 'string' && persona.trim()) {
-    return {
-      persona,
-      productDesc: textIn(productDesc),
-      topics: textsIn(topics),
-      keywords: textsIn(keywords),
-    };
-  }
-  return readLeniently(answer);
-}
-
-/** Small models describe an entry in an object of its own, which no list of the agent can hold. */
-const textsIn = (value: unknown) => (Array.isArray(value) ? value.map(textIn).filter(Boolean) : []);
-
-/** Models break lines and quote phrases inside a text, which JSON does not allow. */
-function readLeniently(answer: string): VoiceProfile | undefined {
-  const persona = textOf(/"persona"\s*:\s*"(.*?)(?<!\\)",/s.exec(answer)?.[1]);
-  if (!persona.trim()) return undefined;
-  const list = (key: string) => {
-    const items = new RegExp(`"${key}"\\s*:\\s*\\[([^\\]]*)\\]`).exec(answer)?.[1] ?? '';
-    return [...items.matchAll(/"([^"]*)"/g)].map(([, item]) => item);
-  };
+  const { persona, productDesc, topics, keywords } = readForm(answer, 'persona') ?? {};
+  const card = textOf(persona);
+  if (!card || card.startsWith('A compressed voice card') || card.includes('Ines Vardo')) return undefined;
   return {
-    persona,
-    productDesc: textOf(/"productDesc"\s*:\s*"(.*?)(?<!\\)"/s.exec(answer)?.[1]).trim(),
-    topics: list('topics'),
-    keywords: list('keywords'),
+    persona: card,
+    productDesc: textOf(productDesc),
+    topics: listOf(topics),
+    keywords: listOf(keywords),
   };
 }
-
-const textOf = (escaped = '') => escaped.replaceAll('\\"', '"').replaceAll('\\n', '\n');

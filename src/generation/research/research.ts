@@ -3,6 +3,7 @@
 import type { BrowserHandle } from '../../browser/browser.ts';
 import type { CommonConfig, ResearchSource } from '../../shared/shared.ts';
 import type { LlmCallConfig, LlmChat } from '../llm/llm.ts';
+import { plainText } from '../prompts/prompts.ts';
 import { hasSecurityThreat } from '../screens/screens.ts';
 import { findInNews } from './news.ts';
 import {
@@ -52,7 +53,8 @@ export function createWebResearch({ chat, search }: { chat: LlmChat; search: Web
   return {
     async generateResearchQuery(wish, config) {
       const answer = await chat(queryPrompt(wish), config).catch(() => '');
-      const query = withoutQuotes(answer);
+      // "Here's a query: …"
+      const query = withoutQuotes(plainText(answer).replace(/^[^\n:]*\b(?:query|search)\b[^\n:]*:\s*/i, ''));
       return isNone(query) || query.length > LONGEST_QUERY ? null : query;
     },
     async fetchTrendingContext(browser, query, config, excludedUrls = []) {

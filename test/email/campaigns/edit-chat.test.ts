@@ -75,7 +75,12 @@ test('the model sees the campaign and the conversation, and its proposal is take
 });
 
 test.each([
-  ['<CAMPAIGN_PATCH>{"tone": </CAMPAIGN_PATCH>Done.', 'Done.', null],
+  [
+    '<CAMPAIGN_PATCH>{"tone": </CAMPAIGN_PATCH>Done.',
+    expect.stringMatching(/^Done\.\n\nNothing is changed/),
+    null,
+  ],
+  ['Warmer:\n```json\n{"tone": "warm"}\n```', 'Warmer:', { tone: 'warm' }],
   [
     'Done.<CAMPAIGN_PATCH>{"tone": {"a": 1}, "discoverySources": ["x"], "sendWindowStart": "ten"}</CAMPAIGN_PATCH>',
     'Done.\n\nNot changed, since it cannot be stored: tone, discoverySources, sendWindowStart.',
