@@ -189,7 +189,11 @@ function writer(
 test('a voice card is read from tidy and from untidy answers', async () => {
   const answer = { ...VOICE, topics: [{ topic: 'dough' }, ' ', ...VOICE.topics] };
   const tidy = writer([`\`\`\`json\n${JSON.stringify(answer)}\n\`\`\``]);
-  expect(await tidy.generateVoiceProfile({ name: 'Jo' })).toEqual({ ...VOICE, productDesc: 'Bread' });
+  expect(await tidy.generateVoiceProfile({ name: 'Jo' })).toEqual({
+    ...VOICE,
+    productDesc: 'Bread',
+    topics: ['dough', ...VOICE.topics],
+  });
   expect(tidy.asked[0].config).toMatchObject({
     model: 'claude-sonnet-4-6',
     maxTokens: 4000,
