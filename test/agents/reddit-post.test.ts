@@ -276,6 +276,18 @@ test('everybody who comments on a post is answered once, one after the other', a
   ]);
 });
 
+test('a model that has a bad hour costs nobody their answer', async () => {
+  const care = caredFor(setup);
+  const { due } = published(care, QUESTION);
+  care.agent.answers.reply = '';
+  await care.check();
+  expect(care.drafts).toEqual([]);
+  care.agent.answers.reply = 'Ask for the payment run.';
+  due();
+  await care.check();
+  expect(care.drafts).toHaveLength(1);
+});
+
 test('who comments on a post is noticed, however many did before', async () => {
   const care = caredFor(setup);
   const { post, due } = published(care, QUESTION);

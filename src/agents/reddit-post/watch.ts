@@ -29,6 +29,8 @@ export interface CheckDesk {
   isFull(postUrl: string): boolean;
   /** False when it was not kept. */
   persistDraft(draft: NewDraft): boolean;
+  /** The model wrote nothing usable to this comment, and not for the first time: hours have passed since. */
+  isHopeless(commentId: string): boolean;
 }
 
 /** Throws when a post does not load: the rest is due again next time. */
@@ -101,7 +103,7 @@ async function draftReplies(
     if (!isWatched || left === 0 || config.shouldStop?.() || desk.isFull(post.url)) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
     const author = reddit.userName(comment.author);
-    // Nobody is asked about twice, also when the model had nothing to say.
+    // Nobody is asked about twice, unless the model only has a bad hour.
     const settle = () => changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
     if (isTaken(work, replyOutlet, contextOf(post, comment), config.redditUsername)) {
       settle();
@@ -110,7 +112,8 @@ async function draftReplies(
     left--;
     try {
       const text = await answerComment(work, post, comment);
-      if (!text || desk.persistDraft(asDraft(work, post, comment, text))) settle();
+      const isDone = text ? desk.persistDraft(asDraft(work, post, comment, text)) : desk.isHopeless(id);
+      if (isDone) settle();
     } catch (error) {
       say(work, `Could not draft a reply to u/${author}: ${messageOf(error)}`, 'warn');
     }
