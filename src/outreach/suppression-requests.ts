@@ -65,15 +65,12 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     },
   };
 
+  /** A file that cannot be read says nothing of who is listed, and a new one would take its place. */
   const read = <Person>({ name }: List<Person>): Listed<Person>[] => {
+    if (store.loadAgents().length === 0 && !store.knowsAgents())
+      throw new Error('The list could not be read.');
     const entries: unknown = store.loadDefaults()[name];
     return Array.isArray(entries) ? entries : [];
-  };
-
-  /** A file that cannot be read says nothing of who is listed. */
-  const show = <Person>(list: List<Person>) => {
-    if (!store.knowsAgents()) throw new Error('The list could not be read.');
-    return { ok: true as const, entries: read(list) };
   };
 
   const write = <Person>({ name }: List<Person>, entries: Listed<Person>[]) => {
@@ -102,8 +99,8 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
   };
 
   return {
-    'get-linkedin-suppression': orRefusal(() => show(linkedin), { entries: [] }),
-    'get-x-suppression': orRefusal(() => show(x), { entries: [] }),
+    'get-linkedin-suppression': orRefusal(() => ({ ok: true, entries: read(linkedin) }), { entries: [] }),
+    'get-x-suppression': orRefusal(() => ({ ok: true, entries: read(x) }), { entries: [] }),
 
     'add-linkedin-suppression': orRefusal(({ input, name }) => add(linkedin, input, name)),
 

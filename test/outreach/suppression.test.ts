@@ -198,11 +198,13 @@ test('an unreadable paste changes nothing, and a broken database never undoes th
     '[x-suppression] forget failed for alice',
   ]);
 
-  host.store.knowsAgents = () => false;
+  Object.assign(host.store, { knowsAgents: () => false, loadAgents: () => [] });
   for (const channel of ['get-x-suppression', 'get-linkedin-suppression'] as const) {
     const refusal = { ok: false, error: 'The list could not be read.', entries: [] };
     expect(await ask(channel, undefined)).toEqual(refusal);
   }
+  expect(await ask('add-x-suppression', { input: 'alice' })).toMatchObject({ ok: false });
+  expect(kept.defaults).toEqual({});
   host.store.knowsAgents = () => true;
   host.store.loadDefaults = () => {
     throw new Error('Locked');
