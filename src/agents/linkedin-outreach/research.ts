@@ -172,8 +172,11 @@ async function companyOf(
   try {
     const read = await linkedin.readCompany(work.page, slug);
     if (hasSecurityThreat(`${read.name}\n${read.industry}`)) return undefined;
-    work.outreach.cacheSet(key, { ...read, slug, fetchedAt: new Date().toISOString() });
     const { industry, size } = read;
+    // A page that did not load in time is read anew for the next person.
+    if (read.name || industry || size) {
+      work.outreach.cacheSet(key, { ...read, slug, fetchedAt: new Date().toISOString() });
+    }
     const facts = [industry, size].filter(Boolean).join(', ') || 'details unavailable';
     say(work, `Read ${read.name || company || 'the company'}: ${facts}.`);
     return read;
