@@ -67,11 +67,8 @@ function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent>
 function rulesOf(agent: Agent): Partial<Agent> {
   // In an unfinished set-up nobody was asked yet, and what is stored would answer in their place.
   if (REPLYING.has(agent.platform)) return agent.isDraft ? {} : replyDefaults(agent);
-  return agent.platform === 'reddit-post'
-    ? redditPostRules(agent)
-    : agent.platform === 'email-outreach'
-      ? { isOutreachProfile: true, schedulerOn: false }
-      : {};
+  if (agent.platform === 'reddit-post') return agent.isDraft ? {} : redditPostRules(agent);
+  return agent.platform === 'email-outreach' ? { isOutreachProfile: true, schedulerOn: false } : {};
 }
 
 function replyDefaults(agent: Agent): Partial<Agent> {

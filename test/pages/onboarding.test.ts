@@ -434,7 +434,7 @@ describe('what is stored, and when', () => {
     await page.reads('#th-post-limit-val', '4');
     await page.click('#btn-back-to-agents');
     await page.called('openDashboard');
-    expect((await stored())?.approvalMode).not.toBe('manual');
+    expect(await stored(), 'what is merely left out stays stored').toMatchObject({ approvalMode: null });
     await page.close();
     // Here the user wanted it so, perhaps before they left the set-up.
     await open({ platform: 'twitter-reply', approvalMode: 'manual', onboardingComplete: false });

@@ -133,9 +133,11 @@ test.each([
 
 test('nobody answers for a user who is still setting an agent up', () => {
   const { store, put } = temporaryStore();
-  const draft = agent('a', 'reddit-reply', { isDraft: true });
-  put('config.json', { version: 2, agents: [draft] });
-  expect(store.loadAgents()).toEqual([draft]);
+  const drafts = (['reddit-reply', 'reddit-post'] as const).map((kind) =>
+    agent(kind, kind, { isDraft: true }),
+  );
+  put('config.json', { version: 2, agents: drafts });
+  expect(store.loadAgents()).toEqual(drafts);
 });
 
 test('agents that cannot be written back are there all the same, and written later', () => {

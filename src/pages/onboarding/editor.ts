@@ -87,7 +87,8 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     for (const name of [...own, ...modes]) {
       if (touched.has(name)) continue;
       if (name in NEW_AGENT) agent[name] = (NEW_AGENT as OnboardingConfig)[name];
-      else delete agent[name];
+      // What is merely missing stays stored, and would be there again after a break.
+      else if (agent[name] !== undefined) agent[name] = null;
     }
   }
   agent.platform = platform;
