@@ -157,7 +157,7 @@ test('what the user sends by hand is seen, and all agents of the account share i
   await vi.waitFor(async () =>
     expect(await watch?.(page)).toMatchObject({ finalText: expect.stringContaining('chase yours?') }),
   );
-  expect(instagram.letters.to('mila')).toHaveLength(2);
+  await vi.waitFor(() => expect(instagram.letters.to('mila')).toHaveLength(2));
 
   store.saveAgents([agent, { ...finder, id: 'other', instagramHandle: 'ada' }]);
   for (const [agentId, handle] of [
