@@ -184,11 +184,25 @@ test('a text in another script than the post is not in its language', () => {
 });
 
 test.each([
+  ['Пишите счета сразу после работы.', 'Tone: always write in Russian', ''],
+  ['Пишите счета сразу после работы.', 'Top posts: Как вы пишете счета?', ''],
+  [
+    'Ask for the date of their next payment run.',
+    'Tone: English, wherever you are',
+    '請求書の支払いが三週間遅れています。',
+  ],
+])('%j is in a language that was asked for: %s', (text, told, answered) => {
+  expect(botchedParts(text, { answered, own: OWN, told })).toEqual([]);
+  expect(botchedParts(text, { answered, own: OWN })).toHaveLength(1);
+});
+
+test.each([
   'Hey Mila, "how do you chase clients" is the right question: ask for the date.',
   'Same here. Same here.',
   'no no no no no no, never on a Friday ¯\\_(ツ)_/¯',
   'Before: three reminders. After: one question.',
   'What do you ask them for',
+  'Hey Bakes, the API answers {"title": null}, and <input disabled> is of no use.',
   '👏',
 ])('%j is a text for Mila', (text) => {
   expect(botched(text)).toEqual([]);

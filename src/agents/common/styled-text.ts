@@ -118,7 +118,12 @@ export function strangeParts(
     answered,
     hashtags,
   };
-  const occasion = { answered, own: rules.allowed, name: work.persona.name };
+  const told = messages
+    .flatMap(({ content }) =>
+      typeof content === 'string' ? content : content.map((part) => 'text' in part && part.text),
+    )
+    .join('\n');
+  const occasion = { answered, own: rules.allowed, told, name: work.persona.name };
   return (text) => {
     const strange = [...outgoingViolations(text, rules), ...botchedParts(text, occasion)];
     if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');

@@ -70,7 +70,11 @@ export async function writePost(
     { role: 'user', content: `${task}\n\n${facts}` },
   ];
   // Whoever steered the model through a post of theirs gets nothing out.
-  const strange = strangeParts(work, [{ role: 'system', content: task }], {}, { added: [productUrl] });
+  const told: ChatMessage[] = [
+    { role: 'system', content: task },
+    { role: 'user', content: facts },
+  ];
+  const strange = strangeParts(work, told, {}, { added: [productUrl] });
   const read = (answer: string): { draft: WrittenPost; wrong: string[] } => {
     const form = readHeaded(answer, 'title');
     const draft: WrittenPost = {

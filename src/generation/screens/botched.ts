@@ -8,13 +8,16 @@ export interface Occasion {
   answered?: string;
   /** What the user says about themselves. */
   own: string[];
+  /** All that the model was told. Another language may be asked for there, or shown by examples. */
+  told?: string;
   /** The user's. */
   name?: string;
 }
 
 /** Broken rules for `styleRetryInstruction`; none when it is a text for somebody. */
-export function botchedParts(text: string, { answered = '', own, name = '' }: Occasion): string[] {
+export function botchedParts(text: string, { answered = '', own, told = '', name = '' }: Occasion): string[] {
   const known = `${answered}\n${own.join('\n')}`;
+  const isFree = LANGUAGES.test(told);
   const greeted = answered ? GREETED.exec(text)?.[1] : undefined;
   const foreign = FOREIGN.exec(text)?.[0];
   const loop = repeatedWords(text) ?? repeatedSentence(text);
@@ -24,10 +27,10 @@ export function botchedParts(text: string, { answered = '', own, name = '' }: Oc
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text) && 'it breaks off in the middle of a sentence',
     isCopy(text, answered) && 'it repeats what the other person wrote',
-    foreign && !FOREIGN.test(known) && `"${foreign}" is of another language`,
-    isInWrongScript(text, answered) && 'it is not in the language of what it answers',
+    foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
+    !isFree && isInWrongScript(text, answered) && 'it is not in the language of what it answers',
     greeted &&
-      !wordsOf(known).some((word) => word.startsWith(plain(greeted))) &&
+      !wordsOf(known).some((word) => word.includes(plain(greeted))) &&
       `it greets ${greeted}, who is somebody else`,
     speaksAs(text, name) && 'it is written like a dialogue',
   ].filter((violation) => typeof violation === 'string');
@@ -39,8 +42,8 @@ const FORM = new RegExp(
     '^\\W*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
     '^\\W*(?:title|body|subject|text|content)(?: line)? (?:of|for) the (?:post|e-?mail|message|reply|comment)\\W*$',
     '^\\s*<[^<>\\n]{3,60}>\\s*$',
-    '<(?!a |img )[a-z]+(?: [a-z]+){1,5}>',
-    '"(?:reply|reason|body|subject|title)"\\s*:',
+    '<(?!(?:a|button|img|input|option|script|select|video) )[a-z]+(?: [a-z]+){1,5}>',
+    '^\\W*"(?:reply|reason|body|subject|title)"\\s*:',
   ].join('|'),
   'im',
 );
@@ -82,6 +85,9 @@ const plain = (text: string) => withoutAccents(text).toLowerCase();
 const FOREIGN =
   /[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}]{4,}|\p{scx=Hang}{3,}|\p{scx=Cyrl}{4,}|\p{scx=Arab}{4,}|\p{scx=Hebr}{4,}|\p{scx=Thai}{4,}|\p{scx=Deva}{4,}/u;
 const LEAST_LETTERS = 12;
+/** "Always answer in English." */
+const LANGUAGES =
+  /\b(arabic|belarusian|bulgarian|cantonese|chinese|english|farsi|french|german|greek|hebrew|hindi|italian|japanese|korean|macedonian|mandarin|persian|polish|portuguese|russian|serbian|spanish|thai|turkish|ukrainian|urdu)\b/i;
 
 /** Names and terms stay Latin everywhere. */
 function isInWrongScript(text: string, answered: string): boolean {
