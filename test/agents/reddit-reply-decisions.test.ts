@@ -251,6 +251,15 @@ test.each([
 });
 
 test.each([
+  'Based on what you say, I would raise the price: nobody left us.',
+  'One possible answer: call them.',
+  'Here are two options for you: call, or write a letter.',
+  'Happy to help! Here is what we did: a fee after 30 days.',
+])('%s is all meant for its readers', (text) => {
+  expect(plainText(text)).toBe(text);
+});
+
+test.each([
   ['Try BILLY.io today', { productDesc: 'Invoices at billy.io, see also other.com' }, true],
   ['Try other.com', { productDesc: 'Invoices at billy.io, see also other.com' }, false],
   ['Billy does that', { productDesc: 'Invoices at billy.io' }, false],

@@ -94,9 +94,9 @@ const ANNOUNCEMENTS = [
   `(?:analysis|thought process|thinking|reasoning)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:reply|response|comment|tweet|post|answer)\\W{0,3}:`,
   `[^\\n:]{0,80}\\bhere(?:['’]s| is) [^\\n:]{0,30}\\b(?:reply|comment|response|tweet|post) (?:that )?you (?:could|can|might|may) (?:post|leave|share|use|write)\\b[^\\n:]{0,60}:(?=\\s*\\n)`,
   `[^\\n:]{0,60}\\bhere are [^\\n:]{0,80}:(?=\\s*\\W*(?:${OFFER}) ?#?1\\b)`,
-  `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}:`,
+  `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}:(?=\\s*[\\n"“])`,
   `based on [^\\n:]{0,80}\\bi(?:['’]d| would) (?:reply|respond|comment)\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
-  `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:`,
+  `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   // "Sure! Here's a short reply:"
   `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
 ].map((announcement) => new RegExp(`^${announcement}\\s*`, 'i'));
