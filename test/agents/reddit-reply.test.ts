@@ -145,6 +145,16 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     'Account is only 13 days old (needs 14+',
   ],
   [
+    'the age of an account whose page did not come the last time',
+    {},
+    ({ agent, reddit }) => {
+      const result = { eligible: true, reason: 'check-failed' as const };
+      agent.change((state) => (state.accountCheck = { at: ago(MINUTE), result }));
+      reddit.person('ada').cakeDay += DAY;
+    },
+    'Account is only 13 days old (needs 14+',
+  ],
+  [
     'the karma of the account',
     {},
     ({ agent, reddit }) => {

@@ -5,13 +5,16 @@ import { reddit } from '../../sites/sites.ts';
 
 export const STANDING_HOLDS_MS = 24 * 60 * 60_000;
 
-/** What is known of the account today. One that was refused is looked at again whenever the user asks for a run. */
+/**
+ * What is known of the account today. One that was refused is looked at again whenever the user asks for a run, and one
+ * whose page did not come at the next run.
+ */
 export function knownStanding(
   known: AccountCheck | null | undefined,
   account: string,
   { force }: { force: boolean },
 ): AccountEligibility | undefined {
-  if (!known || isOfAnother(known, account)) return undefined;
+  if (!known || isOfAnother(known, account) || known.result.reason === 'check-failed') return undefined;
   if (Date.now() - Date.parse(known.at) >= STANDING_HOLDS_MS) return undefined;
   return known.result.eligible || !force ? known.result : undefined;
 }
