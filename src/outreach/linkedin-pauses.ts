@@ -35,19 +35,15 @@ export function withPause(state: LinkedInSafetyState, reason: string): LinkedInS
     pausedClass,
     pausedUntil: isoTime(now + steps[strike]),
   };
-  // What stops everything is not ended by what stops invitations alone.
-  const isFirst = !isPartial(pause) || state.pausedReason === null || isPartial(state);
   return {
     ...state,
-    ...(isFirst && pause),
+    ...pause,
     pauseStrikes: strike,
     pauseStrikeAt: isoTime(now),
     pauseStrikeClass: pausedClass,
-    longerPause: longestBeyond(isFirst ? pause : state, [pause, state, state.longerPause]),
+    longerPause: longestBeyond(pause, [state, state.longerPause]),
   };
 }
-
-const isPartial = ({ pausedClass }: LinkedInPause) => pausedClass === 'volume';
 
 /** A short pause does not end a longer one: that one goes on behind it. */
 function longestBeyond(
@@ -56,9 +52,7 @@ function longestBeyond(
 ): LinkedInPause | undefined {
   const endOf = (pause: LinkedInPause) => Date.parse(pause.pausedUntil ?? '') || 0;
   const longer = pauses.filter((pause) => pause && (pause.pausedUntil ?? '') > (pausedUntil ?? ''));
-  const [longest] = (longer as LinkedInPause[]).sort(
-    (one, other) => Number(isPartial(one)) - Number(isPartial(other)) || endOf(other) - endOf(one),
-  );
+  const [longest] = (longer as LinkedInPause[]).sort((one, other) => endOf(other) - endOf(one));
   if (!longest) return undefined;
   const { pausedReason, pausedAt, pausedClass, pausedUntil: end } = longest;
   return { pausedReason, pausedAt, pausedClass, pausedUntil: end };

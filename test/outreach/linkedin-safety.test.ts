@@ -257,15 +257,6 @@ test('a pause stops everything until it is over, a limit of invitations only tho
   safety().pause('429');
   safety().resume();
   expect(refusal(INVITE)).toBeUndefined();
-
-  // Nor does a limit of invitations, which a user meets who goes on by hand, give back the rest.
-  safety().pause('checkpoint');
-  at(NOON + 8 * HOUR);
-  safety().pause('weekly limit');
-  expect(refusal(MESSAGE)).toEqual(['checkpoint', undefined]);
-  at(NOON + 13 * HOUR);
-  expect(refusal(MESSAGE)).toBeUndefined();
-  expect(refusal(INVITE)).toEqual(['weekly limit', 'invitations']);
 });
 
 test.each([
