@@ -198,7 +198,7 @@ describe('the conversation', () => {
     await shows('.bubble.typing');
     expect(await page.page.$('.chat-card, #ai-skip-to-review')).toBeNull();
     const asked = (await page.called('agentBuilderChat', 3)).at(-1);
-    expect(asked).toMatchObject({ platform: 'threads-reply' });
+    expect(asked).toMatchObject({ platform: 'threads-reply', agentGoal: 'drive-traffic' });
     expect(asked?.history).toHaveLength(4);
     next.resolve(proposes({ threadsHandle: 'ada' }));
     await page.click('.chat-card .button');

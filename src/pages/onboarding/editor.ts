@@ -79,8 +79,9 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
   const { agent, touched } = editor;
   if (platform !== agent.platform) {
     const described = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
+    // The goal is the user's, whatever the agent does for it.
     const own = described
-      .filter(([, { kind, ask }]) => kind === 'number' || ask?.cards)
+      .filter(([name, { kind, ask }]) => name !== 'agentGoal' && (kind === 'number' || ask?.cards))
       .map(([name]) => name);
     // Nobody chose the mode of an agent that always asks first; elsewhere somebody did.
     const modes = platformFacts(agent.platform)?.reviewOnly ? ['approvalMode'] : [];
