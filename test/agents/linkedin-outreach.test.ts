@@ -233,25 +233,28 @@ test('titles to search for are worked out once, and a search that gives nobody r
   expect(Object.values(state().peopleSearch.outcomes)).toMatchObject([{}, { exhausted: false, page: 2 }]);
 });
 
-test('an invitation to somebody who is connected by now becomes a message for review', async () => {
-  const { module, work, outreach } = linkedinFinder(setup);
-  const id = outreach.insertDraft({
-    agentId: 'finder',
-    handle: 'maya',
-    platform: 'linkedin-outreach',
-    draft: 'Who writes the reminders?',
-    actionType: 'connection_request',
-    profileUrl: 'https://www.linkedin.com/in/maya/',
-  });
-  outreach.setReviewed([id], 'approved');
-  const message = outreach.getMessage(id);
-  const release = vi.fn();
-  const sending = message && module.messenger?.send(work(), message, { text: message.draft, release });
-  await expect(sending).rejects.toThrow('Prospect is now connected');
-  expect(release).not.toHaveBeenCalled();
-  expect(outreach.getMessage(id)).toMatchObject({
-    action_type: 'direct_message',
-    status: 'pending_review',
-    draft: 'Who writes the reminders?',
-  });
-});
+test.each(['send', 'openComposer'] as const)(
+  'an invitation to somebody who is connected by now becomes a message for review: %s',
+  async (way) => {
+    const { module, work, outreach } = linkedinFinder(setup);
+    const id = outreach.insertDraft({
+      agentId: 'finder',
+      handle: 'maya',
+      platform: 'linkedin-outreach',
+      draft: 'Who writes the reminders?',
+      actionType: 'connection_request',
+      profileUrl: 'https://www.linkedin.com/in/maya/',
+    });
+    outreach.setReviewed([id], 'approved');
+    const message = outreach.getMessage(id);
+    const release = vi.fn();
+    const sending = message && module.messenger?.[way](work(), message, { text: message.draft, release });
+    await expect(sending).rejects.toThrow('Prospect is now connected');
+    expect(release).not.toHaveBeenCalled();
+    expect(outreach.getMessage(id)).toMatchObject({
+      action_type: 'direct_message',
+      status: 'pending_review',
+      draft: 'Who writes the reminders?',
+    });
+  },
+);

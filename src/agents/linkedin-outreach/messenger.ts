@@ -38,10 +38,15 @@ export function createMessenger({
   }
 
   /** Nobody can be invited who is connected by now. The words are there, and the user looks at them again. */
-  function turnIntoMessage({ id, draft }: StoredMessage): void {
-    const relationshipSnapshot = { degree: '1st', messageAvailable: true };
-    outreach.replaceDraftContext(id, { draft, actionType: 'direct_message', relationshipSnapshot });
-  }
+  const orMessage =
+    ({ id, draft }: StoredMessage) =>
+    (error: unknown): never => {
+      if (error instanceof SendError && error.code === 'connected') {
+        const relationshipSnapshot = { degree: '1st', messageAvailable: true };
+        outreach.replaceDraftContext(id, { draft, actionType: 'direct_message', relationshipSnapshot });
+      }
+      throw error;
+    };
 
   const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
 
@@ -67,10 +72,7 @@ export function createMessenger({
       heedLinkedIn(account, async () => {
         const url = profileOf(message);
         if (isInvitation(message)) {
-          return linkedin.sendInvitation(work.page, url, outgoing).catch((error) => {
-            if (error instanceof SendError && error.code === 'connected') turnIntoMessage(message);
-            throw error;
-          });
+          return linkedin.sendInvitation(work.page, url, outgoing).catch(orMessage(message));
         }
         const conversation = await linkedin.openConversation(work.page, url);
         await confirmSender(work);
@@ -84,7 +86,7 @@ export function createMessenger({
         if (isInvitation(message)) {
           await linkedin.openProfile(page, url, { isAwaited: true });
           await confirmSender(work);
-          await linkedin.openNote(page);
+          await linkedin.openNote(page).catch(orMessage(message));
           return { hint: `Connection note opened blank. ${PASTE}`, mode: 'connection_request' };
         }
         const conversation = await linkedin.openConversation(page, url, { isAwaited: true });
