@@ -177,6 +177,10 @@ test.each([
   expect(botched(text).join()).toContain(flaw);
 });
 
+test.each(['\n', '*', '(', '請求書'])('nor is a long row of %j, which holds nobody up', (signs) => {
+  expect(botched(signs.repeat(200_000))).not.toEqual([]);
+});
+
 test('a text in another script than the post is not in its language', () => {
   const post = '請求書の支払いが三週間遅れています。どうやって催促しますか？';
   expect(botched('Ask for the date of their next payment run.', post)).toHaveLength(1);

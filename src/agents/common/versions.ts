@@ -7,7 +7,7 @@ const LABEL =
   /^[#*\s]*\b(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\**(?:\s*[:.)\-–—]+[ \t]*\**|[ \t]*[\r\n]+|$)\s*/i;
 
 const NUMBERED =
-  /(?:^[#*\s]*|(?<=[.!?"”] ))(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\b[^\n:]{0,30}[:*\n][:* \t]*/gim;
+  /(?:^[#* \t]*|(?<=[.!?"”] ))(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\b[^\n:]{0,30}[:*\n][:* \t]*/gim;
 /** Before the first number; a post that lists something has more to say before it. */
 const LONGEST_LEAD = 80;
 

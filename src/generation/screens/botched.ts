@@ -25,7 +25,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     text !== '' && !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(text) && 'it says nothing',
     FORM.test(text) && 'it is the form of an answer, and no text',
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
-    BREAKS_OFF.test(text) && 'it breaks off in the middle of a sentence',
+    BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
     isCopy(text, answered) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInWrongScript(text, answered) && 'it is not in the language of what it answers',
@@ -39,16 +39,16 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
 /** "Your reply here", "<email body>", and data without its frame. */
 const FORM = new RegExp(
   [
-    '^\\W*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
-    '^\\W*(?:title|body|subject|text|content)(?: line)? (?:of|for) the (?:post|e-?mail|message|reply|comment)\\W*$',
-    '^\\s*<[^<>\\n]{3,60}>\\s*$',
+    '^[^\\w\\n]*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
+    '^[^\\w\\n]*(?:title|body|subject|text|content)(?: line)? (?:of|for) the (?:post|e-?mail|message|reply|comment)\\W*$',
+    '^[^\\S\\n]*<[^<>\\n]{3,60}>\\s*$',
     '<(?!(?:a|button|img|input|option|script|select|video) )[a-z]+(?: [a-z]+){1,5}>',
-    '^\\W*"(?:reply|reason|body|subject|title)"\\s*:',
+    '^[^\\w\\n]*"(?:reply|reason|body|subject|title)"\\s*:',
   ].join('|'),
   'im',
 );
 
-const LOOP = /((?=\S*\p{L})\S[^\n]{9,80}?)\1{3}/u;
+const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
 const MOST_TIMES = 2;
 
 function repeatedWords(text: string): string | undefined {
@@ -62,6 +62,8 @@ function repeatedSentence(text: string): string | undefined {
   return long.find((sentence) => long.filter((other) => other === sentence).length > MOST_TIMES);
 }
 
+/** Of five words. */
+const LONGEST_END = 200;
 /** Nobody ends with these words, not even in a hurry. */
 const BREAKS_OFF =
   /(?:(?:\S+[^\S\n]+){4}\S*[,(]|\s(?:the|an|and|or|but|because|their|our|your|my|und|oder|weil|pero|porque|parce que))\s*$/i;
