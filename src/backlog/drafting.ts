@@ -61,6 +61,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       useless.add(agent.id);
       return 'declined';
     }
+    work.emit('held-back', { reason: `${USELESS_MODEL}.` });
     say(work, `${USELESS_MODEL}.`, 'warn');
     return 'over';
   }

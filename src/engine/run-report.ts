@@ -24,7 +24,7 @@ export interface RunReport {
   /** The hosted model has nothing left for today. */
   modelUsedUp: boolean;
   failure?: { error: unknown; message: string };
-  /** Why the agent did not even look. */
+  /** Why the agent did not even look, or wrote nothing to what it found. */
   heldBack?: string;
 }
 
@@ -62,6 +62,8 @@ export function createEmit(
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
+      // It looked around all the same.
+      report.heldBack = undefined;
     } else if (event === 'held-back') {
       report.heldBack = data.reason;
     } else if (event === 'log') {
@@ -122,8 +124,8 @@ export function wordsFor(
     const what = several(drafts, 'draft');
     return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
   }
-  const note = WHY[outcome] ?? (found ? undefined : heldBack);
-  return note ? { summary: 'Did not look', note } : undefined;
+  const note = WHY[outcome] ?? heldBack;
+  return note ? { summary: heldBack && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
 }
 
 const WHY: Partial<Record<RunOutcome, string>> = {

@@ -62,10 +62,12 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
 
 test('an agent that holds back tells why, unless it looked around all the same', async () => {
   let hasLooked = false;
+  let isUseless = false;
   const { engine: service } = engine({
     runCycle({ emit }) {
       emit('held-back', { reason: 'Daily limit reached (2/2)' });
       if (hasLooked) emit('yield', { scraped: 3, filtered: 0 });
+      if (isUseless) emit('held-back', { reason: 'Check the model.' });
     },
   });
   await service.enqueueAgentRun('a', { force: true });
@@ -73,6 +75,9 @@ test('an agent that holds back tells why, unless it looked around all the same',
   hasLooked = true;
   await service.enqueueAgentRun('a', { force: true });
   expect(service.lastRun('a')?.words).toBeUndefined();
+  isUseless = true;
+  await service.enqueueAgentRun('a', { force: true });
+  expect(service.lastRun('a')?.words).toEqual({ summary: 'Wrote nothing', note: 'Check the model.' });
 });
 
 test('an agent that wrote follow-ups, and holds back from new people, says what it wrote', async () => {
