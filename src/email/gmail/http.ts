@@ -39,6 +39,10 @@ export function mayHaveArrived(error: unknown): boolean {
   return !NOT_CONNECTED.test(cause?.code ?? cause?.errors?.[0]?.code ?? '');
 }
 
+/** Nothing gets through to the mailbox: there is no connection, or no grant any more. */
+export const isOutOfReach = (error: unknown): boolean =>
+  error instanceof GoogleError ? error.reconnect : !mayHaveArrived(error ?? {});
+
 const NOT_CONNECTED = /REFUSED|NOTFOUND|EAI_AGAIN|UNREACH|CONNECT_TIMEOUT|ETIMEDOUT|CERT|TLS|SSL|SIGNATURE/;
 
 function parsed(text: string): { error?: unknown } {

@@ -1,5 +1,6 @@
 // Whether e-mails could leave a mailbox now, and whose fault it is when they cannot.
 
+import { isOutOfReach } from '../gmail/http.ts';
 import type { EmailStore } from '../store/store.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { MailboxLogin, WaysOut } from './ways-out.ts';
@@ -28,9 +29,11 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
   };
 }
 
-/** Nothing is wrong with the e-mail: every other one of the mailbox would fail alike. */
-export const isMailboxFault = (error: unknown): boolean =>
-  MAILBOX_FAULTS.has((error as { code?: string } | undefined)?.code);
+/** Nothing is wrong with the e-mail: every other one of the mailbox would fail alike. One that may be out is no such thing. */
+export function isMailboxFault(error: unknown): boolean {
+  const { code, uncertain } = (error ?? {}) as { code?: string; uncertain?: boolean };
+  return !uncertain && (MAILBOX_FAULTS.has(code) || isOutOfReach(error));
+}
 
 /** Login refused, and server not reached. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([

@@ -3,6 +3,8 @@ import { createGmail, type GmailTokenSet } from '../../../src/email/gmail/gmail.
 import type { GmailState } from '../../../src/email/gmail/sync.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
+import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
+import { friendlySmtpError } from '../../../src/email/sending/problems.ts';
 import type { EmailStore } from '../../../src/email/store/store.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { freePort } from '../../doubles/port.ts';
@@ -254,8 +256,11 @@ test.each([
   await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject(expected);
 });
 
-test('where no connection came about, nothing has left', async () => {
+test('where no connection came about, nothing has left, and every other e-mail would fail alike', async () => {
   const { gmail, account } = await connected();
   google.addresses.api = `http://127.0.0.1:${await freePort()}/`;
-  await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject({ uncertain: false });
+  const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);
+  expect(failure).toMatchObject({ uncertain: false });
+  expect(isMailboxFault(failure)).toBe(true);
+  expect(friendlySmtpError(failure)).toMatch(/^Google could not be reached/);
 });

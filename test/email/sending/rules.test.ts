@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { effectiveCap } from '../../../src/email/sending/caps.ts';
+import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { emailFailureCode, friendlySmtpError } from '../../../src/email/sending/problems.ts';
 import { DAY, isoTime } from '../../../src/store/store.ts';
 
@@ -30,6 +31,12 @@ test.each([
   const friendly = friendlySmtpError(new Error(message));
   expect(friendly).toContain(sentence);
   expect(emailFailureCode(friendly)).toBe(code);
+});
+
+test('what may be out is not tried again by itself, whatever broke the connection', () => {
+  const cause = { code: 'ETIMEDOUT' };
+  const failures = [{ ...cause }, { cause }, { cause, uncertain: true }, { ...cause, uncertain: true }];
+  expect(failures.map(isMailboxFault)).toEqual([true, true, false, false]);
 });
 
 test('a failure that has a code alone is understood as well', () => {
