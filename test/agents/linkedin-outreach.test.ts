@@ -105,6 +105,22 @@ rik: Rik Maas, 1st | Founder | Delft | | Sells bikes.`);
   expect(outreach.getLinkedInCandidate('finder', 'nadia')?.status).toBe('rejected');
 });
 
+test('whom the user puts on the list during a run gets no draft any more', async () => {
+  const { run, drafts, outreach, store, answers } = linkedinFinder(setup, lookAt('connections'));
+  const linkedinSuppression = [{ slug: 'maya' }, { slug: 'pia' }];
+  Object.defineProperty(answers, 'message', {
+    get() {
+      store.saveDefaults({ ...store.loadDefaults(), linkedinSuppression } as never);
+      return MESSAGE;
+    },
+  });
+  await run();
+  for (const { slug } of linkedinSuppression) {
+    expect(outreach.getLinkedInCandidate('finder', slug)?.status).toBe('rejected');
+  }
+  expect(drafts()).toEqual([]);
+});
+
 test('two agents that find the same person write to them once', async () => {
   const outreach = temporaryOutreach();
   const first = linkedinFinder(setup, lookAt('people'), { outreach });

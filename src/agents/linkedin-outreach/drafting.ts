@@ -1,9 +1,8 @@
 // A first message to somebody in the pool who fits.
 
 import { parseJson } from '../../generation/generation.ts';
-import type { LinkedInCandidate } from '../../outreach/outreach.ts';
+import { isSuppressed, type LinkedInCandidate } from '../../outreach/outreach.ts';
 import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
-import { linkedin } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { doubt, fileDraft, judge, unlessModelFails } from '../prospecting/prospecting.ts';
 import type { Profile } from './dossier.ts';
@@ -20,7 +19,7 @@ export async function draftQualified(
   work: OutreachWork,
   row: LinkedInCandidate,
 ): Promise<number | 'stop' | undefined> {
-  const { agentId, outreach, config, kind, stateFile } = work;
+  const { agentId, outreach, kind, stateFile, store } = work;
   const lead = candidateFromPool(row);
   const { key, name } = lead;
   const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
@@ -31,12 +30,15 @@ export async function draftQualified(
     become(agentId, key, 'contacted');
     return undefined;
   }
-  if (config.suppressedProfiles.includes(linkedin.plainSlug(handle))) {
+  // The user may put them there while the run reads about them.
+  const isListed = () => {
+    if (!isSuppressed(handle, store.loadDefaults().linkedinSuppression)) return false;
     judge(work, key, 'suppressed');
     become(agentId, key, 'rejected', { reasoning: 'On your suppression list', researched: true });
     say(work, `— ${name || key}: on your suppression list, skipping.`);
-    return undefined;
-  }
+    return true;
+  };
+  if (isListed()) return undefined;
   if (outreach.findCrossAgentContact(handle, agentId, kind.platform)) {
     judge(work, key, 'already_contacted', row.score ?? undefined);
     become(agentId, key, 'contacted');
@@ -67,6 +69,8 @@ export async function draftQualified(
     mark();
     return undefined;
   }
+
+  if (isListed()) return undefined;
 
   const { degree, messageAvailable } = profile;
   const profileUrl = linkedinProfileAt(profile.profileUrl) ?? lead.profileUrl;

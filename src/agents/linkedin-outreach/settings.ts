@@ -18,7 +18,7 @@ export interface LinkedInOutreachServices extends ProspectingServices {
 }
 
 /** A run, or a search for one person. */
-export type OutreachWork = Prospecting<LinkedinOutreachConfig>;
+export type OutreachWork = Prospecting<LinkedinOutreachConfig> & Pick<LinkedInOutreachServices, 'store'>;
 
 export function settings(
   store: LinkedInOutreachServices['store'],
