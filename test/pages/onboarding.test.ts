@@ -443,6 +443,23 @@ describe('what is stored, and when', () => {
     expect(await stored()).toMatchObject({ platform: 'threads-reply', approvalMode: 'manual' });
   });
 
+  test('an address that was typed for another skill can be changed for this one', async () => {
+    await open({ platform: 'twitter-dm', twitterHandle: 'a', onboardingComplete: false, ...persona });
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+    await page.page.type('#ob-dm-product-url', 'wrong.example');
+    await page.click('.step-row.done');
+    await page.click('input[value="reddit-post"]');
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+    await page.page.type('#ob-rd-post-subreddits', 'SaaS');
+    expect(await typed('#ob-rd-post-product-url')).toBe('https://wrong.example/');
+    await clear('#ob-rd-post-product-url');
+    await page.page.type('#ob-rd-post-product-url', 'https://right.example');
+    await page.click('#next-3');
+    await reads('How do you want to power the AI?');
+    const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+    await expect.poll(stored).toMatchObject({ productUrl: 'https://right.example' });
+  });
+
   test('a second click does not go two steps', async () => {
     const agent = {
       personaName: 'A',

@@ -7,6 +7,7 @@ import {
   type Question,
   SETTINGS,
   type SettingFacts,
+  webAddress,
 } from '../../shared/shared.ts';
 import { type SettingName, skillOf } from './answers.ts';
 
@@ -93,6 +94,10 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     }
   }
   agent.platform = platform;
+  if (editor.typedAddress === undefined || platformFacts(platform)?.purpose === 'message') return;
+  // Here no site is looked at, and the address stands in an ordinary box, if anywhere.
+  agent.productUrl = webAddress(editor.typedAddress) ?? '';
+  editor.typedAddress = undefined;
 }
 
 export function hasNewVoice(): boolean {
