@@ -3,6 +3,12 @@
 
 import { vi } from 'vitest';
 
+// What is counted by the day would begin anew at midnight, in the middle of a test: in the last hour it is noon.
+if (new Date().getHours() === 23) {
+  const hour = new Date().getUTCHours();
+  process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
+}
+
 const PATIENCE_MS = 60_000;
 
 const { waitFor, waitUntil } = vi;
