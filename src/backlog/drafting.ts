@@ -2,15 +2,8 @@
 // of it is a draft. Nothing is published or stored here.
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
-import { USELESS_MODEL } from '../generation/generation.ts';
-import {
-  type Agent,
-  type DraftType,
-  type LogLevel,
-  type Ms,
-  modelLabel,
-  platformFacts,
-} from '../shared/shared.ts';
+import { createBadHours, USELESS_MODEL } from '../generation/generation.ts';
+import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
 import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
@@ -38,12 +31,8 @@ export interface Writers {
   answer?: DraftOne;
 }
 
-/** So long a text that the model got wrong is not held against its post. */
-const IN_DOUBT_MS = 3 * 60 * 60_000;
-
 export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
-  /** Since when, by agent and post. */
-  const doubts = new Map<string, Ms>();
+  const badHours = createBadHours();
   /** Agents whose model wrote nothing usable the last time. */
   const useless = new Set<string>();
   const doubtOf = (agent: Agent, { context }: Target) =>
@@ -52,9 +41,8 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   /** What comes of a post whose text nobody can use. It is given up when that does not pass. */
   function enterDoubt({ agent, work }: Pick<Author, 'agent' | 'work'>, target: Target): 'over' | 'declined' {
     const key = doubtOf(agent, target);
-    const since = doubts.getOrInsert(key, Date.now());
-    if (Date.now() - since > IN_DOUBT_MS) {
-      doubts.delete(key);
+    if (badHours.isHopeless(key)) {
+      badHours.end(key);
       rememberTarget(agent, target.context);
     }
     if (!useless.has(agent.id)) {
@@ -72,7 +60,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       const mustPick = batch !== undefined && answers.picksForBatches === true;
       const target = await withPage(async (work) => {
         const found = await answers.find(work, { mustPick });
-        const isCertain = (one: Target) => Date.now() - (doubts.get(doubtOf(agent, one)) ?? 0) > IN_DOUBT_MS;
+        const isCertain = (one: Target) => !badHours.mayPass(doubtOf(agent, one));
         const best = found.find(isCertain) ?? found[0];
         if (!best || !answers.look) return best;
         return answers.look(work, best).catch((error) => {
@@ -87,7 +75,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       if (!text.trim()) say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
       if (isUnusable) return enterDoubt({ agent, work }, target);
       useless.delete(agent.id);
-      doubts.delete(doubtOf(agent, target));
+      badHours.end(doubtOf(agent, target));
       // Also a post that the model has nothing to say to.
       rememberTarget(agent, target.context);
       if (!text.trim()) return 'declined';

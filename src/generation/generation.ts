@@ -1,6 +1,7 @@
 // Generation: language models, prompts, style rules, and what agents learn. Everything the system
 // writes passes through here.
 
+export { createBadHours } from './bad-hours.ts';
 export * from './company/company.ts';
 export * from './github/github.ts';
 export { bearer, exchange, withoutSecret } from './http.ts';

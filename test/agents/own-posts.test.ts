@@ -104,6 +104,20 @@ test('what the model gets wrong is written anew at the next look', async () => {
   expect(answered()).toHaveLength(2);
 });
 
+test('a reply to which the model has written nothing usable for hours keeps nobody else waiting', async () => {
+  const { site } = begin('x', POST.slice(0, POST.indexOf('  - otto')));
+  const watch = watchPosts(site);
+  watch.answers.reply = '{"reply": "Good point, it to';
+  const asked: number[] = [];
+  for (let hour = 0; hour < 6; hour++) {
+    await watch.check();
+    asked.push(watch.prompts.length);
+    await setTimeout(60 * 60_000);
+  }
+  expect(asked[3]).toBeGreaterThan(asked[2]);
+  expect(asked[5]).toBe(asked[4]);
+});
+
 test('two agents that watch the same posts give one answer to each person', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);

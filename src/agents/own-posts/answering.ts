@@ -2,7 +2,7 @@
 // to be published.
 
 import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
-import { delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
+import { createBadHours, delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type Agent,
   accountOn,
@@ -51,6 +51,7 @@ interface Conversation {
 }
 
 export function createAnswering({ host, drafts }: AgentTools, modules: WatchingModules) {
+  const badHours = createBadHours();
   const say = ({ id }: Agent, msg: string, level: 'info' | 'warn' = 'info') =>
     host.sendLog({ level, msg, agentId: id });
   const track = (what: string, properties: Record<string, unknown>) =>
@@ -227,7 +228,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         leaveToUser(watch, post, reply, 'asks_for_commitment');
         return '';
       }
-      if (written?.isUnusable) {
+      if (written?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
         say(agent, `Left @${author}'s reply for later. ${USELESS_MODEL}.`, 'warn');
         return '';
       }

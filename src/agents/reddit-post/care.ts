@@ -2,7 +2,7 @@
 // and promising commenters for the agent that writes messages.
 
 import type { AgentServices, AgentTools, RunAnswer } from '../../engine/engine.ts';
-import type { LlmChat } from '../../generation/generation.ts';
+import { createBadHours, type LlmChat } from '../../generation/generation.ts';
 import {
   type Agent,
   draftsCap,
@@ -22,7 +22,6 @@ import { isGivenUp, lessonOf, nurtureDecision, resumeNurture, stopNurture } from
 const MOST_PEOPLE = 100;
 const SOON_MS = 90_000;
 const HOUR = 60 * 60_000;
-const IN_DOUBT_MS = 3 * HOUR;
 const HAND_OFF_NOTE =
   'Warm commenter from my own Reddit post. Research fit first and reference only their comment if drafting a DM.';
 
@@ -32,8 +31,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
   /** Until when an agent that took nobody on is left alone. */
   const waitUntil = new Map<string, Ms>();
-  /** Since when, by agent and comment, the model has no answer. */
-  const doubts = new Map<string, Ms>();
+  const badHours = createBadHours();
   const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
 
   async function checkAll(): Promise<void> {
@@ -83,10 +81,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       tellStop: (stop) => tellStop(agent, stop),
       isFull: (url) => waiting().length >= cap || waiting().some(({ context }) => context?.postUrl === url),
       persistDraft: (draft) => drafts.persistDraft(id, draft, { cap }),
-      isHopeless(commentId) {
-        const since = doubts.getOrInsert(`${id} ${commentId}`, Date.now());
-        return Date.now() - since > IN_DOUBT_MS;
-      },
+      isHopeless: (commentId) => badHours.isHopeless(`${id} ${commentId}`),
     };
   }
 
