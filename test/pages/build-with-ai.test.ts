@@ -406,6 +406,49 @@ test('the address of a product is there again, although nobody has looked at it 
   await shows('#btn-open-browser');
 });
 
+test('a look at another site is given up together with its address', async () => {
+  const customers = (searchKeywords: string[]) => ({
+    expandedDescription: `People who want ${searchKeywords}`,
+    searchKeywords,
+    peopleSearchQueries: [],
+    positiveSignals: [],
+    negativeSignals: [],
+    examplePersonas: [],
+    productSummary: '',
+    generatedAt: '',
+  });
+  const known = customers(['bread']);
+  const scrapedSite = { url: 'https://cake.example', title: 'Cake', description: '' };
+  const answers: Answers = {
+    ...everything,
+    generateIcpProfile: { ok: true, icpProfile: customers(['cake']), scrapedSite },
+  };
+  page = await pages.open('onboarding', { answers });
+  const whom = { icpProfile: known, icpDescription: known.expandedDescription, dmKeywords: ['bread'] };
+  const draft = {
+    id: 'a',
+    platform: 'twitter-dm',
+    buildMode: 'ai',
+    isDraft: true,
+    generatedPersona: 'Warm.',
+  };
+  await page.send('onboarding-init', {
+    ...draft,
+    ...whom,
+    productUrl: 'https://bread.example',
+    isNew: false,
+  } as never);
+  await page.click('[data-edit="productUrl"]');
+  await replace('#ob-dm-product-url', 'cake.example');
+  await page.click('#btn-generate-icp');
+  await page.reads('[data-show="dmKeywords"]', 'cake');
+  await page.click('[data-show="productUrl"] footer .button:not(.primary)');
+  await page.reads('[data-show="dmKeywords"]', 'bread');
+  await page.reads('[data-show="icpDescription"]', known.expandedDescription);
+  const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+  await expect.poll(stored).toMatchObject({ ...whom, productUrl: 'https://bread.example' });
+});
+
 const thread = (id: string, text: string) => ({
   ok: true as const,
   post: {

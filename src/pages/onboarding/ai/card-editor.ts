@@ -9,17 +9,30 @@ import {
   valueFor,
   withoutEmpty,
 } from '../../../shared/shared.ts';
-import { type SettingName, shownValue, skillOf } from '../answers.ts';
+import { isSame, type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
 /** With what their settings were before. */
 const open = new Map<string, OnboardingConfig>();
 
+/** What a look at another site brings, besides its address. */
+const customersOf = ({ icpProfile, icpDescription, dmKeywords, keywords }: OnboardingConfig) =>
+  structuredClone({
+    icpProfile: icpProfile ?? null,
+    icpDescription: icpDescription ?? '',
+    dmKeywords: dmKeywords ?? [],
+    keywords: keywords ?? [],
+  });
+let customers: OnboardingConfig = {};
+
 export const isOpen = ({ key }: Card): boolean => open.has(key);
 
 export function openCard({ key, names }: Card): void {
-  if (names.includes('productUrl')) takeAddress();
+  if (names.includes('productUrl')) {
+    takeAddress();
+    customers = customersOf(editor.agent);
+  }
   open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, presentValue(name)]))));
 }
 
@@ -46,7 +59,10 @@ export function keepCard(card: Card): void {
 }
 
 export function resetCard(card: Card): void {
-  if (card.names.includes('productUrl')) editor.typedAddress = undefined;
+  if (card.names.includes('productUrl')) {
+    editor.typedAddress = undefined;
+    if (!isSame(customers.icpProfile, editor.agent.icpProfile)) change(customers);
+  }
   change(open.get(card.key) ?? {});
   close(card);
 }
