@@ -30,11 +30,11 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
 });
 
 /** Typed long enough to be seen on a busy machine. */
-const LONG_REPLY = Array(3)
-  .fill(
-    'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price, for that is when they begin to tell you what they really need it for and who else would have to agree.',
-  )
-  .join(' ');
+const LONG_REPLY = [
+  'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price, for that is when they begin to tell you what they really need it for and who else would have to agree.',
+  'Mine came from a list of forty shops near my flat, which I called one after the other on two rainy afternoons with a page of notes beside the phone, and the eleventh of them wanted to see the thing before it had so much as a name.',
+  'The others said no, but most of them told me which notebook or spreadsheet they use for it now, and what bothers them about that, so in the end the refusals were worth more to me than the first few people who said yes to be kind.',
+].join(' ');
 
 test.each<[string, (app: Awaited<ReturnType<typeof startOnReddit>>) => Promise<unknown>]>([
   ['is deleted', ({ ask }) => ask('deleteAgent', 'a')],
