@@ -239,7 +239,7 @@ test('nobody logged in: the user is asked to, and the run ends', async () => {
 
 test('titles to search for are worked out once, and a search that gives nobody rests', async () => {
   const icpProfile = { ...finder.icpProfile, linkedinTitleQueries: [] } as never;
-  const { run, state, prompts, answers } = linkedinFinder(setup, { ...lookAt('people'), icpProfile });
+  const { run, state, prompts, answers, lines } = linkedinFinder(setup, { ...lookAt('people'), icpProfile });
   answers.titles = '{"titles": ["Astronaut", "founder", "FOUNDER"]}';
   await run();
   expect(state().peopleSearch.titleQueries).toEqual(['astronaut', 'founder']);
@@ -247,6 +247,9 @@ test('titles to search for are worked out once, and a search that gives nobody r
   await run(true);
   expect(prompts('titles')).toHaveLength(1);
   expect(Object.values(state().peopleSearch.outcomes)).toMatchObject([{}, { exhausted: false, page: 2 }]);
+  await run(true);
+  expect(lines()).toContain('Searching LinkedIn people for “founder”, page 2...');
+  expect(Object.values(state().peopleSearch.outcomes)).toMatchObject([{}, { exhausted: true, page: 1 }]);
 });
 
 test.each(['send', 'openComposer'] as const)(

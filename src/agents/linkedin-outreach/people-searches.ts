@@ -54,8 +54,9 @@ export function noteFound(work: OutreachWork, base: string, count: number): void
     const outcome = outcomeOf(peopleSearch, base);
     peopleSearch.lastQueried = base;
     outcome.scraped += count;
-    if (count === 0) outcome.exhausted = true;
-    else outcome.page++;
+    outcome.exhausted ||= count === 0;
+    // After its last page a search begins anew another day: others may match by then.
+    outcome.page = count === 0 ? 1 : outcome.page + 1;
   });
 }
 
