@@ -419,9 +419,10 @@ test('a look at another site is given up together with its address', async () =>
   });
   const known = customers(['bread']);
   const scrapedSite = { url: 'https://cake.example', title: 'Cake', description: '' };
+  const found = { ok: true as const, icpProfile: customers(['cake']), scrapedSite };
   const answers: Answers = {
     ...everything,
-    generateIcpProfile: { ok: true, icpProfile: customers(['cake']), scrapedSite },
+    generateIcpProfile: found,
   };
   page = await pages.open('onboarding', { answers });
   const whom = { icpProfile: known, icpDescription: known.expandedDescription, dmKeywords: ['bread'] };
@@ -445,8 +446,19 @@ test('a look at another site is given up together with its address', async () =>
   await page.click('[data-show="productUrl"] footer .button:not(.primary)');
   await page.reads('[data-show="dmKeywords"]', 'bread');
   await page.reads('[data-show="icpDescription"]', known.expandedDescription);
+
+  const look = Promise.withResolvers<typeof found>();
+  page.answers.generateIcpProfile = () => look.promise;
+  await page.click('[data-edit="productUrl"]');
+  await replace('#ob-dm-product-url', 'cake.example');
+  await page.click('#btn-generate-icp');
+  await page.called('generateIcpProfile', 2);
+  await page.click('[data-show="productUrl"] footer .button:not(.primary)');
+  look.resolve(found);
+  await page.page.evaluate('tarvo.getAgents()'); // answers come in their order
   const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
   await expect.poll(stored).toMatchObject({ ...whom, productUrl: 'https://bread.example' });
+  await page.reads('[data-show="productUrl"]', 'https://bread.example');
 });
 
 const thread = (id: string, text: string) => ({

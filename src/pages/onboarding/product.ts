@@ -11,11 +11,20 @@ const NOT_ASKED =
   'We read your site and build a rich targeting profile: who to look for, the words they tweet, the words in their bios, and what disqualifies someone.';
 
 let isRunning = false;
+/** Of the looks at a site: what an earlier one finds is not wanted any more. */
+let latest = 0;
 let status = NOT_ASKED;
 let draw = () => {};
 
 export function startProduct(redraw: () => void): void {
   draw = redraw;
+}
+
+/** The user has given up the address that was being looked at. */
+export function giveUpLook(): void {
+  latest++;
+  isRunning = false;
+  status = NOT_ASKED;
 }
 
 const address = () => (editor.typedAddress ?? editor.agent.productUrl ?? '').trim();
@@ -45,15 +54,18 @@ async function generateIcpFromUrl(): Promise<void> {
   if (!productUrl.includes('.')) return alertDialog('Please enter your product or service URL first.');
   const { agent } = editor;
   const platform = skillOf(agent);
+  const own = ++latest;
   isRunning = true;
   status = 'Reading your site and building your targeting profile… (~20s)';
   draw();
   const wishes = { userIcpHint: ownNotes(agent), messageGoal: agent.messageGoal ?? '' };
   try {
     const answer = await tarvo.generateIcpProfile({ productUrl, ...wishes, platform });
+    if (own !== latest) return;
     if (answer.ok) take(answer.icpProfile, answer.scrapedSite, productUrl);
     else status = failed(answer.error);
   } catch (error) {
+    if (own !== latest) return;
     const message = messageOf(error) || 'unknown';
     tarvo.trackEvent({ event: 'onboarding_icp_failed', properties: { error_type: message.slice(0, 100) } });
     status = failed(message);

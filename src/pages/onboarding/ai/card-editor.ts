@@ -11,6 +11,7 @@ import {
 } from '../../../shared/shared.ts';
 import { isSame, type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
+import { giveUpLook } from '../product.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
 /** With what their settings were before. */
@@ -61,6 +62,7 @@ export function keepCard(card: Card): void {
 export function resetCard(card: Card): void {
   if (card.names.includes('productUrl')) {
     editor.typedAddress = undefined;
+    giveUpLook();
     if (!isSame(customers.icpProfile, editor.agent.icpProfile)) change(customers);
   }
   change(open.get(card.key) ?? {});
