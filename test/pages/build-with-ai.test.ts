@@ -293,6 +293,19 @@ test('what is tried out on the review and given up again is not stored', async (
   await page.click('[data-show="model"] footer .button:not(.primary)');
   const before = { aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '', visionEnabled: null };
   await expect.poll(stored).toMatchObject(before);
+
+  // Nor is what passes its test only then.
+  const answer = Promise.withResolvers<{ ok: true; joke: string }>();
+  page.answers.testGemini = () => answer.promise;
+  await page.click('[data-edit="model"]');
+  await page.click(`${gemini} > label input`);
+  await type(`${gemini} .key-field input`, 'secret-key');
+  await page.click(`${gemini} .button:enabled::-p-text(Test connection)`);
+  await page.called('testGemini', 2);
+  await page.click('[data-show="model"] footer .button:not(.primary)');
+  answer.resolve({ ok: true, joke: 'Late.' });
+  await page.page.evaluate('tarvo.getAgents()'); // answers come in their order
+  await page.reads('[data-show="model"]', /^✦ Tarvo AI/);
 });
 
 test('who replies to people before they get a message is chosen among the agents of the account', async () => {

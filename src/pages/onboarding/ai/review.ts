@@ -132,6 +132,8 @@ async function hasUnusable(asked: Asked[]): Promise<boolean> {
 
 function cancel(card: Card): void {
   resetCard(card);
+  // A test that is still running must not choose its model after all.
+  if (card.key === 'model') loadModel();
   draw();
 }
 
