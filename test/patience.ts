@@ -3,8 +3,9 @@
 
 import { vi } from 'vitest';
 
-// What is counted by the day would begin anew at midnight, in the middle of a test: in the last hour it is noon.
-if (new Date().getHours() === 23) {
+// What is counted by the day would begin anew at midnight, in the middle of a test, and many jump hours ahead: in the
+// evening it is noon.
+if (new Date().getHours() >= 18) {
   const hour = new Date().getUTCHours();
   process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
 }
