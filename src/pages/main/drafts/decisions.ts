@@ -88,7 +88,8 @@ export async function patchDraft(
     ...patch,
     context: { ...draft.context, ...Object.fromEntries(inContext) },
   });
-  await tarvo.patchPendingItem({ agentId, itemId: draftId, patch });
+  const answer = await answerTo(tarvo.patchPendingItem({ agentId, itemId: draftId, patch }));
+  if (!answer.ok) showSimpleToast(answer.error || 'Could not save this draft.');
 }
 
 export async function regenerateDraft(chosen: Chosen): Promise<void> {
