@@ -209,6 +209,12 @@ describe('a post with several versions', () => {
   const options = ['One', 'Two', 'Three'];
   const post = () => draft('d1', { type: 'post', content: 'One', options, context: { topic: 'support' } });
 
+  test('says when the choice could not be stored', async () => {
+    await open({ scout: [post()] }, [scout], { patchPendingItem: { ok: false, error: 'Disk full' } });
+    await main.click(`${current} .chip::-p-text(Option 2)`);
+    await main.reads('.toast', 'Disk full');
+  });
+
   test('is written anew in the version that was chosen then', async () => {
     const writing = Promise.withResolvers<{ ok: true; content: string }>();
     await open({ scout: [post()] }, [scout], { regenBacklogItem: () => writing.promise });
