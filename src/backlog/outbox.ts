@@ -222,8 +222,11 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (!findAgent(store, agentId)) return AGENT_GONE;
       return postScheduled(agentId, itemId, {
         isAsked: true,
+        // Who asked may have left the page, and finds it here.
         settle: (now, { mayBeOut, error }) =>
-          mayBeOut ? { ...now, status: 'failed', error } : { ...now, status: item.status },
+          mayBeOut
+            ? { ...now, status: 'failed', error }
+            : { ...now, status: item.status, note: `It was not posted when you asked for it: ${error}` },
       });
     },
   };

@@ -429,6 +429,9 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
     label: 'replies',
     error: 'Daily limit reached (1/1 replies).',
   });
+  expect(store.loadScheduledBacklog().a[0].note).toBe(
+    'It was not posted when you asked for it: Daily limit reached (1/1 replies).',
+  );
 
   store.saveAgents([replier('a', { rateLimitedUntil: Date.now() + DAY })]);
   await tick();
