@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { x as site } from '../../src/sites/sites.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
 import { openX, type Setup } from './x-setup.ts';
 
@@ -114,6 +114,14 @@ test.each<[string, () => unknown, string]>([
   await expect(reply(posts[1])).rejects.toThrow(message);
 });
 
+test.each([
+  [429, { code: 'rate-limited', isRefused: true }],
+  [503, { code: 'unconfirmed', isRefused: false }],
+])('after status %i a reply is %o', async (refuses, what) => {
+  setup.x.trouble.refuses = refuses;
+  await expect(reply(posts[1])).rejects.toMatchObject(what);
+});
+
 test('what must not go out is not sent and does not stay in the composer', async () => {
   const refuse = async () => {
     throw new Error('No.');
@@ -173,7 +181,10 @@ test('a search gives the latest posts, or none', async () => {
     { id: posts[3].id, author: 'bea', text: posts[3].text },
     { id: posts[2].id, author: 'mila' },
   ]);
+  const before = pausedMs();
   expect(await search('unheard-of')).toEqual([]);
+  // X says so itself, and nobody waits for posts after that.
+  expect(pausedMs() - before).toBeLessThan(15_000);
 });
 
 test('an advertisement is no post, whomever it quotes, and people can be called Ad', async () => {

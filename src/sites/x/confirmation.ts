@@ -8,9 +8,10 @@ import { isSite, statusId } from './addresses.ts';
 
 const LONGEST_MS = 20_000;
 const LOOK_MS = 250;
+const TROUBLE = /\btime(d )?-?out\b|\binternal (server )?error\b|\bover capacity\b/i;
 
 /** The part of a response that matters here. */
-export type ReplyResponse = Pick<HTTPResponse, 'ok' | 'json'>;
+export type ReplyResponse = Pick<HTTPResponse, 'status' | 'json'>;
 
 /** Listens from now on; `answer` is the site's response to this very text, if it comes in time. */
 export function listenForTweet(page: Page, tweetUrl?: string) {
@@ -55,7 +56,7 @@ export async function confirmTweet(
   const body = await response.json().catch(() => null);
   const result = body?.data?.create_tweet?.tweet_results?.result;
   const tweet = result?.tweet ?? result;
-  if (!tweet?.rest_id) throw refusalIn(body);
+  if (!tweet?.rest_id) throw refusalIn(response.status(), body);
   const parent = tweet.legacy?.in_reply_to_status_id_str;
   if (tweetUrl && parent && String(parent) !== statusId(tweetUrl)) {
     throw new SendError('X returned a reply to a different post; check the conversation', 'unconfirmed');
@@ -63,9 +64,16 @@ export async function confirmTweet(
   return { id: String(tweet.rest_id) };
 }
 
-function refusalIn(body: { errors?: { message?: string }[] } | null): SendError {
+function refusalIn(status: number, body: { errors?: { message?: string }[] } | null): SendError {
+  if (status === 429) {
+    const error = 'X asked this account to slow down, and did not take it.';
+    return new SendError(error, 'rate-limited', { isRefused: true });
+  }
   const message = body?.errors?.find((error) => error?.message)?.message;
-  if (!message) return new SendError('X returned no published post', 'unconfirmed');
+  // A server in trouble may have published it before it failed.
+  if (!message || status >= 500 || TROUBLE.test(message)) {
+    return new SendError('X returned no published post', 'unconfirmed');
+  }
   const code = /automated/i.test(message) ? SUSPECTED : 'refused';
   return new SendError(`X did not take it: ${message}`, code, { isRefused: true });
 }

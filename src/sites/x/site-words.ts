@@ -37,6 +37,11 @@ export async function readNotice(page: Page): Promise<Notice> {
   return { slowDown: SLOW_DOWN.test(words ?? ''), gone: GONE.test(words ?? ''), empty: words === null };
 }
 
+/** The site itself says that a search found nothing, where a slow page says nothing yet. */
+export async function hasNoResults(page: Page): Promise<boolean> {
+  return /\bno results for\b/i.test((await readPage(page, siteWords, WRITTEN_BY_PEOPLE)) ?? '');
+}
+
 function siteWords(dom: Dom, except: string): string | null {
   const column = dom.find('[data-testid="primaryColumn"]');
   return column && dom.allText(column, except);

@@ -7,6 +7,7 @@ import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
 import { postElement, readTweets, type TweetCard } from './cards.ts';
 import { navigate } from './navigation.ts';
+import { hasNoResults } from './site-words.ts';
 
 const MOST_POSTS = 15;
 
@@ -33,9 +34,10 @@ export async function readSearch(page: Page, url: string, limit: number): Promis
   return (await readTweets(page, { limit })).filter(({ isAd }) => !isAd);
 }
 
-/** Returns as well when none appears in time. */
+/** Returns as well when there are none, or none appears in time. */
 async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
-  await waitFor(() => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement), { ms });
+  const hasPosts = () => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement);
+  await waitFor(async () => (await hasPosts()) || hasNoResults(page), { ms });
   await pause(1500);
 }
 

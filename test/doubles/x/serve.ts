@@ -90,7 +90,10 @@ async function createTweet(x: XDouble, { body }: SiteRequest, name = ''): Promis
   await think(thinks);
   const parent = x.find(reply?.in_reply_to_tweet_id);
   const isRefused = trouble.refuses || !name || parent?.marks.includes('limited') || (reply && !parent);
-  if (isRefused) return json({ errors: [{ message: 'This request looks like it might be automated.' }] });
+  if (isRefused) {
+    const status = typeof trouble.refuses === 'number' ? trouble.refuses : undefined;
+    return { ...json({ errors: [{ message: 'This request looks like it might be automated.' }] }), status };
+  }
   const post = x.post(name, text, parent?.id);
   if (trouble.loses === 'answer') return new Promise(() => {});
   const answered = trouble.answers === 'elsewhere' ? '17' : post.parent;

@@ -39,8 +39,8 @@ export interface Trouble {
   notice?: string;
   /** Strangers see nothing at all. */
   isClosed?: boolean;
-  /** Posts are refused, as those of an account that writes too many. */
-  refuses?: boolean;
+  /** Posts are refused, as those of an account that writes too many; with a status where one is named. */
+  refuses?: boolean | number;
   /** What gets lost when a post is sent: the click; or the answer to the page, although the post is there. */
   loses?: 'click' | 'answer';
   /** A form of the answer that few posts get: inside another object, without the post it answers, or with a wrong one. */
