@@ -91,7 +91,8 @@ test.each([
   ['The prices of everything went up.', 'answer'],
   ['Is there a discount for people who vote?', 'sensitive_topic'],
 ])('"%s" is classified as %s', (text, expected) => {
-  const verdict = classifyReply({ author: 'bob', text }, record('1'), {
+  // People are called like what every object has.
+  const verdict = classifyReply({ author: 'constructor', text }, record('1'), {
     automatic: true,
     ownAccounts: new Set(['eva']),
     doNotContact: new Set(['cid']),

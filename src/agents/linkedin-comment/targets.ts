@@ -16,6 +16,8 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
     if (rest) return say(work, rest, 'warn');
     const { post, pool, reason } = await findPost(work);
     if (post) yield asTarget(post);
+    // The user has heard of it, and another keyword would show nothing either.
+    else if (linkedin.isLoginPage(work.page)) return;
     else {
       const passed = `Supervisor passed on all ${several(pool, 'candidate')}`;
       say(work, `${passed} — trying the next keyword${reason && `: ${reason}`}`);

@@ -92,7 +92,7 @@ export function classifyReply(
   const screened = screenReply(text);
   if (screened) return skip(screened);
   if (isHostile(text)) return skip('hostile');
-  if (handle in answeredAuthors) return skip('author_already_answered');
+  if (Object.hasOwn(answeredAuthors, handle)) return skip('author_already_answered');
   if (isSensitive(text)) return { action: 'needs_you', reason: 'sensitive_topic' };
   if (!asksForCommitment(text)) return { action: 'answer' };
   return automatic
