@@ -17,7 +17,7 @@ const POSTS = `
 - rosa, 4h ago, video: Forty seconds on how to true your wheels with nothing but a spoke key and patience.
 - lena, 5h ago: We painted the whole shop green last month, and nobody has said a word about it.
 `;
-const TEXT = 'We charge for the years, not for the minutes.';
+const TEXT = 'We charge for years, not for minutes.';
 const MINUTE = 60_000;
 
 let setup: Setup;
@@ -90,6 +90,14 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
   await agent.run();
   expect(commented()).toHaveLength(4);
   expect(agent.lines().at(-1)).toMatch(/Recently found nothing on-topic — cooling down ~45 min/);
+});
+
+test('a model that has one comment for everybody brings it out once', async () => {
+  const agent = facebookAgent(setup);
+  agent.answers.comment = 'Great insight, this is what every bike shop owner should read today.';
+  await agent.run();
+  expect(commented()).toEqual([posts[0].id]);
+  expect(agent.prompts('comment').at(-1)).toContain('you wrote the same text before');
 });
 
 test('two agents of the one login do not comment on the same post', async () => {

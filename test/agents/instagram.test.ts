@@ -18,7 +18,7 @@ const POSTS = `
 - otto, 3h ago, 4 likes: The chain was never the problem, the owner was. #bikes
 - mila, 20d ago, 7 likes: We painted the whole shop green last month. #paint
 `;
-const TEXT = 'We charge for the years, not for the minutes.';
+const TEXT = 'We charge for years, not for minutes.';
 const MINUTE = 60_000;
 
 let setup: Setup;

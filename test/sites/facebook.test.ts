@@ -20,7 +20,7 @@ const POSTS = `
 - rosa, 5h ago, pinned: We painted the whole shop green last month, and nobody has said a word about it.
 - otto, 6h ago: Too short.
 `;
-const TEXT = 'We charge for the years, not for the minutes. Nobody has argued yet…';
+const TEXT = 'We charge for years, not for minutes. Nobody has argued yet…';
 const SENT = TEXT.replace('…', '...');
 
 let setup: Setup;

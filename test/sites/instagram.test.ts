@@ -20,7 +20,7 @@ const POSTS = `
 - mila, 90d ago, 7 likes, pinned: Hello, this is our shop. #bikes
 - rosa, 1h ago: Tomatoes from the balcony. #garden
 `;
-const TEXT = 'We charge for the years, not for the minutes.\nNobody has argued yet…';
+const TEXT = 'We charge for years, not for minutes.\nNobody has argued yet…';
 
 let setup: Setup;
 let first: Post;

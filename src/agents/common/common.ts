@@ -50,7 +50,14 @@ export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic }
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
-export { brokenRules, introduction, strangeParts, writeInStyle, writeUsable } from './styled-text.ts';
+export {
+  brokenRules,
+  introduction,
+  saidBefore,
+  strangeParts,
+  writeInStyle,
+  writeUsable,
+} from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { isTaken } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';

@@ -4,6 +4,8 @@ import { ownTexts } from '../../engine/engine.ts';
 import {
   botchedParts,
   type ChatMessage,
+  isRepeated,
+  loadMemory,
   outgoingViolations,
   type StyleLimits,
   styleRetryInstruction,
@@ -24,7 +26,7 @@ export function introduction({ name, bio }: ContextPersona): string {
  * and in the user's settings.
  */
 export async function writeInStyle(
-  work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit'>,
+  work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile'>,
   messages: ChatMessage[],
   limits: StyleLimits,
   read: (answer: string) => string,
@@ -92,15 +94,31 @@ type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
  * `writeInStyle` keeps to, for writers whose answers have another form.
  */
 export function brokenRules(
-  work: Talking & { config: { replyTone: string } },
+  work: Talking & Remembering & { config: { replyTone: string } },
   messages: ChatMessage[],
   limits: StyleLimits,
   known: Known = {},
 ): (text: string) => string[] {
   return (text) => {
     const { violations, constraints } = validateReplyStyle(text, work.config.replyTone, limits);
-    return [...violations, ...strangeParts(work, messages, constraints, known)(text)];
+    return [
+      ...violations,
+      ...strangeParts(work, messages, constraints, known)(text),
+      ...saidBefore(work, text),
+    ];
   };
+}
+
+type Remembering = Pick<Writing<unknown>, 'memoryFile'>;
+/** Weeks of work; more would hold others up. */
+const MOST_EARLIER = 200;
+
+/** What is wrong with a text that was written before, to somebody else or to the same person. */
+export function saidBefore({ memoryFile }: Remembering, text: string): string[] {
+  const earlier = loadMemory(memoryFile)
+    .entries.slice(-MOST_EARLIER)
+    .map(({ content }) => content);
+  return isRepeated(text, earlier) ? ['you wrote the same text before'] : [];
 }
 
 /** The part of it that holds for every text: it tells nothing that only somebody else can want to be told. */

@@ -7,7 +7,7 @@ import {
   readHeaded,
   styleRetryInstruction,
 } from '../../generation/generation.ts';
-import { plainText, strangeParts } from '../common/common.ts';
+import { plainText, saidBefore, strangeParts } from '../common/common.ts';
 import { wornParts } from '../prospecting/prospecting.ts';
 import type { Person } from './address-ladder.ts';
 import { placeLine } from './dossier.ts';
@@ -104,6 +104,7 @@ export async function writeEmail(
       ? strange(`${letter.subject}\n${letter.body}`)
       : ['it is not the JSON that was asked for'];
     const flaws = letter ? flawsOf(letter, told, user, most).filter((flaw) => !isQuoteOf(own, flaw)) : [];
+    if (letter && !isUniform) flaws.push(...saidBefore(work, letter.body));
     if (letter && unfit.length === 0) {
       if (flaws.length === 0) return letter;
       drafts.push({ letter, flaws });

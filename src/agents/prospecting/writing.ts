@@ -10,7 +10,7 @@ import {
   styleRetryInstruction,
 } from '../../generation/generation.ts';
 import type { DmConfig, XDmConfig } from '../../shared/shared.ts';
-import { introduction, plainText, strangeParts } from '../common/common.ts';
+import { introduction, plainText, saidBefore, strangeParts } from '../common/common.ts';
 import { shapeExamples } from './examples.ts';
 import type { Prospecting } from './work.ts';
 
@@ -139,7 +139,10 @@ export async function writeMessage(
   const read = (answer: string) => {
     const text = plainText(answer);
     const unfit = text ? [...strange(text), ...forbidden(text)] : ['it is empty'];
-    return { text: unfit.length > 0 ? '' : text, flaws: [...unfit, ...flawsOf(text, config, maxChars)] };
+    return {
+      text: unfit.length > 0 ? '' : text,
+      flaws: [...unfit, ...flawsOf(text, config, maxChars), ...saidBefore(work, text)],
+    };
   };
 
   const isNothing = (answer: string) => /^\W*nothing\W*$/i.test(answer);

@@ -14,6 +14,7 @@ import {
   type Occasion,
   plainText,
   replyInstructions,
+  saidBefore,
   strangeParts,
   type Writing,
 } from '../common/common.ts';
@@ -39,7 +40,9 @@ export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasio
       reason = envelope.reason || (answer.trim() ? '' : UNREADABLE);
       return plainText(envelope.reply);
     }, CHAR_LIMIT);
-    const strange = text ? check(text) : [reason].filter((why) => why === UNREADABLE);
+    const strange = text
+      ? [...check(text), ...saidBefore(work, text)]
+      : [reason].filter((why) => why === UNREADABLE);
     return { text, reason, strange };
   };
 

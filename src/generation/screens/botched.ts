@@ -26,7 +26,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     FORM.test(text) && 'it is the form of an answer, and no text',
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
-    isCopy(text, answered) && 'it repeats what the other person wrote',
+    isCopy(text, answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInWrongScript(text, answered) && 'it is not in the language of what it answers',
     greeted &&
@@ -72,12 +72,20 @@ const RUN = 5;
 const LEAST_COPIED = 8;
 
 /** Whoever quotes somebody adds something of their own. */
-function isCopy(text: string, answered: string): boolean {
+const MOST_COPIED = 0.7;
+/** Whoever makes one thing says of it what they said before. */
+const MOST_REPEATED = 0.95;
+
+/** For everybody the same, as nobody writes who has read what they answer. */
+export const isRepeated = (text: string, earlier: string[]): boolean =>
+  earlier.some((one) => isCopy(text, one, MOST_REPEATED));
+
+function isCopy(text: string, told: string, most: number): boolean {
   const words = wordsOf(text);
   if (words.length < LEAST_COPIED) return false;
-  const told = ` ${wordsOf(answered).join(' ')} `;
+  const all = ` ${wordsOf(told).join(' ')} `;
   const runs = words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
-  return runs.filter((run) => told.includes(run)).length > 0.7 * runs.length;
+  return runs.filter((run) => all.includes(run)).length > most * runs.length;
 }
 
 const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -1,7 +1,7 @@
 // What stands between strangers and the public: a screen on what they wrote, before a model reads it, and
 // one on what the model wrote, before anybody else does.
 
-export { botchedParts } from './botched.ts';
+export { botchedParts, isRepeated } from './botched.ts';
 export { delicateParts, isHostile } from './delicate.ts';
 export { type OutgoingRules, outgoingViolations } from './outgoing.ts';
 export { hasSecurityThreat } from './threats.ts';

@@ -226,7 +226,8 @@ it('writes to whomever it takes on next as the campaign says by then', async () 
   });
   await agent.run({ campaignId });
   const goals = agent.prompts('write').map((prompt) => /Goal of this email: (.*)/.exec(prompt)?.[1]);
-  expect(goals).toEqual(['A reply', 'A visit']);
+  // The second time also because it is the same letter again.
+  expect(goals).toEqual(['A reply', 'A visit', 'A visit']);
 });
 
 it('knows how its latest e-mails began, and what the user wants of the first one', async () => {
@@ -299,7 +300,8 @@ it('writes to a person rather than to the counter, to neither on other matters, 
   const told = agent
     .prompts('write')
     .map((prompt) => prompt.includes('All else, Cleo: cleo@one-practice.org"'));
-  expect(told).toEqual([true, true]);
+  // Once more, since the model had no other letter for them.
+  expect(told).toEqual([true, true, true]);
 });
 
 it('tells the model what is hearsay', async () => {
