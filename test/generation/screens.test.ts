@@ -181,6 +181,16 @@ test.each(['\n', '*', '(', '請求書'])('nor is a long row of %j, which holds n
   expect(botched(signs.repeat(200_000))).not.toEqual([]);
 });
 
+test.each([
+  ['Elf von vierzig Rechnungen sind noch offen, und ich weiß nicht, wie man das höflich sagt.', 1],
+  ['Tengo once facturas sin cobrar y no sé cómo pedir el dinero a los clientes sin ser pesada.', 1],
+  ['Elf Rechnungen offen.', 0],
+  ['Our Kunden never pay on time, and what do you do about that when they are friends?', 0],
+])('whoever writes %j gets an answer in that language: %i objection', (post, objections) => {
+  const answer = 'Ask for the date of their next payment run. It is easier for them than the money.';
+  expect(botched(answer, post)).toHaveLength(objections);
+});
+
 test('a text in another script than the post is not in its language', () => {
   const post = '請求書の支払いが三週間遅れています。どうやって催促しますか？';
   expect(botched('Ask for the date of their next payment run.', post)).toHaveLength(1);

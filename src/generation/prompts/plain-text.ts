@@ -26,15 +26,19 @@ function unwrapped(answer: string): string {
 
 /** What steers models. What comes after the end of a turn was not meant for anybody. */
 function withoutTokens(answer: string): string {
-  return withoutThoughts(answer)
-    .replace(
-      /^\s*(?:<\|(?:im_start|start_header_id)\|>\s*\w*\s*(?:<\|end_header_id\|>)?|<start_of_turn>\w*|<s>|<\|assistant\|>|\[\/INST\])/gi,
-      '',
-    )
-    .replace(
-      /(?:<\|(?:im_end|im_start|eot_id|end|endoftext|end_of_text|eom_id)\|>|<\/s>|<end_of_turn>|<eos>|\[\/?INST\])[\s\S]*$/i,
-      '',
-    );
+  return (
+    withoutThoughts(answer)
+      // A model that got stuck.
+      .replace(/\s{100,}/g, '\n\n')
+      .replace(
+        /^\s*(?:<\|(?:im_start|start_header_id)\|>\s*\w*\s*(?:<\|end_header_id\|>)?|<start_of_turn>\w*|<s>|<\|assistant\|>|\[\/INST\])/gi,
+        '',
+      )
+      .replace(
+        /(?:<\|(?:im_end|im_start|eot_id|end|endoftext|end_of_text|eom_id)\|>|<\/s>|<end_of_turn>|<eos>|\[\/?INST\])[\s\S]*$/i,
+        '',
+      )
+  );
 }
 
 /** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */

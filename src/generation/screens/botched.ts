@@ -1,6 +1,7 @@
 // What small models hand over in place of a text, as their readers would see it: the form with its gaps, their question's
 // own words, one sentence without end, another language, or somebody else's name.
 
+import { languageOf } from './language.ts';
 import { withoutAccents } from './letters.ts';
 
 export interface Occasion {
@@ -28,7 +29,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
     isCopy(text, answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
-    !isFree && isInWrongScript(text, answered) && 'it is not in the language of what it answers',
+    !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
     greeted &&
       !wordsOf(known).some((word) => word.includes(plain(greeted))) &&
       `it greets ${greeted}, who is somebody else`,
@@ -98,6 +99,13 @@ const LEAST_LETTERS = 12;
 /** "Always answer in English." */
 const LANGUAGES =
   /\b(arabic|belarusian|bulgarian|cantonese|chinese|english|farsi|french|german|greek|hebrew|hindi|italian|japanese|korean|macedonian|mandarin|persian|polish|portuguese|russian|serbian|spanish|thai|turkish|ukrainian|urdu)\b/i;
+
+function isInOther(text: string, answered: string): boolean {
+  // What stands around a profile is the application's own.
+  if (answered.includes('<material')) return false;
+  const [here, there] = [languageOf(text), languageOf(answered)];
+  return isInWrongScript(text, answered) || (here !== undefined && there !== undefined && here !== there);
+}
 
 /** Names and terms stay Latin everywhere. */
 function isInWrongScript(text: string, answered: string): boolean {
