@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { type CatalogItem, type LiveAgent, platformLabel } from '../../../shared/shared.ts';
+import { answerTo, type CatalogItem, type LiveAgent, platformLabel } from '../../../shared/shared.ts';
 import {
   closeMenu,
   localFormat,
@@ -17,6 +17,7 @@ import { patchAgent, state } from '../state.ts';
 import { isPaused } from './band-rules.ts';
 import { shownItems } from './bands.ts';
 import { agentColor, DARK, LIGHT, NAMES } from './colors.ts';
+import { showCalendarToast } from './toasts.ts';
 import { calendarChanged, listedAgents, view } from './view.ts';
 import './rail.css';
 
@@ -73,11 +74,12 @@ function palette(agent: LiveAgent) {
 }
 
 /** The page follows at once; what was stored is read with the next change of agents. */
-function paint({ id }: LiveAgent, calendarColor: string): void {
+async function paint({ id }: LiveAgent, calendarColor: string): Promise<void> {
   closeMenu();
   patchAgent(id, { calendarColor });
   calendarChanged();
-  tarvo.applyAgentPatch({ agentId: id, patch: { calendarColor } });
+  const answer = await answerTo(tarvo.applyAgentPatch({ agentId: id, patch: { calendarColor } }));
+  if (!answer.ok) showCalendarToast(answer.error || 'Could not save this color.');
 }
 
 function nextRuns(item: CatalogItem) {
