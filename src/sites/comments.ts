@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../browser/browser.ts';
+import { lettersOf } from './keyboard.ts';
 import { SendError } from './outgoing.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
@@ -39,8 +40,11 @@ export async function demandNoComment(
   }
 }
 
-/** Whether it is there. Throws when there are too many comments to tell. */
-export async function isAmongComments(page: Page, isFound: Look): Promise<boolean> {
+/** Whether a comment is there. Throws when it has no words, or when there are too many comments to tell. */
+export async function isAmongComments(page: Page, text: string, isFound: Look): Promise<boolean> {
+  if (!lettersOf(text)) {
+    throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
+  }
   const isThere = await unfoldUntil(page, isFound);
   if (isThere !== undefined) return isThere;
   throw new SendError('There are too many comments to find one among them.', 'unconfirmed');

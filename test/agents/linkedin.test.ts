@@ -183,6 +183,18 @@ test('drafts are not written for what the user posted, and a missing login is to
   expect(agent.events.yield).toHaveLength(1);
 });
 
+test('who is logged out while a run searches hears it once', async () => {
+  const agent = commentAgent(setup, { commentsPerCycle: 3 });
+  Object.defineProperty(agent.answers, 'pick', {
+    get() {
+      setup.linkedin.logOut();
+      return '{"pick": -1, "reason": ""}';
+    },
+  });
+  await agent.run();
+  expect(agent.lines().filter((line) => line === 'Not logged in to LinkedIn.')).toHaveLength(1);
+});
+
 test('a post that takes no comments is passed over, today as well', async () => {
   posts[0].marks.push('limited');
   const agent = commentAgent(setup);

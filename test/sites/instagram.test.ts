@@ -95,6 +95,7 @@ test('a comment stands below the post as one text, whatever the box makes of it'
   const written = { text: TEXT.replace('…', '...'), parent: first.id };
   expect(comments()).toEqual([written]);
   expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(true);
+  await expect(instagram.findComment(setup.page, address(first), '🔥🔥')).rejects.toThrow('without words');
   setup.instagram.trouble.takesAtOnce = 5;
   setup.instagram.delete(setup.instagram.by('ada')[0]);
   await setup.page.reload();

@@ -53,12 +53,9 @@ export async function executeComment(
 /** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
 export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
   const plain = plainCharacters(text, { dashes: true });
-  if (!lettersOf(plain)) {
-    throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
-  }
   await openPost(page, url);
   await openComments(page);
-  return isAmongComments(page, async () => (await readComment(page, plain)).count > 0);
+  return isAmongComments(page, plain, async () => (await readComment(page, plain)).count > 0);
 }
 
 async function openPost(page: Page, url: string): Promise<void> {

@@ -55,7 +55,7 @@ export async function findComment(page: Page, url: string, text: string): Promis
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
   const plain = plainCharacters(text, { dashes: true });
-  return isAmongComments(page, () => showsComment(page, plain));
+  return isAmongComments(page, plain, () => showsComment(page, plain));
 }
 
 const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);

@@ -64,7 +64,7 @@ export async function executeComment(
 export async function findComment(page: Page, postUrl: string, text: string): Promise<boolean> {
   await navigate(page, postUrl);
   demandLogin(page);
-  return isAmongComments(page, () => showsText(page, text, 0));
+  return isAmongComments(page, text, () => showsText(page, text, 0));
 }
 
 const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);
