@@ -398,6 +398,18 @@ test('a set-up that was left before its voice came keeps what was agreed on', as
   expect(wish).toMatchObject({ productUrl: 'https://bread.example' });
 });
 
+test('whoever goes on by hand finds the model that the agent has already', async () => {
+  await open();
+  await toReview('linkedin-post');
+  await page.click('#ai-back-review');
+  await page.click('#btn-switch-manual');
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  await page.reads('#next-2', 'Looks good, continue →');
+  for (const step of [2, 3, 4]) await page.click(`#next-${step}`);
+  await shows('input[value="tarvo-ai"]:checked');
+  await shows('#next-5:enabled');
+});
+
 test('the address of a product is there again, although nobody has looked at it yet', async () => {
   page = await pages.open('onboarding', { answers: everything });
   const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', twitterHandle: 'ada' };

@@ -77,6 +77,8 @@ export function modelStep(draw: () => void): Step {
     body,
     next: { label: () => 'Save & Continue →', canPress: isReady, press },
     enter() {
+      // One that was built with AI up to here has its model.
+      if (!isChosen && editor.agent.aiProvider) loadModel();
       offerDefault();
       detectLocalModels(drawWithModels);
     },
