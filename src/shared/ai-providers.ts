@@ -82,7 +82,7 @@ export const AI_PROVIDERS: Record<typeof HOSTED, CommonFacts> & Record<OwnProvid
     takesEndpoint: false,
     limits: 'routed',
     defaultModel: 'openai/gpt-4o-mini',
-    usualModel: { logged: 'openrouter', shown: 'model' },
+    usualModel: { logged: 'openrouter', shown: '' },
     readsImages: (model) =>
       /gpt-4o|gpt-4\.1|claude-3|claude-sonnet|claude-opus|claude-haiku|gemini|llama-3\.2-vision|pixtral|qwen2\.5-vl|vision|internvl|molmo|o[134]|-vl(?!\w)/.test(
         model,

@@ -622,12 +622,14 @@ describe('the trial', () => {
       generatePersona: { ...voice, topics: ['tea', 'milk', 'sugar'] },
       openBrowserForLogin: { ok: true, error: null },
       generateTrialPost: { tweet: long, topic: 'tea', options: [long] },
+      getDefaultAi: { aiProvider: 'openai', apiKey: 'k' },
     });
     await toReview('twitter-post');
     await page.click('#ai-confirm-review');
     await page.click('#btn-open-browser');
     await page.click('#next-6:enabled');
     await page.reads('#trial-draft .state', /Too long for X.*403 \/ 280 chars/s);
+    await page.reads('#trial-model', 'GPT-4o mini');
     await shows('#btn-approve:disabled');
     await page.click('#btn-edit');
     await replace('#trial-edit', 'Short.');

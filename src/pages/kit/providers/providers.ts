@@ -132,5 +132,5 @@ export function storedLabel(stored: DefaultAiSettings): string {
   const { name, keyStart, usualModel } = AI_PROVIDERS[provider];
   // What needs no key is known by its own name.
   if (!keyStart) return usualModel.shown;
-  return `${chosenModel(provider, stored).name || usualModel.shown} (${name})`;
+  return `${chosenModel(provider, stored).name || usualModel.shown || 'model'} (${name})`;
 }

@@ -1,8 +1,14 @@
 // What the agent wrote, and what the user can do with it: nothing goes out that was not approved here.
 
 import { html, nothing } from 'lit-html';
-import { chosenModel, effectiveLength, platformCharLimit, providerOf } from '../../../shared/shared.ts';
-import { icon, storedLabel, workButton } from '../../kit/kit.ts';
+import {
+  AI_PROVIDERS,
+  chosenModel,
+  effectiveLength,
+  platformCharLimit,
+  providerOf,
+} from '../../../shared/shared.ts';
+import { icon, workButton } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 import {
   type Attempt,
@@ -47,7 +53,9 @@ export function draftCard(attempt: Attempt) {
 
 function modelName(): string {
   const { agent } = editor;
-  return chosenModel(providerOf(agent.aiProvider), agent).name || storedLabel(agent);
+  const provider = providerOf(agent.aiProvider);
+  const { name, usualModel } = AI_PROVIDERS[provider];
+  return chosenModel(provider, agent).name || usualModel.shown || name;
 }
 
 function versions({ written, selected, isApproved }: Attempt) {
