@@ -227,6 +227,20 @@ describe('the menu of a card', () => {
     expect(await main.called('openOnboarding')).toEqual(['dm']);
   });
 
+  test('says so when what an agent has learned cannot be read', async () => {
+    await open([maya], {
+      answers: {
+        getLearningMode: { ok: true, mode: 'adaptive' },
+        getLearnings: { ok: false, error: 'Damaged.' },
+      },
+    });
+    await choose('maya', 'Learnings');
+    await main.reads('#learnings-list p', 'What was learned could not be read.');
+    main.answers.getLearnings = { ok: true, agents: [] };
+    await main.click('#learnings-list button');
+    await main.reads('#learnings-list h2', 'Nothing learned yet.');
+  });
+
   test('makes a copy and points at it', async () => {
     const copy = agent('copy', { personaName: 'Maya (copy)', approvalMode: 'manual' });
     await open([maya], { answers: { duplicateAgent: { ok: false }, getAgents: [maya, copy] } });

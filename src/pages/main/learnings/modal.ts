@@ -1,8 +1,8 @@
 // What the agents have learned, rule by rule, and how much they learn from now on.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import type { AgentLearnings, LearningMode } from '../../../shared/shared.ts';
-import { confirmDialog, loadingState, type Overlay, openModal, tabs } from '../../kit/kit.ts';
+import { confirmDialog, failedState, loadingState, type Overlay, openModal, tabs } from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import { modes, primeLearningMode, readLearningMode } from './modes.ts';
 import { agentRules } from './rules.ts';
@@ -40,7 +40,7 @@ export function redrawLearnings(): void {
 export function openLearningsModal(agentId = ''): void {
   let filter = agentId;
   let inherited = false;
-  let learnings: AgentLearnings[] | undefined;
+  let learnings: AgentLearnings[] | 'failed' | undefined;
   let choices: AgentLearnings[] = [];
   let reading = 0;
 
@@ -55,7 +55,7 @@ export function openLearningsModal(agentId = ''): void {
     // How many examples a rule still needs depends on them.
     await Promise.all((chosen.agents ?? []).map((agent) => primeLearningMode(agent.agentId)));
     if (number !== reading) return; // another agent was chosen meanwhile
-    learnings = chosen.agents ?? [];
+    learnings = chosen.agents ?? 'failed';
     choices = all.agents ?? [];
     modal.draw();
   }
@@ -151,9 +151,10 @@ export function openLearningsModal(agentId = ''): void {
 
   function list() {
     if (!learnings) return loadingState();
+    if (learnings === 'failed') return failedState('What was learned could not be read.', read);
     if (learnings.length === 0) {
       return html`<div class="notice"><h2>Nothing learned yet.</h2><p>${MODES[currentMode()].nothing}</p></div>`;
     }
-    return learnings.length ? learnings.map((agent) => agentRules(agent, read)) : nothing;
+    return learnings.map((agent) => agentRules(agent, read));
   }
 }
