@@ -1,5 +1,6 @@
 // The way out of a post on a topic, an article or a change of the user's software: the same on every site.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import {
   type AgentModule,
   bringOut,
@@ -43,7 +44,10 @@ export function aboutPost({
   };
 }
 
-/** Brings out what `writeNextPost` has written, with the text as it is to stand there. */
+/**
+ * Brings out what `writeNextPost` has written, with the text as it is to stand there. Throws `RateLimitError` when the
+ * site wants the agent to rest.
+ */
 export async function publishNextPost<Config, State extends AgentState>(
   work: PageWork<Config>,
   module: Pick<AgentModule<Config, State>, 'outlets' | 'loadState' | 'saveState'>,
@@ -61,6 +65,9 @@ export async function publishNextPost<Config, State extends AgentState>(
     const type = commitSha ? 'github-post' : 'post';
     addToMemory(work, { platform: normalizePlatform(work.platform), type, content, context: topic });
     say(work, `Posted: "${content.slice(0, 60)}${content.length > 60 ? '...' : ''}"`);
-  } else say(work, `Post failed: ${result.error}`, 'warn');
+    return result;
+  }
+  say(work, `Post failed: ${result.error}`, 'warn');
+  if (result.reason === 'rate-limited') throw new RateLimitError(normalizePlatform(work.platform));
   return result;
 }
