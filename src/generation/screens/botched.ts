@@ -27,7 +27,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     FORM.test(text) && 'it is the form of an answer, and no text',
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
-    isCopy(text, answered, MOST_COPIED) && 'it repeats what the other person wrote',
+    areIn(runsOf(text), answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
     greeted &&
@@ -78,15 +78,22 @@ const MOST_COPIED = 0.7;
 const MOST_REPEATED = 0.95;
 
 /** For everybody the same, as nobody writes who has read what they answer. */
-export const isRepeated = (text: string, earlier: string[]): boolean =>
-  earlier.some((one) => isCopy(text, one, MOST_REPEATED));
+export function isRepeated(text: string, earlier: string[]): boolean {
+  const runs = runsOf(text);
+  return earlier.some((one) => areIn(runs, one, MOST_REPEATED));
+}
 
-function isCopy(text: string, told: string, most: number): boolean {
+function runsOf(text: string): string[] {
   const words = wordsOf(text);
-  if (words.length < LEAST_COPIED) return false;
+  if (words.length < LEAST_COPIED) return [];
+  return words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
+}
+
+/** Whether more than that share of them is. There can be many texts, of which most are told apart by their first words. */
+function areIn(runs: string[], told: string, share: number): boolean {
   const all = ` ${wordsOf(told).join(' ')} `;
-  const runs = words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
-  return runs.filter((run) => all.includes(run)).length > most * runs.length;
+  let left = (1 - share) * runs.length;
+  return runs.length > 0 && runs.every((run) => all.includes(run) || --left > 0);
 }
 
 const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];
