@@ -192,6 +192,7 @@ test.each([
   [{ score: 'eighty-five' }, 85],
   [{ score: 140 }, 100],
   [{ score: '<0-100>' }, undefined],
+  [{ score: 0, reasoning: '<one concise sentence>' }, undefined],
   [{ score: 'high', reasoning: '3 signals' }, undefined],
 ])('the score in %j is %s', (answer, score) => {
   expect(scoreIn(answer)).toBe(score);

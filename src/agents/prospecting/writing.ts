@@ -4,6 +4,7 @@
 import {
   buildDmContext,
   type ChatMessage,
+  countWords,
   loadMemory,
   NO_EM_DASH_RULE,
   type Prompt,
@@ -19,6 +20,9 @@ type Writing = Pick<
   Prospecting<DmConfig & Style>,
   'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'kind'
 >;
+
+/** "Yes" says nothing to a stranger. */
+const LEAST_WORDS = 3;
 
 export interface Approach {
   /** What is written, where it lands, and what its reader sees of it before deciding, in whole sentences. */
@@ -138,7 +142,8 @@ export async function writeMessage(
   );
   const read = (answer: string) => {
     const text = plainText(answer);
-    const unfit = text ? [...strange(text), ...forbidden(text)] : ['it is empty'];
+    const isMessage = countWords(text) >= LEAST_WORDS;
+    const unfit = isMessage ? [...strange(text), ...forbidden(text)] : ['it is no message'];
     return {
       text: unfit.length > 0 ? '' : text,
       flaws: [...unfit, ...flawsOf(text, config, maxChars), ...saidBefore(work, text)],

@@ -22,6 +22,9 @@ export function readScore(value: unknown): number | undefined {
 
 /** The same for an object that was asked for with a score, whatever that is called there. */
 export function scoreIn(answer: Record<string, unknown>): number | undefined {
+  // "<one concise sentence>": small models hand the form back with a number in it.
+  if (Object.values(answer).some((value) => typeof value === 'string' && /^<.+>$/.test(value)))
+    return undefined;
   const named = Object.entries(answer).find(([name]) =>
     NAMES.test(name.toLowerCase().replace(/[^a-z]/g, '')),
   );
