@@ -181,6 +181,11 @@ test.each(['\n', '*', '(', '請求書'])('nor is a long row of %j, which holds n
   expect(botched(signs.repeat(200_000))).not.toEqual([]);
 });
 
+test('whoever is greeted is known by a name or a handle, and not by a part of a word', () => {
+  expect(botched('Hey Mila, ask for the date.', '@itsmila: My business waits.')).toEqual([]);
+  expect(botched('Hey Ines, ask for the date.', '@itsmila: My business waits.')).toHaveLength(1);
+});
+
 test.each([
   ['Elf von vierzig Rechnungen sind noch offen, und ich weiß nicht, wie man das höflich sagt.', 1],
   ['Tengo once facturas sin cobrar y no sé cómo pedir el dinero a los clientes sin ser pesada.', 1],

@@ -30,9 +30,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     areIn(runsOf(text), answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
-    greeted &&
-      !wordsOf(known).some((word) => word.includes(plain(greeted))) &&
-      `it greets ${greeted}, who is somebody else`,
+    greeted && !isNamed(plain(greeted), plain(known)) && `it greets ${greeted}, who is somebody else`,
     speaksAs(text, name) && 'it is written like a dialogue',
   ].filter((violation) => typeof violation === 'string');
 }
@@ -124,6 +122,12 @@ function isInWrongScript(text: string, answered: string): boolean {
 
 const GREETED =
   /^(?:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b)(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/imu;
+
+/** Handles hide names: "@itsmila". "Ines" stands in "business", too. */
+function isNamed(name: string, known: string): boolean {
+  const inHandle = new RegExp(`[@/][\\w.-]{0,40}${RegExp.escape(name)}`);
+  return wordsOf(known).some((word) => word.startsWith(name)) || inHandle.test(known);
+}
 
 /** "Ada: …", "You are Ada", or what somebody could say next. */
 function speaksAs(text: string, name: string): boolean {
