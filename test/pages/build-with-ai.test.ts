@@ -231,6 +231,21 @@ describe('the conversation', () => {
       'https://northwind.example/',
       'https://bread.example/',
     ]);
+    const { answers } = page;
+    await page.close();
+    // The same after a break, in which nobody had looked for its customers yet.
+    page = await pages.open('onboarding', { answers });
+    const left = { id: 'a', platform: 'twitter-dm', buildMode: 'ai', isDraft: true, agentGoalKey: 'other' };
+    const scrapedSite = { ...site, url: 'https://cake.example/', requestedUrl: 'cake.example' };
+    const found = { productUrl: 'https://cake.example/', generatedPersona: 'Warm.', agentGoalText: 'abc' };
+    await page.send('onboarding-init', { ...left, ...found, scrapedSite, isNew: false } as never);
+    await page.reads('[data-show="productUrl"]', 'https://cake.example/');
+    await page.click('.step-row.done');
+    await replace('#ai-site-url', 'bread.example');
+    for (const step of ['site', 'goal', 'skill']) await page.click(`#ai-next-${step}:enabled`);
+    await say('ada');
+    await page.click('.chat-card .button');
+    await page.reads('[data-show="productUrl"]', 'https://bread.example/');
   });
 });
 

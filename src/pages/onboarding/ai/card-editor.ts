@@ -81,7 +81,7 @@ export function keepAllCards(): void {
 }
 
 /** Here the address of the product is what stands in its box, whether somebody has looked at the site or not. */
-function takeAddress(): void {
+export function takeAddress(): void {
   const { typedAddress } = editor;
   if (typedAddress === undefined) return;
   editor.typedAddress = undefined;

@@ -15,6 +15,7 @@ import { isSame, skillOf } from '../answers.ts';
 import { adoptedCompany } from '../company.ts';
 import { editor } from '../editor.ts';
 import { goOnFrom, type Step } from '../steps.ts';
+import { takeAddress } from './card-editor.ts';
 import { statedGoal } from './challenge.ts';
 import { forgetCompany, takeDraft } from './draft.ts';
 import { generate } from './generating.ts';
@@ -85,6 +86,7 @@ export function skipInterview(): void {
 /** Whoever only looked back keeps what they changed on the review. */
 function review(): true {
   if (isTaken()) return true;
+  takeAddress();
   if (taken && isOtherCompany(taken)) forgetCompany();
   taken = sources();
   takeDraft(proposed);
