@@ -842,6 +842,7 @@ test('a repository that is private asks for its token, and a folder for none', a
   await page.page.type('#ob-github-repo-url', 'https://github.com/ada/secret');
   await page.click('#btn-github-verify');
   await page.reads('#github-verify-status', error);
+  await page.page.waitForSelector('[data-setting="githubToken"] input[type="password"]:focus');
   await write('ghp_1');
   const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
   await expect.poll(stored).toMatchObject({ githubSource: 'remote', githubToken: 'ghp_1' });

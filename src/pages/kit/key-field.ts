@@ -13,6 +13,8 @@ export interface KeyField {
   key: string;
   /** As it was stored, so it shows masked. The first change ends that. */
   isStored: boolean;
+  /** What is typed shows as dots. */
+  isSecret?: boolean;
   /** Typed, without blanks around it; empty when the stored key shall be replaced. */
   change(key: string): void;
 }
@@ -31,12 +33,12 @@ class Field extends AsyncDirective {
 
   field(): unknown {
     if (!this.options) return noChange;
-    const { label, placeholder, key, isStored, change } = this.options;
+    const { label, placeholder, key, isStored, isSecret = false, change } = this.options;
     const typed = ({ target }: InputEvent) => change((target as HTMLInputElement).value.trim());
     return html`<span class="key-field">
       <input
         class="input ${isStored ? 'stored' : ''}"
-        type="text"
+        type=${isSecret && !isStored ? 'password' : 'text'}
         aria-label=${label}
         placeholder=${placeholder}
         autocomplete="off"

@@ -39,12 +39,13 @@ export const folderControl: OwnControl = ({ name, question: { id } }) => {
     ${verification()}`;
 };
 
-export const tokenControl: OwnControl = ({ name, question: { label = '', placeholder = '' } }) => {
+export const tokenControl: OwnControl = ({ name, question: { label = '', placeholder = '', secret } }) => {
   const key = editor.agent.githubToken ?? '';
   return html`${keyField({
     label,
     placeholder,
     key,
+    isSecret: secret,
     isStored: isStored && key !== '' && !editor.touched.has(name),
     change(token) {
       isStored = false;
