@@ -122,6 +122,8 @@ const analyze = async () => {
   await page.reads('#dm-icp-status', /^Profile built from Northwind/);
 };
 
+const search = 'www.linkedin.com/search/results/people/';
+
 /** What a person enters in steps 3 and 4, and what the agent then has besides its persona. */
 const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boolean; stored: object }> = {
   'twitter-post': {
@@ -183,12 +185,14 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
   'linkedin-outreach': {
     async targeting() {
       await analyze();
+      await enter('#ob-li-people-urls', `${search}?a=1,2, ${search}?b=1`);
       await reach('#ob-li-premium');
       await press('Space');
     },
     stored: {
       ...reachingOut,
       linkedinPremium: true,
+      peopleSearchUrls: [`${search}?a=1,2`, `${search}?b=1`],
       keywords: icpProfile.searchKeywords,
       peopleSearchProfileLang: 'en',
       dailyOutreachGoal: 10,

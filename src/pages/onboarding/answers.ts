@@ -105,7 +105,7 @@ export function isSame(one: unknown, other: unknown): boolean {
 
 /** The entries of a list that is typed into a box. Addresses may hold commas. */
 export const entriesOf = (text: string, { look }: Question): string[] =>
-  withoutEmpty(text.split(look === 'area' ? /\n|,\s*(?=https?:)/ : /[\n,]/));
+  withoutEmpty(text.split(look === 'area' ? /\n|,\s+|,(?=https?:)/ : /[\n,]/));
 
 /** What the user hears of the first entry that its setting cannot hold: it would be gone without a word. */
 export function unusable(
