@@ -11,6 +11,7 @@ import {
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
   type PlatformKey,
+  platformChannel,
   platformFacts,
 } from '../shared/shared.ts';
 
@@ -170,6 +171,9 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
 const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscoveryTerms'>) =>
   normalizeInstagramDiscoveryTerms(instagramDiscoveryTerms).length > 0;
 
+/** Being logged in to one site says nothing about another. */
+const OF_A_LOGIN = ['loggedIn', 'loginCheckedAt', 'loginStatusSource', 'lastLoggedInAt'] as const;
+
 /**
  * The stored agent with what a page changed on its own, perhaps older, copy: only the fields that it names
  * are taken, so that changes made elsewhere meanwhile stay.
@@ -189,6 +193,9 @@ export function mergeOnboardingAgent(
     ? Object.fromEntries(Object.entries(sent).filter(([name]) => name !== 'id' && changed.includes(name)))
     : sent;
   const merged = { ...existing, ...patch, ...forced } as Agent;
+  if (existing?.platform && platformChannel(existing.platform) !== platformChannel(merged.platform)) {
+    for (const name of OF_A_LOGIN) delete merged[name];
+  }
   const isShadowed =
     merged.platform === 'instagram-dm' && 'dmKeywords' in patch && !('instagramDiscoveryTerms' in patch);
   if (isShadowed && hasOwnTerms(existing ?? {})) {

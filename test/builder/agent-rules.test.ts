@@ -5,7 +5,7 @@ import {
   normalizeBuilderDraft,
   normalizeInstagramHandle,
 } from '../../src/builder/agent-rules.ts';
-import { type Agent, clampInt } from '../../src/shared/shared.ts';
+import { type Agent, clampInt, type PlatformKey } from '../../src/shared/shared.ts';
 import { configRevision } from '../../src/store/store.ts';
 
 const agent = (platform: string, more = {}) => ({ id: 'a', platform, ...more }) as Agent;
@@ -76,6 +76,14 @@ test('a page that saves an older copy changes only the fields that it names', ()
   expect(save([])).toEqual(stored);
   expect(save(['dmKeywords'])).toMatchObject({ instagramDiscoveryTerms: ['new'], postFreqHrs: 4 });
   expect(mergeOnboardingAgent(stored, copy as never, { id: 'a' })).toMatchObject({ id: 'a', postFreqHrs: 1 });
+});
+
+test('who is logged in to one site is not taken to be logged in to another', () => {
+  const stored = agent('reddit-reply', { isDraft: true, loggedIn: true, loginStatusSource: 'login-flow' });
+  const onto = (platform: PlatformKey) =>
+    mergeOnboardingAgent(stored, { platform, _changedFields: ['platform'] }).loggedIn;
+  expect(onto('reddit-dm')).toBe(true);
+  expect(onto('instagram')).toBeUndefined();
 });
 
 test('the revision tells whether settings changed, whatever their order', () => {
