@@ -46,6 +46,12 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     if (rememberCompany(defaults, companyOf(agent, site))) store.saveDefaults(defaults);
   }
 
+  /** What was tried out for one site must not go out on another. */
+  function forgetDrafts(agentId: string): void {
+    const pending = store.loadPendingBacklog();
+    if (pending[agentId]?.length) store.savePendingBacklog({ ...pending, [agentId]: [] });
+  }
+
   /** Neither the company nor what was learned may cost the user the agent that they have just built. */
   function attempt(agentId: string, failure: string, work: () => void): void {
     try {
@@ -57,12 +63,13 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
 
   return {
     'save-onboarding-config': orRefusal((payload) => {
-      const { agents, agent } = merge(payload, (stored) => ({
+      const { agents, agent, stored } = merge(payload, (stored) => ({
         isDraft: !stored || stored.isDraft === true,
         // The page may say that an agent is not finished; saving never makes it so.
         ...(stored?.onboardingComplete && { onboardingComplete: true }),
       }));
       store.saveAgents(withAgent(agents, agent));
+      if (stored && stored.platform !== agent.platform) forgetDrafts(agent.id);
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true as const, agentId: agent.id, agent };
     }),

@@ -17,12 +17,20 @@ function setup(agents: Partial<Agent>[] = []) {
 const finished = { id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true } as const;
 
 test('a set-up that is left half-way stays a draft, and saving never makes a finished agent one', async () => {
-  const { ask, stored, events } = setup([finished]);
+  const { ask, stored, events, store } = setup([finished]);
   const first = await ask('save-onboarding-config', { agentId: 'new', platform: 'facebook' });
   expect(first).toMatchObject({ ok: true, agentId: 'new', agent: { id: 'new', isDraft: true } });
   await ask('save-onboarding-config', { agentId: 'new', topics: ['a'], _changedFields: ['topics'] });
   expect(stored('new')).toMatchObject({ platform: 'facebook', isDraft: true, topics: ['a'] });
   expect(events).toHaveLength(2);
+
+  // What its trial has written for one site is not offered for another.
+  const draft = { id: 'd', type: 'post', content: 'Bread', status: 'pending', context: {}, generatedAt: 1 };
+  store.savePendingBacklog({ new: [draft], a: [draft] } as never);
+  await ask('save-onboarding-config', { agentId: 'new', topics: ['b'], _changedFields: ['topics'] });
+  expect(store.loadPendingBacklog()).toMatchObject({ new: [draft], a: [draft] });
+  await ask('save-onboarding-config', { agentId: 'new', platform: 'instagram' });
+  expect(store.loadPendingBacklog()).toMatchObject({ new: [], a: [draft] });
 
   await ask('save-onboarding-config', { agentId: 'a', onboardingComplete: false, personaBio: 'Bakes' });
   expect(stored('a')).toMatchObject({ onboardingComplete: true, isDraft: false, personaBio: 'Bakes' });
