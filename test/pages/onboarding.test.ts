@@ -464,6 +464,18 @@ describe('what is stored, and when', () => {
     await expect.poll(stored).toMatchObject({ productUrl: 'https://right.example' });
   });
 
+  test('an agent that was to write to people at first gets words to look for posts by, too', async () => {
+    await open({ platform: 'reddit-dm', onboardingComplete: false, personaName: 'Ada', personaBio: 'Bakes' });
+    await page.click('#next-1');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    await page.click('.step-row.done');
+    await page.click('input[value="linkedin-comment"]');
+    for (const step of [1, 2, 3]) await page.click(`#next-${step}`);
+    const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+    await expect.poll(stored).toMatchObject({ platform: 'linkedin-comment', keywords: voice.keywords });
+  });
+
   test('a second click does not go two steps', async () => {
     const agent = {
       personaName: 'A',

@@ -21,6 +21,8 @@ interface Editor {
   typed: Partial<Record<SettingName, string>>;
   /** An address of the product that was typed, but neither looked at nor settled. */
   typedAddress?: string;
+  /** They came with the voice, and are of use once the agent is to look for posts and not for people. */
+  spareKeywords?: string[];
   /** What the user has set on this page. */
   touched: Set<string>;
   /** The voice that the agent had when the page opened. */
@@ -94,7 +96,9 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     }
   }
   agent.platform = platform;
-  if (editor.typedAddress === undefined || platformFacts(platform)?.purpose === 'message') return;
+  if (platformFacts(platform)?.purpose === 'message') return;
+  if (!agent.keywords?.length && editor.spareKeywords) agent.keywords = editor.spareKeywords;
+  if (editor.typedAddress === undefined) return;
   // Here no site is looked at, and the address stands in an ordinary box, if anywhere.
   agent.productUrl = webAddress(editor.typedAddress) ?? '';
   editor.typedAddress = undefined;

@@ -51,6 +51,7 @@ export async function workOutVoice({
   const isNewer = (agent.productDesc ?? '') !== productDesc;
   // By hand, the words to find people by come with the picture of these people, on the next step.
   const asksForWords = settled === undefined && platformFacts(platform)?.purpose === 'message';
+  if (asksForWords) editor.spareKeywords = keywords;
   const takes = (name: 'topics' | 'keywords', found: string[]) =>
     found?.length > 0 && !((again || settled?.[name]) && agent[name]?.length);
   change({
