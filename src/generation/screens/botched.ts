@@ -121,7 +121,7 @@ function isInWrongScript(text: string, answered: string): boolean {
 }
 
 const GREETED =
-  /^(?:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b)(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/imu;
+  /^(?:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|stranger\b|y['’]all\b)(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/imu;
 
 /** Handles hide names: "@itsmila". "Ines" stands in "business", too. */
 function isNamed(name: string, known: string): boolean {
