@@ -4,9 +4,10 @@
 //   beforeEach(() => hurry(page));
 
 import type { HTTPRequest, Page } from 'puppeteer-core';
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 const PATIENCE_MS = 10_000;
+const LATE_MS = 8000;
 
 let page: Page | undefined;
 let ahead = 0;
@@ -14,6 +15,9 @@ let ahead = 0;
 let isSettled = false;
 /** The page asked for something since it was drawn. */
 let hasAsked = false;
+/** Pages draw late, and this one came after so many pauses. */
+let isLate = false;
+let cameAt = 0;
 /** What the page waits for. */
 const awaited = new Set<HTTPRequest>();
 
@@ -32,6 +36,9 @@ export const pausedMs = () => ahead;
 export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   ahead += ms;
   if (ms >= 250 && page && !isSettled) {
+    if (isLate && ahead - cameAt >= LATE_MS) {
+      await page.evaluate(() => dispatchEvent(new Event('draw-late'))).catch(() => {});
+    }
     await settle(page);
     isSettled = true;
     // Whoever does something to the page waits for it, and so leaves this turn of the event loop.
@@ -40,6 +47,23 @@ export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
     });
   }
   return value;
+}
+
+/** Until the test ends, pages show what stands in this element only after pauses of eight seconds. */
+export async function drawLate(on: Page, selector: string): Promise<void> {
+  const { identifier } = await on.evaluateOnNewDocument((selector) => {
+    addEventListener('DOMContentLoaded', () => {
+      const place = document.querySelector(selector);
+      const drawn = [...(place?.childNodes ?? [])];
+      place?.replaceChildren();
+      addEventListener('draw-late', () => place?.append(...drawn), { once: true });
+    });
+  }, selector);
+  isLate = true;
+  onTestFinished(async () => {
+    isLate = false;
+    await on.removeScriptToEvaluateOnNewDocument(identifier);
+  });
 }
 
 /** The page drew itself, got every answer that it waited for, and asks for nothing more. */
@@ -74,6 +98,7 @@ function watch(page: Page): void {
   // Of what a page asked for before it was left, nobody hears again; nor of a page that another one took the place of.
   page.on('framenavigated', (frame) => {
     if (frame !== page.mainFrame()) return;
+    cameAt = ahead;
     const latest = [...awaited].findLast((request) => request.isNavigationRequest());
     awaited.clear();
     if (latest) awaited.add(latest);

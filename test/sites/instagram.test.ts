@@ -4,7 +4,7 @@ import { classifyConversationSnapshot } from '../../src/sites/instagram/conversa
 import { understand } from '../../src/sites/instagram/post.ts';
 import { describe as describeProfile } from '../../src/sites/instagram/profile.ts';
 import { instagram, platformLogins } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from './instagram-setup.ts';
 
@@ -106,6 +106,9 @@ test('a comment stands below the post as one text, whatever the box makes of it'
 test('who has commented by hand is seen also among folded comments', async () => {
   for (const place of Array(9).keys()) setup.instagram.post('otto', `Comment ${place} for @ada`, first.id);
   await send('The first one.');
+  await setup.page.goto('about:blank');
+  await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
+  await drawLate(setup.page, 'main');
   await setup.page.goto('about:blank');
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
   expect(comments()).toHaveLength(1);

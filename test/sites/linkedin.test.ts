@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { linkedin as site } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/linkedin/linkedin.ts';
 import { PICTURE } from '../doubles/picture.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -121,6 +121,12 @@ test('what must not go out is not sent and does not stay in the editor', async (
   const texts = await setup.page.$$eval('.ql-editor', (all) => all.map(({ textContent }) => textContent));
   expect(texts).toEqual(['']);
   expect(written()).toEqual([]);
+});
+
+test('who has commented by hand is seen also on a slow page', async () => {
+  setup.linkedin.post('ada', 'The first one.', posts[0].id);
+  await drawLate(setup.page, 'main');
+  await expect(comment(posts[0])).rejects.toMatchObject({ code: 'already-answered' });
 });
 
 test('a word that people write restricts nobody', async () => {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { x as site } from '../../src/sites/sites.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
-import { hurry, pausedMs } from '../doubles/hurry.ts';
+import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
 import { openX, type Setup } from './x-setup.ts';
 
@@ -120,6 +120,16 @@ test.each([
 ])('after status %i a reply is %o', async (refuses, what) => {
   setup.x.trouble.refuses = refuses;
   await expect(reply(posts[1])).rejects.toMatchObject(what);
+});
+
+test('who looks at a post before it is answered sees it, also on a slow page', async () => {
+  const { page } = setup;
+  await drawLate(page, '[data-testid="primaryColumn"]');
+  const look = async () => {
+    expect(await site.readTweets(page)).toHaveLength(posts.length);
+  };
+  await site.executeReply(page, address(posts[0]), outgoing(), look);
+  expect(written()).toHaveLength(1);
 });
 
 test('what must not go out is not sent and does not stay in the composer', async () => {

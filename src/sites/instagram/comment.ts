@@ -28,6 +28,8 @@ export async function executeComment(
   options: CommentOptions = {},
 ): Promise<void> {
   await show(page, url);
+  // On a slow page nobody would seem to have commented: the box comes with the comments.
+  await (await openBox(page)).dispose();
   await demandNoComment(page, { readAccount, hasCommentBy }, options);
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });

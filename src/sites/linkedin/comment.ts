@@ -6,7 +6,7 @@ import { type CommentOptions, demandNoComment, isAmongComments } from '../commen
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { showsText } from '../shown-text.ts';
 import { readAccount } from './account.ts';
@@ -18,6 +18,7 @@ const EDITORS = [
   '[role="textbox"][aria-label*="Text editor" i]',
   'div.tiptap.ProseMirror[role="textbox"]',
 ];
+const SHOWN_MS = 15_000;
 const MOST_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
@@ -31,6 +32,8 @@ export async function executeComment(
 ): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
   demandLogin(page);
+  // On a slow page nobody would seem to have commented.
+  await (await waitFor(() => findElement(page, findOpener), { ms: SHOWN_MS }))?.dispose();
   await demandNoComment(page, { readAccount, hasCommentBy }, options);
   const editor = await openCommentBox(page);
   try {
@@ -90,7 +93,12 @@ async function openCommentBox(page: Page): Promise<Editor> {
     const editor = await findElement(page, pickEditor, EDITORS);
     if (editor) return editor;
     if (clicks === MOST_CLICKS) throw new SendError('Comment box not found', 'no-composer');
-    await actOnPage(page, clickComment);
+    const opener = await findElement(page, findOpener);
+    await opener?.evaluate((button) => {
+      button.scrollIntoView({ block: 'center', behavior: 'instant' });
+      (button as HTMLElement).click();
+    });
+    await opener?.dispose();
     await pause(1500);
   }
 }
@@ -103,20 +111,16 @@ function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
   return editors.find((editor) => !isMessage(editor)) ?? null;
 }
 
-const clickComment: Action<[], void> = {
-  run(dom) {
-    const button = dom.findAll('button').find((button) => {
-      const label = button.getAttribute('aria-label') ?? '';
-      // The count of comments can read the same.
-      return (
-        /^comment$/i.test(label.trim()) ||
-        (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
-      );
-    });
-    button?.scrollIntoView({ block: 'center', behavior: 'instant' });
-    button?.click();
-  },
-};
+function findOpener(dom: Dom): HTMLElement | undefined {
+  return dom.findAll('button').find((button) => {
+    const label = button.getAttribute('aria-label') ?? '';
+    // The count of comments can read the same.
+    return (
+      /^comment$/i.test(label.trim()) ||
+      (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
+    );
+  });
+}
 
 /** The button that opens the box is called the same, but stands further away from the editor. */
 function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {

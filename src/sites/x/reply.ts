@@ -3,10 +3,16 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import { readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { statusId } from './addresses.ts';
+import { elementOf } from './cards.ts';
 import { discardAfter, fillComposer, focusComposer, isSendable, submitComposer } from './composer.ts';
 import { confirmTweet, listenForTweet } from './confirmation.ts';
 import { navigate } from './navigation.ts';
 import { openReplyComposer } from './reply-target.ts';
+
+const SHOWN_MS = 15_000;
 
 /** Gives the reply's id; throws when the site did not confirm it. */
 export async function executeReply(
@@ -18,6 +24,9 @@ export async function executeReply(
 ): Promise<{ id: string }> {
   await navigate(page, tweetUrl);
   await pause(4000);
+  // On a slow page nobody would seem to have answered.
+  const post = elementOf(statusId(tweetUrl) ?? '');
+  await waitFor(() => readPage(page, (dom, post) => dom.find(post) !== null, post), { ms: SHOWN_MS });
   await look();
   const composer = await openReplyComposer(page, tweetUrl);
   return discardAfter(page, composer, async () => {
