@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { x as site } from '../../src/sites/sites.ts';
+import { ownPosts, x as site } from '../../src/sites/sites.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
 import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -130,6 +130,15 @@ test('who looks at a post before it is answered sees it, also on a slow page', a
   };
   await site.executeReply(page, address(posts[0]), outgoing(), look);
   expect(written()).toHaveLength(1);
+});
+
+test('a post is found on the own profile, also when that comes late', async () => {
+  await post(TEXT);
+  await drawLate(setup.page, '[data-testid="primaryColumn"]');
+  const sought = { platform: 'twitter', handle: 'ada', text: TEXT, since: 0 } as const;
+  expect(await ownPosts.findOwnPost(setup.page, sought)).toMatchObject({
+    postUrl: address(setup.x.by('ada')[0]),
+  });
 });
 
 test('what must not go out is not sent and does not stay in the composer', async () => {

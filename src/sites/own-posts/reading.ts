@@ -23,6 +23,7 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 
 /** Answers and older posts appear below the fold only when somebody scrolls there. */
 const SCROLL_PIXELS = 1400;
+const MOST_WAITS = 10;
 /** Where the user's own answer is looked for, it can stand among many others. */
 export const MOST_LOOKS = 6;
 const MOST_SCROLLS = 5;
@@ -61,7 +62,15 @@ async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): 
   await pause(4000);
   // The page of a login has no posts, as that of a deleted one.
   if (page.url().includes('/login')) throw new Error('not_logged_in');
-  const reads = [await read(page)];
+  let first = await read(page);
+  // A slow page shows as little as an account without any post.
+  const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>
+    rows.length === 0 && !unavailable && !rateLimited;
+  for (let waits = 0; isBlank(first) && waits < MOST_WAITS; waits++) {
+    await pause(1000);
+    first = await read(page);
+  }
+  const reads = [first];
   const known = new Set(reads[0].rows.map(({ url }) => url));
   for (let isMore = true; isMore && reads.length < most; ) {
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
