@@ -219,6 +219,7 @@ test.each([
   'Hey Mila, "how do you chase clients" is the right question: ask for the date.',
   'Same here. Same here.',
   'hey man, same here',
+  'hey congrats, that is more than most get paid in March',
   'no no no no no no, never on a Friday ¯\\_(ツ)_/¯',
   'Before: three reminders. After: one question.',
   'What do you ask them for',

@@ -120,8 +120,9 @@ function isInWrongScript(text: string, answered: string): boolean {
   return isForeign && !/[^\P{L}\p{scx=Latn}]/u.test(text);
 }
 
+/** By name: "hey congrats," names nobody. */
 const GREETED =
-  /^(?:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|stranger\b|y['’]all\b)(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/imu;
+  /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/mu;
 
 /** Handles hide names: "@itsmila". "Ines" stands in "business", too. */
 function isNamed(name: string, known: string): boolean {
