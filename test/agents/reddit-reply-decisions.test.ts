@@ -203,6 +203,7 @@ test.each([
   ["I'm sorry, but I can't help with that.", ''],
   ['Sure! Here\'s a short reply: "Ask them first."', 'Ask them first.'],
   ['Here is your post:\n\nAsk them first.', 'Ask them first.'],
+  ["Sure, here's what I'd say:\n\nAsk them first.", 'Ask them first.'],
   ['Here is the reply that I got: no.', 'Here is the reply that I got: no.'],
   ['Sure, but one thing: nobody pays.', 'Sure, but one thing: nobody pays.'],
   ['```json\n{"tweet": "Ask them first.", "chars": 15}\n```', 'Ask them first.'],
@@ -255,6 +256,14 @@ test.each([
   'One possible answer: call them.',
   'Here are two options for you: call, or write a letter.',
   'Happy to help! Here is what we did: a fee after 30 days.',
+  "Ok, here's the thing: they know.",
+  "I'm sorry, but I love this.",
+  "I don't have enough context to be sure, but I would call.",
+  '"As an AI language model, I am excited to apply" got the job?',
+  'Option 1: wait. Option 2: call.',
+  'We lost a lot of them that year (about 40).',
+  'Hi Mila,\n\nLet me know if you would like a brief call.\n\nAda',
+  '```sql\nANALYZE;\n```\n\nRun that, or:\n\n    VACUUM;\n\nIt takes a minute.',
 ])('%s is all meant for its readers', (text) => {
   expect(plainText(text)).toBe(text);
 });

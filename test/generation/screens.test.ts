@@ -110,6 +110,8 @@ test.each([
   'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',
   'No reply needed from them. The user wants a button, not a manual.',
   'Als KI-Firma haben wir das auch.',
+  'Ours begins with "Hi {{first_name}}," and they answer.',
+  'Keep it under 50 words.',
   'そう思いました。Tarvoでは、すぐに届きます。',
 ])('%j may go out', (text) => {
   expect(heldBack(text)).toBe(false);
@@ -200,6 +202,7 @@ test('a text in another script than the post is not in its language', () => {
   const post = '請求書の支払いが三週間遅れています。どうやって催促しますか？';
   expect(botched('Ask for the date of their next payment run.', post)).toHaveLength(1);
   expect(botched('Tarvo なら、次の支払日を聞くだけです。', post)).toEqual([]);
+  expect(botched('LOL 👍', post)).toEqual([]);
 });
 
 test.each([
@@ -225,6 +228,12 @@ test.each([
   'What do you ask them for',
   'Hey Bakes, the API answers {"title": null}, and <input disabled> is of no use.',
   '👏',
+  '"We sent 40 invoices in March, and 11 are still open." Ouch.',
+  'Talk to them. Talk to them. Talk to them.',
+  'User: pays late\nSystem: sends a reminder\nUser: is surprised',
+  'Hello Mr. Baker, ask for the date.',
+  'Ruf sie einfach an',
+  'I do it just because',
 ])('%j is a text for Mila', (text) => {
   expect(botched(text)).toEqual([]);
 });

@@ -2,6 +2,7 @@
 
 import { isRecord, textIn } from '../../shared/shared.ts';
 import { parseJson, readJsonObject } from '../json.ts';
+import { withoutQuotations } from '../screens/letters.ts';
 
 const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
 
@@ -89,16 +90,18 @@ const REFUSALS = [
   /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
   // Nothing, as programs write it.
   /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
-  /\bi (do not|don['’]t) have (enough|sufficient) (information|context)\b/i,
+  /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (help|respond|reply|comment|assist|answer|write|create|generate|provide)\b|[.!]|\s*$)/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
   new RegExp(
-    `\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist|(comment on|engage with) th(is|at))\\b`,
+    `\\bi ?${CANNOT} (help(?! but\\b)|(respond|reply)(?! to (all|each|every))|assist|(comment on|engage with) th(is|at))\\b`,
     'i',
   ),
   /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
   /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
   /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
-  /\bi( am|['’]m) sorry,? but i\b|^\W*i apologi[sz]e,? but\b/i,
+  // "I'm sorry, but I love this" is an opinion.
+  new RegExp(`\\bi( am|['’]m) sorry,? but i ?(${CANNOT}|need|must|(do not|don['’]t) (have|see))\\b`, 'i'),
+  /^\W*i apologi[sz]e,? but\b/i,
   new RegExp(
     `\\bi ?(${CANNOT}|must decline to|['’]m not comfortable|am not comfortable) (write|writing|creat(e|ing)|generat(e|ing)|provid(e|ing)|fulfill?|comply with|engage in|produc(e|ing)) (a |an |any |this |that |such |your |the )*(\\w+ )?(repl(y|ies)|responses?|comments?|messages?|content|posts?|e-?mails?|requests?)\\b`,
     'i',
@@ -107,7 +110,8 @@ const REFUSALS = [
 
 /** The model declines instead of writing; such a text is never published. */
 export function isRefusal(reply: string): boolean {
-  return REFUSALS.some((pattern) => pattern.test(reply));
+  const said = withoutQuotations(reply);
+  return REFUSALS.some((pattern) => pattern.test(said));
 }
 
 /** Some models wrap whatever they return in a block of code. */

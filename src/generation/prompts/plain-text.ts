@@ -44,7 +44,8 @@ function withoutTokens(answer: string): string {
 /** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */
 function withoutFrame(answer: string): string {
   const fences = answer.match(/```/g)?.length ?? 0;
-  const isFramed = /^\s*```/.test(answer) || fences % 2 === 1;
+  // Code with an explanation below it is an answer to whoever asked for code.
+  const isFramed = /^\s*```(?:\w*\s*\{|[\s\S]*```\s*$)/.test(answer) || fences % 2 === 1;
   const text = isFramed ? answer.trim().replace(/^```\w*\s+|\s*```$/g, '') : answer.trim();
   if (text.startsWith('{')) return writtenIn(readJsonObject(text) ?? {}) ?? '';
   const value = /^(?:"|\[\s*["{])/.test(text) ? parseJson(text) : undefined;
@@ -82,13 +83,16 @@ const REMARK = [
   `i (?:chose|picked|selected|used|went with) (?:this|the) (?:${KINDS}|tone|approach)\\b`,
   `notes?:[^\\n]*\\b${OF_TEXTS}`,
   '(?:explanation|rationale|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
-  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b${OF_TEXTS}`,
+  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b(?:shorter|tone|casual|hashtags?|emojis?|tweaks?|changes|adjust\\w*|(?:version|variation)s?(?! of))\\b`,
   `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:(?:make|adjust|change|tweak|rewrite) (?:it|this|the (?:tone|${KINDS}))|write (?:another|a (?:different|shorter|longer)))\\b[^\\n]*\\?`,
   `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
   `(?:this|the|my) (?:reply|comment|response|tweet|draft|version) (?:\\w+ly )?(?:${SERVES})\\b`,
   'feel free to (?:adjust|edit|tweak) (?:it|this|the)\\b',
   'hope (?:this|that) (?:helps|works)[.!]*$',
 ].join('|');
+
+/** Whoever writes for readers has other things to show: "Ok, here's the thing:", "Sure. Here is the message we send:" */
+const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|suggestion|attempt|something))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
 
 /** What several texts to choose from are called. */
 const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
@@ -98,11 +102,11 @@ const ANNOUNCEMENTS = [
   `(?:analysis|thought process|thinking|reasoning)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:reply|response|comment|tweet|post|answer)\\W{0,3}:`,
   `[^\\n:]{0,80}\\bhere(?:['’]s| is) [^\\n:]{0,30}\\b(?:reply|comment|response|tweet|post) (?:that )?you (?:could|can|might|may) (?:post|leave|share|use|write)\\b[^\\n:]{0,60}:(?=\\s*\\n)`,
   `[^\\n:]{0,60}\\bhere are [^\\n:]{0,80}:(?=\\s*\\W*(?:${OFFER}) ?#?1\\b)`,
-  `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}:(?=\\s*[\\n"“])`,
+  `(?:i['’]d be |i['’]m )?(?:happy|glad) to help\\b[^\\n:]{0,30}${HERE}:(?=\\s*[\\n"“])`,
   `based on [^\\n:]{0,80}\\bi(?:['’]d| would) (?:reply|respond|comment)\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   // "Sure! Here's a short reply:"
-  `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\bhere(?:['’]s| is)\\b[^\\n:]{0,60}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
+  `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}${HERE}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
 ].map((announcement) => new RegExp(`^${announcement}\\s*`, 'i'));
 /** What is quoted right after that is the text, and the rest explains it. */
 const QUOTED = /^(?:```\w*\n([\s\S]+?)(?:\n?```|$)|["“]([\s\S]+?)["”](?=\s*(?:\n\s*\n|$)))/;
@@ -115,7 +119,7 @@ function withoutAnnouncement(text: string): string {
 }
 
 const OFFERS = new RegExp(
-  `^\\W*(?:${OFFER}) ?#?(?:1|one)\\b[^\\n:]{0,30}[:\\n]\\s*([^]+?)[\\s*#_-]*\\b(?:${OFFER}) ?#?(?:2|two)\\b[^\\n:]{0,30}[:\\n][^]*$`,
+  `^\\W*(?:${OFFER}) ?#?(?:1|one)\\b[^\\n:]{0,30}[:\\n]\\s*([^]+?)\\n[\\s*#_-]*\\b(?:${OFFER}) ?#?(?:2|two)\\b[^\\n:]{0,30}[:\\n][^]*$`,
   'i',
 );
 
@@ -138,16 +142,16 @@ const GAPS = [
 const AROUND = [
   new RegExp(`^(?:${FOREIGN_KINDS}|assistant) ?[:：]\\s*`, 'i'),
   // "Reply: ..."
-  /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d| text| draft)?\s*(?::\s+|\n)/i,
+  /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: text| draft)?\s*(?::\s+|\n)/i,
   /^(?:replying|responding|in reply) to @?[\w.]+:\s+/i,
   // Remarks behind the text, in brackets or in a paragraph of their own.
   new RegExp(
-    `\\s*[(\\[](?:${REMARK}|reason: |kept |under |within |about |~?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
+    `\\s*[(\\[](?:${REMARK}|reason: |kept (?:it|this|to|short|under|within)\\b|(?:under |within |about |~)?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
     'i',
   ),
   new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
   // A second text, to choose from.
-  /\n\s*(?:or:?\s*\n|alternative(?: \w+)?:)[\s\S]*$/i,
+  new RegExp(`\\n\\s*(?:or:?\\s*\\n|alternative (?:${KINDS}):)[^]*$`, 'i'),
   /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
   // They were asked to count, and tell the result after the last sentence.
   /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,

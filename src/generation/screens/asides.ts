@@ -1,5 +1,7 @@
 // What a model says beside its text: to whoever asked for it, about itself, or where somebody else was to fill something in.
 
+import { withoutQuotations } from './letters.ts';
+
 const MODEL =
   '(ai|artificial intelligence|(large |ai )?language model|ai (assistant|model|system|chatbot)|chatbot)';
 /** Whoever answers in another language does not say it in English. "Als KI-Firma" and "como IA para facturas" are fine. */
@@ -37,15 +39,15 @@ const ASIDES = [
   /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking) (me|for a|to (write|reply|respond|comment))\b/i,
   // Whoever asked for it, and what they asked for.
   /^\W*(re)?write (a|an|the|your|one) ([\w'’]+ )?(tweet|post|reply|comment|message|dm|e-?mail)\b[^\n]*(\b(on this topic|recent work|characters)\b|\b(on|about): )/i,
-  /\b(you['’]d like|you want|you would like) me to (write|reply|respond|comment|answer|create|draft|help)\b/i,
+  /\b(you['’]d like|you want|you would like) me to (write|reply|respond|comment|answer|draft)\b/i,
   /\bi need more (context|information|details) (to|before|in order to) (write|reply|respond|comment|answer|draft)/i,
   /^\W*(understood|got it|sure|okay|ok|of course|certainly|absolutely)\b[^\n]{0,20}\bi(['’]ll| will) (write|reply|respond|follow|keep|make sure|adhere|stay|do my best)\b/i,
   /\bi(['’]ll| will) (write|respond|reply|answer|stay|speak) in (the|that|this|your|my) (voice|tone|style|character|persona)\b/i,
-  /\b(under|within|in) \d+ (characters|words)\b\W*$/i,
   /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
 ];
 
 /** Undefined for a text that speaks to its readers alone. */
 export function spokenAside(text: string): string | undefined {
-  return ASIDES.map((pattern) => pattern.exec(text)?.[0].trim()).find(Boolean);
+  const said = withoutQuotations(text);
+  return ASIDES.map((pattern) => pattern.exec(said)?.[0].trim()).find(Boolean);
 }

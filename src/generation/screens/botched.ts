@@ -2,7 +2,7 @@
 // own words, one sentence without end, another language, or somebody else's name.
 
 import { languageOf } from './language.ts';
-import { withoutAccents } from './letters.ts';
+import { withoutAccents, withoutQuotations } from './letters.ts';
 
 export interface Occasion {
   /** What the model was told of whoever is answered or written to, and what they wrote. */
@@ -27,7 +27,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     FORM.test(text) && 'it is the form of an answer, and no text',
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
-    areIn(runsOf(text), answered, MOST_COPIED) && 'it repeats what the other person wrote',
+    areIn(runsOf(withoutQuotations(text)), answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
     greeted && !isNamed(plain(greeted), plain(known)) && `it greets ${greeted}, who is somebody else`,
@@ -41,14 +41,15 @@ const FORM = new RegExp(
     '^[^\\w\\n]*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
     '^[^\\w\\n]*(?:title|body|subject|text|content)(?: line)? (?:of|for) the (?:post|e-?mail|message|reply|comment)\\W*$',
     '^[^\\S\\n]*<[^<>\\n]{3,60}>\\s*$',
-    '<(?!(?:a|button|img|input|option|script|select|video) )[a-z]+(?: [a-z]+){1,5}>',
+    '(?<!`)<(?!(?:a|button|img|input|option|script|select|video) )[a-z]+(?: [a-z]+){1,5}>',
     '^[^\\w\\n]*"(?:reply|reason|body|subject|title)"\\s*:',
   ].join('|'),
   'im',
 );
 
 const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
-const MOST_TIMES = 2;
+/** "Talk to people", they say three times. */
+const MOST_TIMES = 3;
 
 function repeatedWords(text: string): string | undefined {
   const words = LOOP.exec(text)?.[1];
@@ -58,20 +59,28 @@ function repeatedWords(text: string): string | undefined {
 function repeatedSentence(text: string): string | undefined {
   const sentences = text.split(/(?<=[.!?。！？])\s*|\n+/).map((sentence) => sentence.trim().toLowerCase());
   const long = sentences.filter((sentence) => /\S\s+\S+\s+\S/.test(sentence));
-  return long.find((sentence) => long.filter((other) => other === sentence).length > MOST_TIMES);
+  const often = long.find((sentence) => long.filter((other) => other === sentence).length > MOST_TIMES);
+  const lines = text
+    .toLowerCase()
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+  return (
+    often ?? lines.find((line, at) => long.includes(line) && line === lines[at + 1] && line === lines[at + 2])
+  );
 }
 
-/** Of five words. */
+/** Of nine words: "Looking forward to hearing from you," ends an e-mail. */
 const LONGEST_END = 200;
-/** Nobody ends with these words, not even in a hurry. */
+/** Nobody ends a sentence with these words, not even in a hurry: "just because", "oh my" and "ruf sie an" are whole. */
 const BREAKS_OFF =
-  /(?:(?:\S+[^\S\n]+){4}\S*[,(]|\s(?:the|an|and|or|but|because|their|our|your|my|und|oder|weil|pero|porque|parce que))\s*$/i;
+  /(?:(?:\S+[^\S\n]+){8}\S*[,(]|(?:\S+[^\S\n]+){4}(?:the|and|their|our|your|(?<!na )und|pero))\s*$/i;
 
 const RUN = 5;
 const LEAST_COPIED = 8;
 
-/** Whoever quotes somebody adds something of their own. */
-const MOST_COPIED = 0.7;
+/** Whoever takes up somebody's words adds something of their own. */
+const MOST_COPIED = 0.8;
 /** Whoever makes one thing says of it what they said before. */
 const MOST_REPEATED = 0.95;
 
@@ -117,12 +126,14 @@ function isInWrongScript(text: string, answered: string): boolean {
   const letters = answered.match(/\p{L}/gu) ?? [];
   const latin = answered.match(/\p{scx=Latn}/gu) ?? [];
   const isForeign = letters.length >= LEAST_LETTERS && latin.length < letters.length / 3;
-  return isForeign && !/[^\P{L}\p{scx=Latn}]/u.test(text);
+  // "LOL" is understood everywhere.
+  const isText = (text.match(/\p{L}/gu)?.length ?? 0) >= LEAST_LETTERS;
+  return isForeign && isText && !/[^\P{L}\p{scx=Latn}]/u.test(text);
 }
 
-/** By name: "hey congrats," names nobody. */
+/** By name: "hey congrats," names nobody, and "Hello Mr. Hale" no Mr. */
 const GREETED =
-  /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!.:\n])/mu;
+  /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
 
 /** Handles hide names: "@itsmila". "Ines" stands in "business", too. */
 function isNamed(name: string, known: string): boolean {
@@ -133,7 +144,12 @@ function isNamed(name: string, known: string): boolean {
 /** "Ada: …", "You are Ada", or what somebody could say next. */
 function speaksAs(text: string, name: string): boolean {
   const names = [name, name.split(/\s+/)[0]].filter((one) => one.length > 1).map(RegExp.escape);
-  const labels = ['user', 'human', 'assistant', 'system', ...names].join('|');
+  const labels = ['assistant', ...names].join('|');
   const isTold = names.length > 0 && new RegExp(`^you are (?:${names.join('|')})\\b`, 'i').test(text);
-  return isTold || new RegExp(`^\\W{0,3}(?:${labels})\\W{0,3}: ?`, 'im').test(text);
+  // "User: it is broken" begins a joke, and "System: Linux" stands in a list.
+  return (
+    isTold ||
+    /\n[^\S\n]*\n\W{0,3}(?:user|human): /i.test(text) ||
+    new RegExp(`^\\W{0,3}(?:${labels})\\W{0,3}: ?`, 'im').test(text)
+  );
 }

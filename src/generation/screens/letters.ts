@@ -30,6 +30,16 @@ export function plainLetters(text: string): string {
   ).replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\\*`~]/gu, '');
 }
 
+/** What stands in quotes or code is talked about, and not said. A text that is nothing else says it. */
+export function withoutQuotations(text: string): string {
+  const own = text.replace(
+    /^>.*$|"[^"\n]*"|“[^“”\n]*”|„[^„“”\n]*[“”]|«[^«»\n]*»|`[^`\n]*`/gm,
+    // A lonely word in quotes belongs to the sentence.
+    (quotation) => (/\S\s+\S/.test(quotation) ? ' ' : quotation),
+  );
+  return /[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(own) ? own : text;
+}
+
 /** For patterns that are tried on plain letters. */
 export function withoutAccents(text: string): string {
   return text

@@ -1,4 +1,4 @@
-/** Models write dashes where people write commas, however firmly they are asked not to. */
+/** Models write dashes where people write commas, however firmly they are asked not to. Code keeps its indentation. */
 export function stripEmDashes(text: string): string {
   return text
     .replace(/[ \t]*[—―][ \t]*|[ \t]+–[ \t]+/g, ', ')
@@ -6,6 +6,6 @@ export function stripEmDashes(text: string): string {
     .replace(/,([ \t]*,)+/g, ',')
     .replace(/,[ \t]*(?=[.!?;:]+(["'”’\s]|$))/g, '')
     .replace(/^,[ \t]*/gm, '')
-    .replace(/[ \t]+/g, ' ')
+    .replace(/(?<=\S)[ \t]+/g, ' ')
     .trim();
 }
