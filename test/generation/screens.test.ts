@@ -110,6 +110,7 @@ test.each([
   'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',
   'No reply needed from them. The user wants a button, not a manual.',
   'Als KI-Firma haben wir das auch.',
+  'As an AI startup we have that, too. As an AI skeptic, I like the form.',
   'Ours begins with "Hi {{first_name}}," and they answer.',
   'Keep it under 50 words.',
   'そう思いました。Tarvoでは、すぐに届きます。',
@@ -175,6 +176,7 @@ test.each([
   ['Hey Ines, ask for the date.', 'greets Ines'],
   ['Ada: Ask for the date.\nMila: Thanks!', 'dialogue'],
   ['You are Ada Lind, who makes invoices.', 'dialogue'],
+  ['Ask for the date.\nUser: Thanks!', 'dialogue'],
 ])('%j is no text for anybody', (text, flaw) => {
   expect(botched(text).join()).toContain(flaw);
 });

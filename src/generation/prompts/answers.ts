@@ -90,7 +90,7 @@ const REFUSALS = [
   /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
   // Nothing, as programs write it.
   /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
-  /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (help|respond|reply|comment|assist|answer|write|create|generate|provide)\b|[.!]|\s*$)/i,
+  /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (?!(be|say|tell|judge|know)\b)|[.!]|\s*$)/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
   new RegExp(
     `\\bi ?${CANNOT} (help(?! but\\b)|(respond|reply)(?! to (all|each|every))|assist|(comment on|engage with) th(is|at))\\b`,
@@ -100,7 +100,10 @@ const REFUSALS = [
   /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
   /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
   // "I'm sorry, but I love this" is an opinion.
-  new RegExp(`\\bi( am|['’]m) sorry,? but i ?(${CANNOT}|need|must|(do not|don['’]t) (have|see))\\b`, 'i'),
+  new RegExp(
+    `\\bi( am|['’]m) sorry,? but i ?(${CANNOT}|need|must|(do not|don['’]t) (have|see|feel)|(could not|couldn['’]t) (find|see)|(will not|won['’]t) (do|write|help|engage))\\b`,
+    'i',
+  ),
   /^\W*i apologi[sz]e,? but\b/i,
   new RegExp(
     `\\bi ?(${CANNOT}|must decline to|['’]m not comfortable|am not comfortable) (write|writing|creat(e|ing)|generat(e|ing)|provid(e|ing)|fulfill?|comply with|engage in|produc(e|ing)) (a |an |any |this |that |such |your |the )*(\\w+ )?(repl(y|ies)|responses?|comments?|messages?|content|posts?|e-?mails?|requests?)\\b`,

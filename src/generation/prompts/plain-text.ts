@@ -21,7 +21,7 @@ export const editedText = (answer: string): string => unwrapped(withoutFrame(wit
 function unwrapped(answer: string): string {
   const offered = firstOffered(withoutAnnouncement(withoutMarkup(answer)));
   const text = AROUND.reduce((left, sign) => left.trim().replace(sign, ''), offered).trim();
-  return isRefusal(text) ? '' : text.replace(WRAPPED, '$2');
+  return isRefusal(text) ? '' : text.replace(FENCED, '$1').replace(WRAPPED, '$2');
 }
 
 /** What steers models. What comes after the end of a turn was not meant for anybody. */
@@ -83,7 +83,7 @@ const REMARK = [
   `i (?:chose|picked|selected|used|went with) (?:this|the) (?:${KINDS}|tone|approach)\\b`,
   `notes?:[^\\n]*\\b${OF_TEXTS}`,
   '(?:explanation|rationale|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
-  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b(?:shorter|tone|casual|hashtags?|emojis?|tweaks?|changes|adjust\\w*|(?:version|variation)s?(?! of))\\b`,
+  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b(?:shorter|more concise|tone|casual|hashtags?|emojis?|tweaks?|changes|adjust\\w*|(?:version|variation)s?(?! of))\\b`,
   `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:(?:make|adjust|change|tweak|rewrite) (?:it|this|the (?:tone|${KINDS}))|write (?:another|a (?:different|shorter|longer)))\\b[^\\n]*\\?`,
   `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
   `(?:this|the|my) (?:reply|comment|response|tweet|draft|version) (?:\\w+ly )?(?:${SERVES})\\b`,
@@ -92,7 +92,7 @@ const REMARK = [
 ].join('|');
 
 /** Whoever writes for readers has other things to show: "Ok, here's the thing:", "Sure. Here is the message we send:" */
-const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|suggestion|attempt|something))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
+const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|sentence|suggestion|attempt|something|one(?= ?:)|(?<!my )take))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
 
 /** What several texts to choose from are called. */
 const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
@@ -106,7 +106,7 @@ const ANNOUNCEMENTS = [
   `based on [^\\n:]{0,80}\\bi(?:['’]d| would) (?:reply|respond|comment)\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   `(?:one|a|the|my) (?:possible|potential|suggested|proposed) (?:${KINDS})\\b[^\\n:]{0,40}:(?=\\s*[\\n"“])`,
   // "Sure! Here's a short reply:"
-  `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}${HERE}|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
+  `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}(?:${HERE}|\\bhere (?:you go|it is))|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
 ].map((announcement) => new RegExp(`^${announcement}\\s*`, 'i'));
 /** What is quoted right after that is the text, and the rest explains it. */
 const QUOTED = /^(?:```\w*\n([\s\S]+?)(?:\n?```|$)|["“]([\s\S]+?)["”](?=\s*(?:\n\s*\n|$)))/;
@@ -142,20 +142,27 @@ const GAPS = [
 const AROUND = [
   new RegExp(`^(?:${FOREIGN_KINDS}|assistant) ?[:：]\\s*`, 'i'),
   // "Reply: ..."
-  /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: text| draft)?\s*(?::\s+|\n)/i,
+  /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d(?![\s\S]*\b2:)| text| draft)?\s*(?::\s+|\n)/i,
   /^(?:replying|responding|in reply) to @?[\w.]+:\s+/i,
   // Remarks behind the text, in brackets or in a paragraph of their own.
   new RegExp(
     `\\s*[(\\[](?:${REMARK}|reason: |kept (?:it|this|to|short|under|within)\\b|(?:under |within |about |~)?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
     'i',
   ),
-  new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
+  /\n\W{0,20}(?:(?:explanation|rationale|reasoning|why (?:this|it) works)\b[^\n:]{0,20}:\W{0,3}\n|notes?: this (?:reply|comment|response|tweet)\b)[\s\S]{0,500}$/i,
+  // What has more of the text below it, if only a name, belongs to the text.
+  new RegExp(
+    `(?:\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})(?:(?!\\n[^\\S\\n]*\\n)[^]){0,300})+$`,
+    'i',
+  ),
   // A second text, to choose from.
-  new RegExp(`\\n\\s*(?:or:?\\s*\\n|alternative (?:${KINDS}):)[^]*$`, 'i'),
+  new RegExp(`\\n\\s*(?:or:?\\s*\\n|alternative (?:${KINDS}):)[^]*$|\\n\\s*\\n\\s*alternative:[^]*$`, 'i'),
   /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
   // They were asked to count, and tell the result after the last sentence.
   /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
 ];
 
+/** Below it stood a remark. */
+const FENCED = /^```\w*\n([^`]+)\n```$/;
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */
 const WRAPPED = /^(["']|[“„«](?=[^“”„«»]*[”“»]$))((?:(?!\1).)*(?:\s\1.*)?)(?:\1|[”“»])$/s;

@@ -21,7 +21,7 @@ const ASIDES = [
   /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
   // Itself. "As an AI founder" and "an AI helps me write" are fine.
   new RegExp(
-    `(^|[.!?]\\s+)(as|being) an? ${MODEL}\\b(?! (founder|engineer|developer|company))|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
+    `(^|[.!?]\\s+)(as|being) an? ${MODEL}\\b(?! (?!with|that\\b|trained|created|designed|i\\b)\\w)|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
     'i',
   ),
   new RegExp(

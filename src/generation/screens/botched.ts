@@ -141,15 +141,13 @@ function isNamed(name: string, known: string): boolean {
   return wordsOf(known).some((word) => word.startsWith(name)) || inHandle.test(known);
 }
 
+/** People tell jokes of users, line by line, and each line says who speaks. */
+const NEXT_TURN = /^(?![^\n:]{1,20}:)[\s\S]*\n\W{0,3}(?:user|human): |^\W{0,3}(?:user|human): [^\n]*$/i;
+
 /** "Ada: …", "You are Ada", or what somebody could say next. */
 function speaksAs(text: string, name: string): boolean {
   const names = [name, name.split(/\s+/)[0]].filter((one) => one.length > 1).map(RegExp.escape);
   const labels = ['assistant', ...names].join('|');
   const isTold = names.length > 0 && new RegExp(`^you are (?:${names.join('|')})\\b`, 'i').test(text);
-  // "User: it is broken" begins a joke, and "System: Linux" stands in a list.
-  return (
-    isTold ||
-    /\n[^\S\n]*\n\W{0,3}(?:user|human): /i.test(text) ||
-    new RegExp(`^\\W{0,3}(?:${labels})\\W{0,3}: ?`, 'im').test(text)
-  );
+  return isTold || NEXT_TURN.test(text) || new RegExp(`^\\W{0,3}(?:${labels})\\W{0,3}: ?`, 'im').test(text);
 }
