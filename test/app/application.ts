@@ -130,6 +130,9 @@ export async function startApplication(options: StartOptions = {}) {
   const shown = await window.waitForTarget((target) => target.type() === 'page', { timeout: 100_000 });
   const page = (await shown.page()) as Page;
   page.setDefaultTimeout(100_000); // a busy machine takes its time
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') console.log(`${await stateOfPage(page)}\n${launched.output()}`);
+  });
   return {
     ...launched,
     page,
@@ -139,9 +142,9 @@ export async function startApplication(options: StartOptions = {}) {
       // Its window would end with it, were there no port that keeps it open for us.
       await window.close();
     },
-    /** Waits for a page of the window by its name. */
+    /** Waits for a page of the window by its name, which any folder above it may bear as well. */
     shows: (name: string) =>
-      page.waitForFunction((name) => location.pathname.includes(`/${name}/`), {}, name),
+      page.waitForFunction((name) => location.pathname.endsWith(`/${name}/index.html`), {}, name),
     ask: <M extends keyof Tarvo>(method: M, payload?: unknown) => ask(page, method, payload),
     /** For a request that another page answers. */
     tell: (method: keyof Tarvo, payload?: unknown) => {
@@ -158,6 +161,19 @@ export async function startApplication(options: StartOptions = {}) {
       await page.locator('#btn-add-agent').wait();
     },
   };
+}
+
+/** What a failed test's window shows, as far as it still answers. */
+async function stateOfPage(page: Page): Promise<string> {
+  const { promise: silence, resolve } = Promise.withResolvers<string>();
+  setTimeout(resolve, 5_000, 'no answer').unref();
+  const answer = (text: Promise<string>) =>
+    Promise.race([text, silence]).catch((error: Error) => error.message);
+  const document = answer(page.evaluate(() => `${location.pathname} ${globalThis.document.readyState}`));
+  const frame = answer(
+    page.evaluate(() => new Promise<string>((next) => requestAnimationFrame(() => next('drawn')))),
+  );
+  return `The window: ${page.url()}, ${await document}, ${await frame}`;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
