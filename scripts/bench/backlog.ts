@@ -22,7 +22,11 @@ export async function bench(): Promise<Measurement[]> {
     const host = plainHost(folder);
     host.store.saveAgents([{ id: 'a', platform: 'reddit-reply' }]);
     const drafts = pendingDrafts(host.store);
-    const pending = createPending(host, { drafts, published: createItemSet(), claimTarget: () => true });
+    const pending = createPending(host, {
+      drafts,
+      published: createItemSet(),
+      engine: { claimTarget: () => true },
+    });
     let next = 0;
     const store = () => {
       const id = String(next++);

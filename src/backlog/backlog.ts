@@ -24,9 +24,10 @@ import { pendingDrafts, scheduledItems } from './lists.ts';
 import { createOutbox } from './outbox.ts';
 import { createPending, type PersistDraft } from './pending.ts';
 import { createPublishing } from './publishing.ts';
+import { ALREADY_POSTING } from './refusals.ts';
 import { createRewriting } from './rewriting.ts';
 import { createRunDrafts } from './run-drafts.ts';
-import { ALREADY_POSTING, createScheduled } from './scheduled.ts';
+import { createScheduled } from './scheduled.ts';
 import { createSubjects } from './subjects.ts';
 
 export { type CalendarServices, createCalendar } from './calendar/calendar.ts';
@@ -61,14 +62,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const underWay = createItemSet();
   const published = createItemSet();
 
-  const pending = createPending(host, {
-    drafts,
-    published,
-    claimTarget(agentId, draft) {
-      const agent = findAgent(store, agentId);
-      return !agent || engine.claimTarget(agent, draft);
-    },
-  });
+  const pending = createPending(host, { drafts, published, engine });
   const { persistDraft } = pending;
 
   const authors = createAuthors({ modules, desk: engine });
@@ -113,15 +107,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,
 
     tellSends: outbox.tellSends,
-    jobs: [
-      createDueItems(host, {
-        items,
-        outbox,
-        underWay,
-        engine,
-        isPaused,
-      }),
-    ],
+    jobs: [createDueItems(host, { items, outbox, underWay, engine, isPaused })],
     handlers: {
       ...pending.handlers,
       ...createScheduled(host, {
@@ -139,7 +125,13 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       ...outbox.handlers,
       ...createBatches(host, { modules, engine, authors, writersFor, drafts, items, persistDraft }),
       ...createRewriting(host, { authors, subjects, llm }),
-      ...createRunDrafts(host, { engine, browser, items, generateOneItem: cycle.generateOneItem }),
+      ...createRunDrafts(host, {
+        engine,
+        browser,
+        items,
+        generateOneItem: cycle.generateOneItem,
+        take: pending.take,
+      }),
     },
   };
 }

@@ -16,6 +16,7 @@ import { draftStudied } from './draft-cycle.ts';
 import { type DraftOne, say, type WritersFor } from './drafting.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
+import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 import { NO_TOPIC } from './subjects.ts';
 
 /** A model can take that long for one draft, with the search before it. */
@@ -57,7 +58,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       return await authors.employ(agent, (author) => write(author, count), { shouldStop: isOver });
     } catch (error) {
       if (isOver()) return { ok: true, cancelled: true };
-      return { ok: false, error: friendlyBacklogError(messageOf(error)) };
+      return refused(friendlyBacklogError(messageOf(error)));
     }
   }
 
@@ -76,7 +77,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       if (answer) generatedCount += await repeat(author, answer, count - posts, BETWEEN_SEARCHES_MS);
     } else {
       say(work, `generate-backlog: unknown platform "${agent.platform}" — skipping.`, 'error');
-      return { ok: false, error: `Unknown platform: ${agent.platform}` };
+      return refused(`Unknown platform: ${agent.platform}`);
     }
     host.trackEvent('backlog_generated', { agent_id: agent.id, platform: agent.platform, count });
     return { ok: true, cancelled: author.isCancelled(), generatedCount };
@@ -97,7 +98,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   return {
     async 'generate-backlog'({ agentId, count }) {
       if (!findAgent(host.store, agentId)) return AGENT_NOT_FOUND;
-      if (isAtWork(agentId)) return { ok: false, error: 'already_generating' };
+      if (isAtWork(agentId)) return refused('already_generating');
       const batch = { cancelled: false };
       batches.set(agentId, batch);
       tell(agentId, true);
@@ -159,9 +160,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   };
 }
 
-const refused = (error: string) => ({ ok: false as const, error });
 const STUDIES_FIRST =
   'This agent writes for communities that it has studied first. Let it generate the drafts itself.';
 
 const PAUSED = 'Automatic runs are paused for this session. Resume them to get drafts.';
-const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;

@@ -7,7 +7,8 @@ import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { BringOut, PublishAnswer } from './publishing.ts';
-import { ALREADY_POSTING, NOT_FOUND, unclaimed } from './scheduled.ts';
+import { AGENT_NOT_FOUND, ALREADY_POSTING, NOT_FOUND, refused } from './refusals.ts';
+import { unclaimed } from './scheduled.ts';
 
 /** For a text of ordinary length; longer ones take longer to type. The queue itself waits five minutes. */
 const SENDING_MS = 120_000;
@@ -87,7 +88,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       emit('backlog-item-turn', { agentId, itemId: id });
       try {
         const agent = findAgent(store, agentId);
-        if (!agent) return AGENT_GONE;
+        if (!agent) return AGENT_NOT_FOUND;
         const item = take();
         if ('ok' in item) return item;
         const answer = await bringOut(agent, item, {
@@ -195,7 +196,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 
   const handlers: Handlers = {
     async 'execute-backlog-item'({ agentId, item }) {
-      if (!findAgent(store, agentId)) return AGENT_GONE;
+      if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
       const { id: itemId } = item;
       if (published.has(agentId, itemId)) return { ok: true, alreadyPosted: true };
       const key = keyOf(agentId, itemId);
@@ -211,7 +212,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     },
     'take-back-backlog-item'({ agentId, itemId }) {
       const takeBack = waiting.get(keyOf(agentId, itemId));
-      if (!takeBack) return { ok: false, error: 'It is on its way already.' };
+      if (!takeBack) return refused('It is on its way already.');
       takeBack();
       return { ok: true };
     },
@@ -219,7 +220,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       const item = items.find(agentId, itemId);
       if (!item) return NOT_FOUND;
       if (item.status === 'executing') return ALREADY_POSTING;
-      if (!findAgent(store, agentId)) return AGENT_GONE;
+      if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
       return postScheduled(agentId, itemId, {
         isAsked: true,
         // Who asked may have left the page, and finds it here.
@@ -244,23 +245,13 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   };
 }
 
-const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
 const GIVEN_UP = 'The browser went on with other work.';
 const CANCELLED = 'It was taken off the plan before it was sent.';
 const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';
 const TAKEN_BACK: PublishAnswer = { ok: false, reason: 'taken-back', error: 'You took it back.' };
-const GONE = {
-  ok: false,
-  error: 'This draft no longer waits for your review. Nothing was posted.',
-} as const;
-const REJECTED = {
-  ok: false,
-  error: 'This draft was rejected before its turn. Nothing was posted.',
-} as const;
-const CHANGED = {
-  ok: false,
-  error: 'This draft was changed while it waited. Read it again before you post it.',
-} as const;
+const GONE = refused('This draft no longer waits for your review. Nothing was posted.');
+const REJECTED = refused('This draft was rejected before its turn. Nothing was posted.');
+const CHANGED = refused('This draft was changed while it waited. Read it again before you post it.');
 
 function timeFor(text: string): Ms {
   return Math.min(SENDING_MS + Math.max(0, text.length - ORDINARY_CHARS) * TYPING_MS, LONGEST_MS);

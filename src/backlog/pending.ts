@@ -1,7 +1,7 @@
 // Drafts that wait for the user. They come in one way, whoever wrote them, and each change is told to the
 // pages, which never keep a copy of their own for long.
 
-import type { NewDraft } from '../engine/engine.ts';
+import type { Engine, NewDraft } from '../engine/engine.ts';
 import { addEntry, loadMemory, saveMemory } from '../generation/generation.ts';
 import {
   type Agent,
@@ -17,6 +17,7 @@ import {
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts } from './lists.ts';
+import { NOT_PENDING } from './refusals.ts';
 
 export interface PersistOptions {
   /** With so many drafts waiting nothing more is stored; drafts that the user asked for have no such limit. */
@@ -29,13 +30,12 @@ export type PersistDraft = (agentId: string, draft: NewDraft, options?: PersistO
 
 export interface PendingServices {
   drafts: PendingDrafts;
-  /** Takes the post for the agent's account; false when another agent there answers it or its author. */
-  claimTarget(agentId: string, draft: NewDraft): boolean;
+  engine: Pick<Engine, 'claimTarget'>;
   /** Drafts that went out and so have left the list. */
   published: ItemSet;
 }
 
-export function createPending({ emit, store }: Host, { drafts, claimTarget, published }: PendingServices) {
+export function createPending({ emit, store }: Host, { drafts, engine, published }: PendingServices) {
   const persistDraft: PersistDraft = (
     agentId,
     draft,
@@ -48,16 +48,24 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     const target = backlogTargetKey(draft.context);
     const isKnown = ({ id, context }: PendingDraft) =>
       id === draft.id || (target !== '' && backlogTargetKey(context) === target);
-    if (waiting.length >= cap || waiting.some(isKnown) || !claimTarget(agentId, draft)) return false;
+    if (waiting.length >= cap || waiting.some(isKnown) || !take(agent, draft)) return false;
     const item: PendingDraft = { ...draft, status: 'pending', generatedAt: Date.now() };
     drafts.set(agentId, [...waiting, item]);
     published.delete(agentId, item.id);
-    quietly('what an agent wrote', () => remember(agent, draft));
     emit(event, { agentId, item });
     return true;
   };
 
-  /** Its next text says something else, also while this one waits. */
+  /**
+   * The post belongs to this text, and the agent's next text says something else, also while this one waits. False when
+   * another agent of the account answers the post or its author.
+   */
+  function take(agent: Agent, draft: NewDraft): boolean {
+    const isFree = engine.claimTarget(agent, draft);
+    if (isFree) quietly('what an agent wrote', () => remember(agent, draft));
+    return isFree;
+  }
+
   function remember({ id, platform }: Agent, { type, content, context }: NewDraft): void {
     const file = store.getMemoryFile(id);
     const { topic = '', commitSha } = context;
@@ -111,12 +119,11 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
 
   return {
     persistDraft,
+    take,
     approve,
     handlers,
   };
 }
-
-export const NOT_PENDING = { ok: false, error: 'Pending item not found' } as const;
 
 /** Where a draft's flair is read when it is published is its context; the title stands in both places. */
 export function withChanges<Item extends Pick<PendingDraft, 'content' | 'context' | 'title'>>(

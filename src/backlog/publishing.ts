@@ -16,7 +16,7 @@ import {
 import { type Agent, type AnswerOf, friendlySendError, messageOf, platformLabel } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
-import { EMPTY } from './scheduled.ts';
+import { EMPTY, refused } from './refusals.ts';
 
 export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
 
@@ -130,8 +130,4 @@ function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skip
 function reasonOf(error: unknown): string | undefined {
   if (error instanceof RateLimitError) return 'rate-limited';
   return error instanceof SendError ? error.code : undefined;
-}
-
-function refused(error: string) {
-  return { ok: false as const, error };
 }

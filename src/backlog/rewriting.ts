@@ -24,6 +24,7 @@ import {
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
+import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 import type { Subjects } from './subjects.ts';
 
 const LEAST_TOKENS = 400;
@@ -115,9 +116,4 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
   };
 }
 
-const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;
 const NOTHING = 'The model wrote nothing usable. Try again.';
-
-function refused(error: string) {
-  return { ok: false as const, error };
-}

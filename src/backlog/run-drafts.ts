@@ -15,20 +15,23 @@ import {
 import { findAgent, type Host } from '../store/store.ts';
 import type { GenerateOne } from './draft-cycle.ts';
 import type { ScheduledItems } from './lists.ts';
+import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 
 const LONGEST_SEARCH_MS = 10 * 60_000;
 
 export interface RunDraftServices {
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'claimTarget' | 'holdPlannedRun'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'holdPlannedRun'>;
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
   items: ScheduledItems;
   generateOneItem: GenerateOne;
+  /** False when another agent of the account was faster. */
+  take(agent: Agent, draft: NewDraft): boolean;
 }
 
 type Answer = AnswerOf<'generate-run-draft'>;
 
 export function createRunDrafts(host: Host, services: RunDraftServices): Handlers {
-  const { engine, browser, items, generateOneItem } = services;
+  const { engine, browser, items, generateOneItem, take } = services;
 
   /** Where a post to answer is looked for, the user can watch. */
   async function inView<T extends object>(agentId: string, task: () => Promise<T>) {
@@ -56,18 +59,17 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       const found = await generateOneItem(agent);
       if (!found) {
         log('no target/content found');
-        return { ok: false, error: answers(agent) ? NO_POSTS : NOTHING_FOUND };
+        return refused(answers(agent) ? NO_POSTS : NOTHING_FOUND);
       }
       log(`drafted ${found.type} (${found.content.length} chars)`);
       if (!findAgent(host.store, agent.id)) return AGENT_NOT_FOUND;
-      // Another agent of the account was faster.
-      if (!engine.claimTarget(agent, found)) return { ok: false, error: NO_POSTS };
+      if (!take(agent, found)) return refused(NO_POSTS);
       if (!runId) return { ok: true, draft: found };
       const item = convert(agent.id, runId, found, scheduledAt, log);
       return { ok: true, draft: found, ...(item && { item }) };
     } catch (error) {
       host.calLog(`generate-run-draft FAILED: ${messageOf(error)}`, agent.id);
-      return { ok: false, error: friendlyBacklogError(messageOf(error)) };
+      return refused(friendlyBacklogError(messageOf(error)));
     }
   }
 
@@ -118,8 +120,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
 
 const answers = ({ platform }: Agent) => platformFacts(platform)?.purpose === 'reply';
 
-const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;
-const HAS_BEGUN = { ok: false, error: 'This run has begun already.' } as const;
+const HAS_BEGUN = refused('This run has begun already.');
 const NO_POSTS =
   'Didn’t find any suitable posts to reply to. Expand your search criteria (more hashtags/keywords) or try again after some time.';
 const NOTHING_FOUND = 'No suitable target or content found. Try again.';

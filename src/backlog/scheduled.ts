@@ -6,7 +6,8 @@ import type { AnswerOf, Caller, Handlers, Ms, ScheduledItem } from '../shared/sh
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
-import { NOT_PENDING, withChanges } from './pending.ts';
+import { withChanges } from './pending.ts';
+import { AGENT_NOT_FOUND, ALREADY_POSTING, EMPTY, NOT_FOUND, NOT_PENDING, refused } from './refusals.ts';
 import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, withRoom } from './times.ts';
 
 export interface ScheduledServices {
@@ -47,7 +48,7 @@ export function createScheduled(
   ): AnswerOf<'update-scheduled-item'> {
     const item = items.find(agentId, id);
     if (!item) return NOT_FOUND;
-    if (item.status === 'executing') return { ok: false, error: refusal };
+    if (item.status === 'executing') return refused(refusal);
     set(
       agentId,
       items.of(agentId).flatMap((other) => (other === item ? how(item) : other)),
@@ -66,7 +67,7 @@ export function createScheduled(
 
   function plan(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
     const error = objectionTo(agentId, item, item.scheduledAt);
-    if (error) return { ok: false, error };
+    if (error) return refused(error);
     const known = items.find(agentId, item.id);
     if (!known) set(agentId, [...items.of(agentId), item]);
     else change(agentId, item.id, '', () => item);
@@ -87,7 +88,7 @@ export function createScheduled(
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
       if (!draft.content.trim()) return EMPTY;
       const error = studyBehind(agentId, draft)?.flawsOf(draft, findAgent(host.store, agentId) ?? {});
-      if (error) return { ok: false, error };
+      if (error) return refused(error);
       const { options, selectedOption, status, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });
       if (answer.ok) approve(agentId, itemId, caller);
@@ -105,15 +106,18 @@ export function createScheduled(
 
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
       const error = objectionTo(agentId, items.find(agentId, id), scheduledAt);
-      if (error) return { ok: false, error };
+      if (error) return refused(error);
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) => moved(item, scheduledAt));
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
       return answer;
     },
 
-    'retry-scheduled-item': ({ agentId, itemId, scheduledAt }) =>
-      change(agentId, itemId, ALREADY_POSTING.error, (item) => afresh(item, scheduledAt)),
+    'retry-scheduled-item'({ agentId, itemId, scheduledAt }) {
+      const error = scheduledAt && objectionTo(agentId, items.find(agentId, itemId), scheduledAt);
+      if (error) return refused(error);
+      return change(agentId, itemId, ALREADY_POSTING.error, (item) => afresh(item, scheduledAt));
+    },
 
     'reschedule-due-items'(agentId) {
       const spread = spreadOverdue(items.of(agentId), Date.now());
@@ -138,7 +142,7 @@ export function createScheduled(
 
     'get-backlog-slot'({ agentId, type }) {
       const agent = findAgent(host.store, agentId);
-      if (!agent) return { ok: false, error: 'Agent not found' };
+      if (!agent) return AGENT_NOT_FOUND;
       const kind = `${type === 'post' ? 'post' : 'reply'} ${agentId}`;
       const wish = { type, gap: gapBetween(type, agent.platform), now: Date.now() };
       const planned = items.of(agentId);
@@ -155,10 +159,6 @@ export function createScheduled(
 
   return { handlers };
 }
-
-export const NOT_FOUND = { ok: false, error: 'Item not found' } as const;
-export const ALREADY_POSTING = { ok: false, error: 'This item is already posting.' } as const;
-export const EMPTY = { ok: false, error: 'Draft is empty. Regenerate it or reject it.' } as const;
 
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
 

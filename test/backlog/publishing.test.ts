@@ -519,3 +519,25 @@ test('while runs are paused nothing goes out, and a deleted agent takes its item
   expect(store.loadScheduledBacklog().a).toEqual([]);
   expect(site.texts).toEqual([]);
 });
+
+test('a post goes to no time at which what it was written from is too old, also when it has failed', async () => {
+  const until = Date.now() + 7 * DAY;
+  const studied = { studiedPosts: { holdsUntil: () => until, flawsOf: () => undefined } };
+  const { ask, store } = backlogOf([replier('r', { platform: 'reddit-post' })], {
+    'reddit-post': studied,
+  } as never);
+  const post = { type: 'post', content: 'Pots.', context: {}, scheduledAt: 1 } as const;
+  store.saveScheduledBacklog({
+    r: [
+      { ...post, id: 'new' },
+      { ...post, id: 'failed', status: 'failed' },
+    ],
+  });
+  const move = (to: number) => [
+    ask('reschedule-scheduled-item', { agentId: 'r', id: 'new', scheduledAt: to }),
+    ask('retry-scheduled-item', { agentId: 'r', itemId: 'failed', scheduledAt: to }),
+  ];
+  const tooLate = { ok: false, error: expect.stringContaining('Choose an earlier time') };
+  expect(await Promise.all(move(until + DAY))).toEqual([tooLate, tooLate]);
+  expect(await Promise.all(move(until - DAY))).toEqual([{ ok: true }, { ok: true }]);
+});

@@ -31,17 +31,19 @@ test('a batch finds one post after the other, tells the pages, and can be asked 
   expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
 });
 
-test('each draft of a batch is told what the ones before it say, though none is out', async () => {
+test('each draft is told what the ones before it say, though none is out', async () => {
   const { site, ask, store } = backlogOf();
-  site.posts = posts(1, 2);
+  site.posts = posts(1, 2, 3, 4);
   const known: string[][] = [];
-  const texts = ['Hello.', 'Good evening.'];
+  const texts = ['Hello.', 'Good evening.', 'Sleep well.', 'Morning.'];
   site.write = () => {
     known.push(loadMemory(store.getMemoryFile('a')).entries.map(({ content }) => content));
     return texts[known.length - 1];
   };
   await ask('generate-backlog', { agentId: 'a', count: 2 });
-  expect(known).toEqual([[], ['Hello.']]);
+  // For a time in the calendar.
+  for (const _ of [3, 4]) await ask('generate-run-draft', { agentId: 'a' });
+  expect(known).toEqual([[], texts.slice(0, 1), texts.slice(0, 2), texts.slice(0, 3)]);
 });
 
 test('who asks for several drafts gets them for posts that a run would leave alone', async () => {

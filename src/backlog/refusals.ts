@@ -1,0 +1,11 @@
+// Why something is not done, as the user reads it.
+
+export const refused = (error: string) => ({ ok: false as const, error });
+
+export const AGENT_NOT_FOUND = refused('Agent not found');
+/** Of a draft. */
+export const NOT_PENDING = refused('Pending item not found');
+/** Of a planned text. */
+export const NOT_FOUND = refused('Item not found');
+export const ALREADY_POSTING = refused('This item is already posting.');
+export const EMPTY = refused('Draft is empty. Regenerate it or reject it.');
