@@ -265,3 +265,30 @@ test('a trial says where it looked in vain', async () => {
   instagram.logOut();
   expect(await search({})).toMatchObject({ ok: false, reason: 'no_match' });
 });
+
+test('nobody is given up for pages that were spent before their posts were read', async () => {
+  const settings = { dmKeywords: [], instagramSeedProfiles: ['pia'] };
+  const agent = instagramFinder(setup, { ...settings, maxPagesPerCycle: 4 });
+  await agent.run();
+  expect(agent.prompts('score')).toEqual([]);
+  expect(outcomeOf(agent)).not.toBe('no_research_context');
+});
+
+test('a stop ends the work on a person at the next step', async () => {
+  const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });
+  agent.user.stops = () => agent.lines().some((line) => line.startsWith('Visiting'));
+  await agent.run();
+  expect([agent.prompts(), outcomeOf(agent)]).toEqual([[], null]);
+  agent.user.stops = () => agent.lines().some((line) => line.includes('good fit'));
+  await agent.run();
+  expect([agent.prompts('write'), agent.drafts()]).toEqual([[], []]);
+});
+
+test('what the site says to a search for one person holds for the next one', async () => {
+  setup.instagram.trouble.challenges = true;
+  const agent = instagramFinder(setup);
+  const search = () => agent.module.outreach?.findOne(agent.work(true));
+  await expect(search()).rejects.toMatchObject({ name: 'RateLimitError' });
+  setup.instagram.trouble = {};
+  await expect(search()).rejects.toThrow('Backing off after rate-limit signs');
+});

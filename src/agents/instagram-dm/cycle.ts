@@ -94,6 +94,8 @@ export async function findOne(
   if (Object.values(sources).every((count) => count === 0)) {
     return { error: 'No Instagram discovery sources are configured.', reason: 'no_sources', sources };
   }
+  const rest = pauseNow(loadState(work.stateFile), { force: true });
+  if (rest) throw new Error(rest);
   const error = 'No eligible Instagram prospect was found from the configured sources on this pass.';
   try {
     const pages = openPages(work, TRIAL_PAGES);

@@ -19,24 +19,27 @@ const KEPT_DAYS = 30;
 /** The way back to the profile, and the conversation. */
 export const PAGES_FOR_CONVERSATION = 2;
 
-/** `hasFailed`: a page did not load, so that more may be there than is known. */
+/** `missed`: why more may be there than is known, as a sentence. */
 export async function summarizePosts(
   work: InstagramDmWork,
   posts: Pick<instagram.GridPost, 'id' | 'url'>[],
   pages: PageBudget,
-): Promise<{ summaries: PostSummary[]; hasFailed: boolean }> {
+): Promise<{ summaries: PostSummary[]; missed?: string }> {
   const summaries: PostSummary[] = [];
-  let hasFailed = false;
+  let missed: string | undefined;
   for (const { id, url } of posts) {
     const key = `post:instagram-dm:${id}`;
     const known = work.outreach.cacheGet<PostSummary>(key, KEPT_DAYS);
-    if (!known && pages.take(1, PAGES_FOR_CONVERSATION)) break;
+    if (!known && pages.take(1, PAGES_FOR_CONVERSATION)) {
+      missed = 'There is no page left for the posts.';
+      break;
+    }
     const summary = known ?? (await summarizePost(work, url));
     if (!known && summary) work.outreach.cacheSet(key, summary);
-    hasFailed ||= summary === undefined;
+    if (!summary) missed = 'The posts did not load.';
     if (summary?.caption) summaries.push(summary);
   }
-  return { summaries, hasFailed };
+  return { summaries, missed };
 }
 
 /** Without a caption when it gives nothing to begin with, or talks to the model; undefined when it did not load. */

@@ -35,10 +35,13 @@ export async function qualify(
   const { handle, caption, comment } = candidate;
   if (isUnsafe(work, handle, { candidate_caption: caption, founder_comment: comment })) return 'next';
   if (refusalOf(work, handle)) return 'next';
+  const isStopped = () => work.config.shouldStop?.() === true;
   const research = await lookAtPerson(work, candidate, pages);
   if (typeof research === 'string') return research;
+  if (isStopped()) return 'stop';
   const conversation = await lookAtConversation(work, handle, pages);
   if (typeof conversation === 'string') return conversation;
+  if (isStopped()) return 'stop';
   return decide(work, research, conversation);
 }
 
@@ -69,11 +72,11 @@ async function lookAtPerson(
   // The post that led to somebody stands for the others.
   const most = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
   const latest = grid.filter(({ pinned }) => !pinned);
-  const { summaries, hasFailed } = await summarizePosts(work, latest.slice(0, most), pages);
+  const { summaries, missed } = await summarizePosts(work, latest.slice(0, most), pages);
   if (asksForLogin(work, 'instagram')) return askForLogin(work);
   if (summaries.length === 0 && !caption) {
-    return hasFailed
-      ? postpone(work, handle, 'The posts did not load.')
+    return missed
+      ? postpone(work, handle, missed)
       : leave('no_research_context', 'there is nothing to begin a message with');
   }
   return { candidate, profile: { name, bio, followers }, posts: summaries };

@@ -97,8 +97,8 @@ const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
 /**
- * Undefined when the model does not answer, `score` when it answers with something else. The company is read and the
- * model asked only about people in reach.
+ * Undefined when the user stopped the agent or the model does not answer, `score` when it answers with something else.
+ * The company is read and the model asked only about people in reach.
  */
 async function decide(
   work: OutreachWork,
@@ -125,6 +125,7 @@ async function decide(
     return { status: 'unreachable', outcome, line: `— ${who}: can't reach them (${reason}), skipping.` };
   }
 
+  if (config.shouldStop?.()) return undefined;
   profile.companyInfo = await companyOf(work, who, profile);
   const fit = await scoreProspect(work, dossier(lead, profile));
   if (fit === 'unavailable') return undefined;

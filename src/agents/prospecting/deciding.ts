@@ -32,6 +32,7 @@ export async function approach(
     return 'next';
   }
   say(work, `${who}: ${score}/100 — good fit. ${reasoning}`);
+  if (work.config.shouldStop?.()) return 'stop';
   const crossAgentWarning = earlierContact(work, handle);
   const draft = await draftMessage(work, { handle, score, outcome }, write);
   if (typeof draft === 'string') return draft;

@@ -95,7 +95,6 @@ export async function qualify(
     dmOpen: true,
     profile: { ...profile, hook, hookRole, source, sourceUrl, sourceContext },
   });
-  if (score >= config.minFitScore && isStopped()) return 'stop';
   const note = noteFor(loadState(stateFile).batch, candidate);
   return approach(work, {
     handle,
