@@ -1,5 +1,5 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
-import type { LiveAgent } from '../../src/shared/shared.ts';
+import type { LearnedRule, LiveAgent } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { launchPages, type OpenOptions, type OpenPage } from './harness.ts';
 
@@ -231,7 +231,7 @@ describe('the menu of a card', () => {
     await open([maya], {
       answers: {
         getLearningMode: { ok: true, mode: 'adaptive' },
-        getLearnings: { ok: false, error: 'Damaged.' },
+        getLearnings: { ok: false, error: 'Damaged.', agents: [] },
       },
     });
     await choose('maya', 'Learnings');
@@ -239,6 +239,22 @@ describe('the menu of a card', () => {
     main.answers.getLearnings = { ok: true, agents: [] };
     await main.click('#learnings-list button');
     await main.reads('#learnings-list h2', 'Nothing learned yet.');
+  });
+
+  test('does not say that a rule is applied when that could not be stored', async () => {
+    const own = { id: 'r', platform: 'twitter', text: 'No emoji', muted: false, evidence: [] };
+    const rule: LearnedRule = { ...own, scope: 'style', status: 'observed', source: 'edit' };
+    const learned = { agentId: 'maya', agentName: 'Maya', platform: 'twitter', feedbackCount: 1 } as const;
+    await open([maya], {
+      answers: {
+        getLearningMode: { ok: true, mode: 'adaptive' },
+        getLearnings: { ok: true, agents: [{ ...learned, rules: [rule] }] },
+        updateLearning: { ok: false, error: 'The disk is full.', rule: null },
+      },
+    });
+    await choose('maya', 'Learnings');
+    await main.click('.learned-rule button::-p-text(Apply now)');
+    await main.reads('.toast', 'The disk is full.');
   });
 
   test('makes a copy and points at it', async () => {

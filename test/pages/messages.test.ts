@@ -197,6 +197,14 @@ describe('from the keyboard', () => {
     ]);
   });
 
+  test('a message that cannot be skipped any more is not taken for skipped', async () => {
+    await open([message(1)], { skipOutreachMessage: { ok: false, error: 'It is on its way.' } });
+    await main.page.waitForSelector(current);
+    await press('x');
+    await main.reads('.toast', 'It is on its way.');
+    expect(main.count('saveFeedback')).toBe(0);
+  });
+
   test('nobody is put on the list of those never to contact by a slip', async () => {
     const profile = { agentId: 'linkedin', platform: 'linkedin-outreach', handle: 'józef' };
     await open([message(1, profile)], {
@@ -232,7 +240,7 @@ describe('all at once', () => {
     await open(approved(), {
       sendOutreachAll: ({ agentId }) =>
         agentId === 'linkedin' ? { ok: false, error: 'Paused' } : { ok: true, queued: 1 },
-      cancelOutreachSends: { ok: true, dropped: 3 },
+      cancelOutreachSends: { ok: false, error: 'Not now' },
     });
     await main.reads('#outreach-send-all', 'Send 2 approved DMs');
     await main.page.focus('#outreach-send-all');
@@ -254,6 +262,9 @@ describe('all at once', () => {
     await main.click('#outreach-stop');
     expect(main.count('cancelOutreachSends')).toBe(0);
     await read();
+    await main.click('#outreach-stop');
+    await main.reads('.toast', 'Not now');
+    main.answers.cancelOutreachSends = { ok: true, dropped: 3 };
     await main.click('#outreach-stop');
     await main.reads('.toast', 'Stopping — 3 drafts kept for later.');
     await main.reads(`${row(8)} .status`, 'Ready to send');
@@ -410,10 +421,7 @@ test('people are put on the list and taken off it', async () => {
   await open([], {
     listXSuppression: { ok: false, error: 'Locked', entries: [] },
     addXSuppression: { ok: false, error: 'no valid X handles', invalid: ['???'] },
-    removeXSuppression() {
-      entries = [];
-      return { ok: true, entries };
-    },
+    removeXSuppression: { ok: false, error: 'The disk is full.' },
   });
   await main.click('#outreach-more');
   await main.page.waitForSelector('.menu');
@@ -436,6 +444,13 @@ test('people are put on the list and taken off it', async () => {
   await main.reads('.toast', 'Added. 1 queued draft dropped.');
   expect(await typed()).toBe('');
   await press('Escape');
+  await main.click('.suppression button[aria-label="Remove @grumpy"]');
+  await answer('Remove');
+  await main.reads('.toast', 'The disk is full.');
+  main.answers.removeXSuppression = () => {
+    entries = [];
+    return { ok: true, entries };
+  };
   await main.click('.suppression button[aria-label="Remove @grumpy"]');
   await answer('Remove');
   await main.reads('.suppression .nobody', 'Nobody on the list yet.');

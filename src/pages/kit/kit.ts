@@ -17,7 +17,7 @@
 //
 // Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`,
 // `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
-// `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
+// `isDone` tells the user why a request was refused. `workButton` stays busy while one runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
 // `stepper`, `listInput`, `choiceCards` and the like are templates.
 //
 // `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
@@ -59,6 +59,7 @@ export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
 export { COMMAND_KEY, isCommand } from './command-key.ts';
+export { isDone } from './done.ts';
 export {
   type CheckField,
   checkField,

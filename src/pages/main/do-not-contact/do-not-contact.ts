@@ -5,6 +5,7 @@ import { several } from '../../../shared/shared.ts';
 import {
   failedState,
   icon,
+  isDone,
   loadingState,
   type Overlay,
   openModal,
@@ -53,7 +54,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
 
   async function remove(entry: Entry): Promise<void> {
     if (!(await list.mayRemove(entry))) return;
-    await list.remove(entry);
+    await isDone(list.remove(entry));
     await read();
   }
 

@@ -1,6 +1,11 @@
 // What differs between the lists: who a person is on each site, and how that is written.
 
-import { answerTo, type SuppressedLinkedinProfile, type SuppressedXProfile } from '../../../shared/shared.ts';
+import {
+  answerTo,
+  type IpcResult,
+  type SuppressedLinkedinProfile,
+  type SuppressedXProfile,
+} from '../../../shared/shared.ts';
 import { confirmDialog } from '../../kit/kit.ts';
 
 export type SuppressionMode = 'linkedin' | 'x';
@@ -32,7 +37,7 @@ interface List {
   read(): Promise<Entry[] | undefined>;
   add(input: string): Promise<Added>;
   mayRemove(entry: Entry): Promise<boolean>;
-  remove(entry: Entry): Promise<unknown>;
+  remove(entry: Entry): Promise<IpcResult<unknown>>;
 }
 
 const readable = ({ ok, entries }: { ok: boolean; entries?: Entry[] }) => (ok ? entries : undefined);
@@ -53,7 +58,7 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
     read: async () => readable(await answerTo(tarvo.listLinkedinSuppression())),
     add: (input) => answerTo(tarvo.addLinkedinSuppression({ input })),
     mayRemove: async () => true,
-    remove: ({ slug = '' }) => answerTo(tarvo.removeLinkedinSuppression({ slug })),
+    remove: ({ slug = '' }) => tarvo.removeLinkedinSuppression({ slug }),
   },
   x: {
     kicker: 'X safety',
@@ -72,6 +77,6 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
         `Remove @${handle} from your X do-not-contact list?\n\nAgents may find and draft for them again. Drafts that were dropped when you added them will not come back.`,
         { yes: 'Remove', danger: true },
       ),
-    remove: ({ handle = '' }) => answerTo(tarvo.removeXSuppression({ handle })),
+    remove: ({ handle = '' }) => tarvo.removeXSuppression({ handle }),
   },
 };

@@ -49,7 +49,8 @@ export function claySection(place: Place): Section {
 
   async function remove({ id, name }: Table): Promise<void> {
     if (!(await confirmDialog(`Remove Clay table "${name}"?`, { yes: 'Remove', danger: true }))) return;
-    await answerTo(tarvo.deleteClayTable({ tableId: id }));
+    const answer = await answerTo(tarvo.deleteClayTable({ tableId: id }));
+    if (!answer.ok) return status.fail(answer.error, 'Could not remove this table');
     await place.refill(section);
   }
 

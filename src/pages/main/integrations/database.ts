@@ -58,7 +58,7 @@ export function databaseSection(place: Place) {
 
   async function disconnect(): Promise<void> {
     const answer = await answerTo(tarvo.clearSupabaseSettings());
-    if (!answer.ok) return;
+    if (!answer.ok) return status.fail(answer.error, 'Could not disconnect');
     await place.refill(section);
     status.say('Disconnected');
   }

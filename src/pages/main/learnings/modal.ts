@@ -1,8 +1,16 @@
 // What the agents have learned, rule by rule, and how much they learn from now on.
 
 import { html } from 'lit-html';
-import type { AgentLearnings, LearningMode } from '../../../shared/shared.ts';
-import { confirmDialog, failedState, loadingState, type Overlay, openModal, tabs } from '../../kit/kit.ts';
+import { type AgentLearnings, answerTo, type LearningMode } from '../../../shared/shared.ts';
+import {
+  confirmDialog,
+  failedState,
+  isDone,
+  loadingState,
+  type Overlay,
+  openModal,
+  tabs,
+} from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import { modes, primeLearningMode, readLearningMode } from './modes.ts';
 import { agentRules } from './rules.ts';
@@ -49,13 +57,13 @@ export function openLearningsModal(agentId = ''): void {
   async function read(): Promise<void> {
     const number = ++reading;
     const [chosen, all] = await Promise.all([
-      tarvo.getLearnings({ agentId: filter || undefined }),
-      tarvo.getLearnings({}),
+      answerTo(tarvo.getLearnings({ agentId: filter || undefined })),
+      answerTo(tarvo.getLearnings({})),
     ]);
     // How many examples a rule still needs depends on them.
-    await Promise.all((chosen.agents ?? []).map((agent) => primeLearningMode(agent.agentId)));
+    if (chosen.ok) await Promise.all(chosen.agents.map(({ agentId }) => primeLearningMode(agentId)));
     if (number !== reading) return; // another agent was chosen meanwhile
-    learnings = chosen.agents ?? 'failed';
+    learnings = chosen.ok ? chosen.agents : 'failed';
     choices = all.agents ?? [];
     modal.draw();
   }
@@ -81,11 +89,9 @@ export function openLearningsModal(agentId = ''): void {
   }
 
   async function setMode(mode: LearningMode): Promise<void> {
-    await tarvo.setLearningMode({ agentId: filter || undefined, mode });
-    if (filter) modes.own.set(filter, mode);
+    const isStored = await isDone(tarvo.setLearningMode({ agentId: filter || undefined, mode }));
     // Agents without a mode of their own follow.
-    else modes.own.clear();
-    if (!filter) modes.standard = mode;
+    if (isStored && !filter) modes.own.clear();
     await readMode();
     await read();
   }
@@ -94,7 +100,7 @@ export function openLearningsModal(agentId = ''): void {
     const scope = filter ? 'this agent' : 'every agent';
     const question = `Delete all learned rules and the corrections behind them for ${scope}? This cannot be undone.`;
     if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
-    await tarvo.clearLearnings({ agentId: filter || undefined, scope: 'all' });
+    await isDone(tarvo.clearLearnings({ agentId: filter || undefined, scope: 'all' }));
     await read();
   }
 

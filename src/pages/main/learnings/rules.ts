@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { type AgentLearnings, type LearnedRule, missingExamples, several } from '../../../shared/shared.ts';
-import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { modes } from './modes.ts';
 
 const SCOPES: Record<string, { label: string; hint: string }> = {
@@ -20,7 +20,7 @@ export function agentRules(
   const clear = async () => {
     const question = 'Delete every learned rule for this agent?';
     if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
-    await tarvo.clearLearnings({ agentId, scope: 'rules' });
+    await isDone(tarvo.clearLearnings({ agentId, scope: 'rules' }));
     await read();
   };
   const sorted = [...rules].sort(
@@ -50,16 +50,17 @@ function ruleRow(agentId: string, rule: LearnedRule, read: () => Promise<void>) 
   const from = source === 'reject' ? 'your rejections' : 'your edits';
 
   const apply = async () => {
-    await tarvo.updateLearning({ agentId, ruleId, status: 'active' });
-    showSimpleToast('Applied. The next draft this agent writes will follow it.');
+    if (await isDone(tarvo.updateLearning({ agentId, ruleId, status: 'active' }))) {
+      showSimpleToast('Applied. The next draft this agent writes will follow it.');
+    }
     await read();
   };
   const mute = async () => {
-    await tarvo.updateLearning({ agentId, ruleId, muted: !muted });
+    await isDone(tarvo.updateLearning({ agentId, ruleId, muted: !muted }));
     await read();
   };
   const remove = async () => {
-    await tarvo.deleteLearning({ agentId, ruleId });
+    await isDone(tarvo.deleteLearning({ agentId, ruleId }));
     await read();
   };
   return html`<li class="learned-rule ${muted ? 'muted' : ''}">

@@ -1,7 +1,7 @@
 // Tells that an agent learned something, and takes it back when the user says so.
 
 import { html, nothing, render } from 'lit-html';
-import { icon, showSimpleToast, toastPlace } from '../../kit/kit.ts';
+import { icon, isDone, showSimpleToast, toastPlace } from '../../kit/kit.ts';
 import { openLearningsModal, redrawLearnings } from './modal.ts';
 
 export interface LearningToast {
@@ -24,8 +24,10 @@ export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5
   };
   const undo = async (feedback: string) => {
     hide();
-    await tarvo.undoLearning({ agentId: agentId ?? '', feedbackId: feedback });
-    showSimpleToast('Reverted. Tarvo did not learn from that one.');
+    const undone = tarvo.undoLearning({ agentId: agentId ?? '', feedbackId: feedback });
+    if (await isDone(undone, 'This could not be undone.')) {
+      showSimpleToast('Reverted. Tarvo did not learn from that one.');
+    }
     redrawLearnings();
   };
   const stay = () => clearTimeout(hiding);

@@ -5,6 +5,7 @@ import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
 import {
   emptyState,
   failedState,
+  isDone,
   loadingState,
   type Overlay,
   openModal,
@@ -25,15 +26,14 @@ export function openEmailSuppression(): void {
   async function add(): Promise<void> {
     const email = typed.trim();
     if (!email.includes('@')) return showSimpleToast('Enter a valid email address.');
-    const answer = await answerTo(tarvo.addEmailSuppression({ email }));
-    if (!answer.ok) return showSimpleToast(answer.error || 'Something went wrong.');
+    if (!(await isDone(tarvo.addEmailSuppression({ email })))) return;
     // Somebody quick types the next one already.
     if (typed.trim() === email) typed = '';
     await read();
   }
 
   async function remove({ email }: SuppressedEmail): Promise<void> {
-    await answerTo(tarvo.removeEmailSuppression({ email }));
+    await isDone(tarvo.removeEmailSuppression({ email }));
     await read();
   }
 

@@ -27,12 +27,15 @@ export async function approveAll(): Promise<void> {
   if (!(await confirmDialog(question, { yes: 'Approve' }))) return;
 
   let approved = 0;
+  const failed: string[] = [];
   for (const [agentId, messages] of byAgent(pending)) {
     const messageIds = messages.map(({ id }) => id);
     const answer = await answerTo(tarvo.approveOutreach({ agentId, messageIds }));
     approved += answer.approved?.length ?? 0;
+    if (!answer.ok) failed.push(nameOf(agentId));
   }
-  showSimpleToast(`${several(approved, 'draft')} ready to send.`);
+  const trouble = failed.length > 0 ? `Could not approve the drafts of ${failed.join(', ')}. ` : '';
+  showSimpleToast(`${trouble}${several(approved, 'draft')} ready to send.`);
   await refreshMessages();
 }
 
@@ -50,7 +53,7 @@ export async function sendApproved(): Promise<void> {
   for (const [agentId] of byAgent(ready)) {
     const answer = await answerTo(tarvo.sendOutreachAll({ agentId }));
     if (answer.ok) queued += answer.queued;
-    else failed.push(state.agentsMap.get(agentId)?.personaName || agentId);
+    else failed.push(nameOf(agentId));
   }
   if (failed.length > 0) {
     const others = `${several(queued, 'DM')} from other agents queued.`;
@@ -62,9 +65,9 @@ export async function sendApproved(): Promise<void> {
 /** What is on its way arrives; the others stay approved. */
 export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
-  const kept = answer.ok ? answer.dropped : 0;
-  if (answer.ok) emptySendQueue();
-  showSimpleToast(`Stopping — ${several(kept, 'draft')} kept for later.`);
+  if (!answer.ok) return showSimpleToast(answer.error || 'The sending could not be stopped.');
+  emptySendQueue();
+  showSimpleToast(`Stopping — ${several(answer.dropped, 'draft')} kept for later.`);
 }
 
 /** Nobody on the list is written to again because of this: they stay on file. */
@@ -80,6 +83,8 @@ export async function clearResolved(): Promise<void> {
   await refreshMessages();
   showSimpleToast(`Cleared ${several(answer.cleared, 'draft')}.`);
 }
+
+const nameOf = (agentId: string) => state.agentsMap.get(agentId)?.personaName || agentId;
 
 /** In the order of their newest messages. */
 function byAgent(messages: OutreachMessage[]): Map<string, OutreachMessage[]> {

@@ -2,7 +2,7 @@
 // moment, does nothing when it is gone, and concerns the agent that wrote it, whoever is shown.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
-import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
 import { decided, isBounce } from '../queue/queue.ts';
 import { state } from '../state.ts';
@@ -27,15 +27,14 @@ export async function approve(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
   decided(keyOf(id));
-  const answer = await answerTo(tarvo.approveOutreach(requestOf(message)));
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not approve this draft.');
+  await isDone(tarvo.approveOutreach(requestOf(message)), 'Could not approve this draft.');
   await refreshMessages();
 }
 
 export async function unapprove(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
-  await answerTo(tarvo.unapproveOutreach(requestOf(message)));
+  await isDone(tarvo.unapproveOutreach(requestOf(message)), 'Could not unapprove this draft.');
   await refreshMessages();
 }
 
@@ -44,8 +43,8 @@ export async function skip(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message || isBounce()) return;
   decided(keyOf(id));
-  await answerTo(tarvo.skipOutreachMessage(requestOf(message)));
-  teach(message, { action: 'deleted', original: message.draft, teach: false });
+  const isSkipped = await isDone(tarvo.skipOutreachMessage(requestOf(message)), 'Could not skip this draft.');
+  if (isSkipped) teach(message, { action: 'deleted', original: message.draft, teach: false });
   await refreshMessages();
 }
 
@@ -74,8 +73,7 @@ export async function markSent(id: number): Promise<void> {
   if (!message) return;
   const question = `Mark this DM to ${addressOf(message)} as sent? Use this only if you already sent it outside Tarvo.`;
   if (!(await confirmDialog(question, { yes: 'Mark as sent', careful: true }))) return;
-  const answer = await answerTo(tarvo.markOutreachSent(requestOf(message)));
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not mark this DM as sent.');
+  if (!(await isDone(tarvo.markOutreachSent(requestOf(message)), 'Could not mark this DM as sent.'))) return;
   sending.done.add(id);
   decided(keyOf(id));
   await refreshMessages();
@@ -92,7 +90,10 @@ export async function pauseRelationship(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
   const paused = !message.relationship?.paused;
-  await answerTo(tarvo.pauseXRelationship({ ...requestOf(message), paused }));
+  await isDone(
+    tarvo.pauseXRelationship({ ...requestOf(message), paused }),
+    'Could not change this relationship.',
+  );
   await refreshMessages();
 }
 
@@ -100,8 +101,10 @@ export async function openProfile(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
   tarvo.trackEvent({ event: 'dm_open_profile_clicked', properties: { agent_id: message.agentId } });
-  const answer = await answerTo(tarvo.openProspectInBrowser({ ...requestOf(message), target: 'profile' }));
-  if (!answer.ok) showSimpleToast(answer.error || 'Could not open this profile.');
+  await isDone(
+    tarvo.openProspectInBrowser({ ...requestOf(message), target: 'profile' }),
+    'Could not open this profile.',
+  );
 }
 
 /** The user sends it himself, in the live browser. */

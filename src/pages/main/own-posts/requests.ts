@@ -1,7 +1,7 @@
 // What the buttons under a card ask for. A refusal is told, and then the card shows what holds.
 
-import { answerTo, type IpcResult } from '../../../shared/shared.ts';
-import { showSimpleToast } from '../../kit/kit.ts';
+import type { IpcResult } from '../../../shared/shared.ts';
+import { isDone, showSimpleToast } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
 
 export async function change(
@@ -9,8 +9,6 @@ export async function change(
   request: Promise<IpcResult<unknown>>,
   { done, refusal }: { done?: string; refusal: string },
 ): Promise<void> {
-  const answer = await answerTo(request);
-  if (!answer.ok) showSimpleToast(answer.error || refusal);
-  else if (done) showSimpleToast(done);
+  if ((await isDone(request, refusal)) && done) showSimpleToast(done);
   await readAgent(agentId);
 }

@@ -1,0 +1,15 @@
+// Requests of which only a refusal is of interest.
+
+import { answerTo, type IpcResult } from '../../shared/shared.ts';
+import { showSimpleToast } from './toast.ts';
+
+/** Whether it was done. Why not is told to the user; `otherwise` stands for a refusal without a reason. */
+export async function isDone(
+  request: Promise<IpcResult<unknown>>,
+  otherwise = 'Something went wrong.',
+  shownMs?: number,
+): Promise<boolean> {
+  const answer = await answerTo(request);
+  if (!answer.ok) showSimpleToast(answer.error || otherwise, shownMs);
+  return answer.ok;
+}
