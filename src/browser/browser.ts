@@ -26,6 +26,7 @@ export { capturePage, enableFocusEmulation } from '../platform/platform.ts';
 export { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
 export type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 export {
+  isLoginAddress,
   type LoginCheck,
   type LoginPlatform,
   loginPlatform,

@@ -15,7 +15,7 @@ export interface PlatformLogin {
   loginPage: string;
   /** The cookie that only a logged-in browser has. */
   cookie: string;
-  /** Parts of the paths that a logged-out user is led to. */
+  /** Where a logged-out user is led to; see `isLoginAddress`. */
   loggedOutPaths: string[];
   /** Whether a page of the platform looks as only a logged-in user sees it. */
   isLoggedInPage(page: Page): Promise<boolean>;
@@ -71,10 +71,7 @@ export function createLogins(host: Host, platforms: PlatformLogins): Logins {
     async isLoggedIn(platform, page) {
       const login = platforms[platform];
       if (hasSessionCookie(login, await page.browserContext().cookies())) return true;
-      const url = page.url();
-      if (!isOnPlatform(login, url)) return false;
-      const { pathname } = new URL(url);
-      if (login.loggedOutPaths.some((path) => pathname.includes(path))) return false;
+      if (!isOnPlatform(login, page.url()) || isLoginAddress(page.url(), login.loggedOutPaths)) return false;
       // A page that moves on or does not answer has not shown a login.
       return withCdpTimeout(() => login.isLoggedInPage(page), LOOK_MS, 'login check').catch(() => false);
     },
@@ -114,6 +111,13 @@ export function hasSessionCookie(
     ({ name, value, domain }) =>
       name === cookie && value !== '' && isUnder([domain.replace(/^\./, '')], hostname),
   );
+}
+
+/** Whether one of these names stands in the path. People, groups and tags can be called the same, or begin alike. */
+export function isLoginAddress(address: string, loggedOutPaths: string[]): boolean {
+  const path = URL.parse(address)?.pathname ?? '';
+  const places = loggedOutPaths.join('|');
+  return new RegExp(`(?<!/(tags|groups|in|company))(${places})(/|\\.php|$)`).test(path);
 }
 
 export function isOnPlatform({ hosts }: PlatformLogin, url: string): boolean {

@@ -2,14 +2,17 @@
 
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
 import { readAccount as readFacebookAccount } from './facebook/account.ts';
-import { LOGGED_OUT_PATHS as FACEBOOK_LOGGED_OUT_PATHS } from './facebook/navigation.ts';
+import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';
 import { readAccount as readInstagramAccount } from './instagram/account.ts';
+import { LOGGED_OUT_PATHS as INSTAGRAM } from './instagram/navigation.ts';
 import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
-import { LOGGED_OUT_PATHS } from './linkedin/navigation.ts';
+import { LOGGED_OUT_PATHS as LINKEDIN } from './linkedin/navigation.ts';
 import { type Dom, readPage } from './page-functions.ts';
 import { readAccount } from './reddit/account.ts';
 import { readAccount as readThreadsAccount } from './threads/account.ts';
+import { LOGGED_OUT_PATHS as THREADS } from './threads/navigation.ts';
 import { readAccount as readXAccount } from './x/account.ts';
+import { LOGGED_OUT_PATHS as X } from './x/navigation.ts';
 
 export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
   twitter: {
@@ -17,7 +20,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['x.com', 'twitter.com'],
     loginPage: 'https://x.com/i/flow/login',
     cookie: 'auth_token',
-    loggedOutPaths: ['/login', '/i/flow'],
+    loggedOutPaths: X,
     isLoggedInPage: (page) =>
       readPage(page, (dom) => {
         const profile = dom.find('a[data-testid="AppTabBar_Profile_Link"]');
@@ -33,7 +36,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['instagram.com'],
     loginPage: 'https://www.instagram.com/accounts/login/',
     cookie: 'sessionid',
-    loggedOutPaths: ['/login', '/challenge', '/checkpoint'],
+    loggedOutPaths: INSTAGRAM,
     isLoggedInPage: async (page) => (await readInstagramAccount(page)) !== undefined,
     readAccount: readInstagramAccount,
   },
@@ -42,7 +45,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['facebook.com'],
     loginPage: 'https://www.facebook.com/login/',
     cookie: 'c_user',
-    loggedOutPaths: FACEBOOK_LOGGED_OUT_PATHS,
+    loggedOutPaths: FACEBOOK,
     isLoggedInPage: (page) =>
       readPage(page, (dom) => dom.find('[role="feed"]') !== null && !dom.find('input[type="password"]')),
     readAccount: readFacebookAccount,
@@ -52,7 +55,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['linkedin.com'],
     loginPage: 'https://www.linkedin.com/login',
     cookie: 'li_at',
-    loggedOutPaths: LOGGED_OUT_PATHS,
+    loggedOutPaths: LINKEDIN,
     isLoggedInPage: (page) => readPage(page, hasControl, '^start a post'),
     readAccount: readLinkedInAccount,
     isAccount: isPerson,
@@ -62,7 +65,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['threads.com', 'threads.net'],
     loginPage: 'https://www.threads.com/login',
     cookie: 'sessionid',
-    loggedOutPaths: ['/login', '/checkpoint', '/challenge'],
+    loggedOutPaths: THREADS,
     isLoggedInPage: async (page) =>
       (await readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null)) &&
       !(await readPage(page, hasControl, '^log in$')),

@@ -1,6 +1,6 @@
 // Agents work through the user's own account, and the user may have to log in first.
 
-import type { LoginPlatform } from '../../browser/browser.ts';
+import { isLoginAddress, type LoginPlatform } from '../../browser/browser.ts';
 import type { PageWork } from '../../engine/engine.ts';
 import { platformLogins } from '../../sites/sites.ts';
 import { rest, say } from './work.ts';
@@ -10,8 +10,7 @@ const MOST_LOOKS = 36;
 
 /** The site led the page to its login. */
 export function asksForLogin({ page }: Pick<PageWork, 'page'>, platform: LoginPlatform): boolean {
-  const { pathname } = new URL(page.url());
-  return platformLogins[platform].loggedOutPaths.some((path) => pathname.includes(path));
+  return isLoginAddress(page.url(), platformLogins[platform].loggedOutPaths);
 }
 
 /** Whether the user is logged in. Sites lead strangers to their login page: there the user gets three minutes. */

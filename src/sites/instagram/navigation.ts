@@ -2,12 +2,16 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { RateLimitError, safeGoto } from '../../browser/browser.ts';
+import { isLoginAddress, RateLimitError, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
 
 const LOAD_MS = 30_000;
+
+const LOGIN = ['/login'];
+const CHALLENGES = ['/challenge', '/checkpoint'];
+export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
 
 /**
  * Shows a page of the site and gives it time to draw itself. Throws `RateLimitError` also when the site wants
@@ -17,7 +21,7 @@ export async function open(page: Page, url: string, drawMs: number): Promise<voi
   leaveWithoutAsking(page);
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS }, 'instagram');
   await pause(drawMs);
-  if (/\/(challenge|checkpoint)/.test(pathOf(page))) {
+  if (isLoginAddress(page.url(), CHALLENGES)) {
     throw new RateLimitError('instagram', 'Instagram shows a challenge page');
   }
 }
@@ -26,7 +30,7 @@ export const openHome = (page: Page) => open(page, homeUrl, 3000);
 
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {
-  return /^\/(accounts\/)?login(\/|$)/.test(pathOf(page));
+  return isLoginAddress(page.url(), LOGIN);
 }
 
 /** Whether nothing of the site can be had: the browser shows a page of its own a moment after a load has failed. */
@@ -43,8 +47,4 @@ export async function orNothing<T>(read: () => Promise<T>): Promise<T | undefine
     if (error instanceof RateLimitError) throw error;
     return undefined;
   }
-}
-
-function pathOf(page: Page): string {
-  return URL.parse(page.url())?.pathname ?? '';
 }

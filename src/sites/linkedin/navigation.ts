@@ -2,14 +2,14 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { RateLimitError, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { isLoginAddress, RateLimitError, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
 import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
 import { feedUrl } from './addresses.ts';
 
-/** Parts of the paths that strangers are led to. */
-export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/authwall', '/uas/'];
+/** Strangers are led there, and people whom the site checks. */
+export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/authwall', '/uas'];
 
 const RESTRICTIONS =
   /security verification|verify your identity|unusual activity|temporarily restricted|invitation limit|weekly limit|captcha/i;
@@ -62,7 +62,7 @@ export async function navigate(
 export async function visit(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await navigate(page, url);
   // Logging in leads over pages of that name, too.
-  if (/\/checkpoint\/(?!lg\/)/.test(page.url())) {
+  if (isLoginPage(page) && /\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
   demandLogin(page);
@@ -86,8 +86,7 @@ export async function openFeed(page: Page): Promise<void> {
 }
 
 export function isLoginPage(page: Page): boolean {
-  const { pathname } = new URL(page.url());
-  return LOGGED_OUT_PATHS.some((path) => pathname.includes(path));
+  return isLoginAddress(page.url(), LOGGED_OUT_PATHS);
 }
 
 export function demandLogin(page: Page): void {

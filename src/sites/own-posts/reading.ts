@@ -5,9 +5,9 @@ import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
-import { navigate as navigateThreads } from '../threads/navigation.ts';
+import * as threads from '../threads/navigation.ts';
 import { readThreadsRows } from '../threads/rows.ts';
-import { navigate as navigateX } from '../x/navigation.ts';
+import * as x from '../x/navigation.ts';
 import { readXRows } from '../x/rows.ts';
 import { type OwnPostSite, profileAddress } from './addresses.ts';
 import {
@@ -56,12 +56,12 @@ export async function hasAnswered(
 
 /** Twice at least, and up to `most` times as long as more and more comes. */
 async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
-  const navigate = site === 'threads' ? navigateThreads : navigateX;
+  const { navigate, isLoginPage } = site === 'threads' ? threads : x;
   const read = readers[site];
   await navigate(page, url);
   await pause(4000);
   // The page of a login has no posts, as that of a deleted one.
-  if (page.url().includes('/login')) throw new Error('not_logged_in');
+  if (isLoginPage(page)) throw new Error('not_logged_in');
   let first = await read(page);
   // A slow page shows as little as an account without any post.
   const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>

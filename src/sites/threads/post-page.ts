@@ -6,12 +6,12 @@ import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { isSamePage, postId } from './addresses.ts';
-import { navigate } from './navigation.ts';
+import { isLoginPage, navigate } from './navigation.ts';
 
 const READY_MS = 20_000;
 const LOOK_MS = 500;
 
-type Failure = 'login' | 'error' | 'unavailable';
+type Failure = 'error' | 'unavailable';
 
 /** Shows the post, ready to be answered. Throws when it is gone, or does not load when asked twice. */
 export async function ensurePostReady(
@@ -40,8 +40,9 @@ export async function ensurePostReady(
   throw new SendError(message, code);
 }
 
-function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'ready' | undefined> {
+function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'login' | 'ready' | undefined> {
   const look = async () => {
+    if (isLoginPage(page)) return 'login' as const;
     const failure = await readPage(page, readFailure);
     if (failure) return failure;
     const control = await findReplyControl(page, postUrl);
@@ -57,7 +58,6 @@ export function findReplyControl(page: Page, postUrl: string) {
 }
 
 function readFailure(dom: Dom): Failure | null {
-  if (/\/(login|checkpoint|challenge)/.test(location.pathname)) return 'login';
   const lines = dom.linesOf(document.body).split('\n');
   const buttons = dom.findAll('button, [role="button"]');
   const hasRetry = buttons.some((button) => dom.textOf(button) === 'Retry');

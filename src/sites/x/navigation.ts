@@ -1,8 +1,10 @@
 // Moving about the site.
 
 import type { Page } from 'puppeteer-core';
-import { type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { isLoginAddress, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
+
+export const LOGGED_OUT_PATHS = ['/login', '/i/flow'];
 
 /** Throws `RateLimitError` on status 429 and every other failure as `safeGoto` does. */
 export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
@@ -12,5 +14,5 @@ export async function navigate(page: Page, url: string, options: SafeGotoOptions
 
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {
-  return /\/login|\/i\/flow/.test(page.url());
+  return isLoginAddress(page.url(), LOGGED_OUT_PATHS);
 }
