@@ -2,7 +2,8 @@
 
 const TIMEOUT_MS = 30_000;
 
-const RECONNECT = 'Reconnect Google to restore inbox access.';
+/** What the user has to do where a grant does not hold any more. */
+export const RECONNECT = 'Reconnect Google to restore inbox access.';
 
 export class GoogleError extends Error {
   /** Of the answer; absent when there was no grant to ask with. */
@@ -17,20 +18,24 @@ export class GoogleError extends Error {
   }
 }
 
-/** A failure of the network is thrown as it is. */
+/** Of a failure of the network the cause tells more. */
 export async function request<Answer>(url: string, options: RequestInit = {}): Promise<Answer> {
-  // A redirect would carry the login to another server.
-  const response = await fetch(url, {
-    ...options,
-    redirect: 'error',
-    signal: AbortSignal.timeout(TIMEOUT_MS),
+  const { ok, status, text } = await exchange(url, options).catch((error) => {
+    throw new Error(UNREACHABLE, { cause: error.cause ?? error });
   });
-  const answer = parsed(await response.text());
-  if (!response.ok) {
-    throw new GoogleError(response.status, response.status === 401 || answer.error === 'invalid_grant');
-  }
+  const answer = parsed(text);
+  if (!ok) throw new GoogleError(status, status === 401 || answer.error === 'invalid_grant');
   return answer as Answer;
 }
+
+async function exchange(url: string, options: RequestInit) {
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  // A redirect would carry the login to another server.
+  const response = await fetch(url, { ...options, redirect: 'error', signal });
+  return { ok: response.ok, status: response.status, text: await response.text() };
+}
+
+const UNREACHABLE = 'Google could not be reached. Check the internet connection.';
 
 /** Whether Google may have received a request that failed like this. */
 export function mayHaveArrived(error: unknown): boolean {
@@ -39,9 +44,17 @@ export function mayHaveArrived(error: unknown): boolean {
   return !NOT_CONNECTED.test(cause?.code ?? cause?.errors?.[0]?.code ?? '');
 }
 
-/** Nothing gets through to the mailbox: there is no connection, or no grant any more. */
-export const isOutOfReach = (error: unknown): boolean =>
-  error instanceof GoogleError ? error.reconnect : !mayHaveArrived(error ?? {});
+/**
+ * Whether nothing gets through to the mailbox for now: there is no connection, no grant any more, or Google is out of
+ * order or has had enough. To be asked where nothing can have arrived.
+ */
+export function isOutOfReach(error: unknown): boolean {
+  if (!(error instanceof GoogleError)) return Boolean((error as { cause?: unknown } | undefined)?.cause);
+  const { reconnect, status = 0 } = error;
+  return reconnect || status === TOO_MANY_REQUESTS || status >= 500;
+}
+
+const TOO_MANY_REQUESTS = 429;
 
 const NOT_CONNECTED = /REFUSED|NOTFOUND|EAI_AGAIN|UNREACH|CONNECT_TIMEOUT|ETIMEDOUT|CERT|TLS|SSL|SIGNATURE/;
 

@@ -3,6 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
+import { RECONNECT } from '../gmail/http.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, eligibility, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
 import type { InboxSyncContext } from './reader.ts';
@@ -207,7 +208,6 @@ export function createMonitor({ store, readers }: MonitorServices) {
   };
 }
 
-const RECONNECT = 'Reconnect Google to restore inbox access.';
 const SYNC_FAILED: Record<StoredEmailAccount['auth_type'], string> = {
   google: 'Google inbox sync failed. Reconnect or check again.',
   password: 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.',

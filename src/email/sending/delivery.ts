@@ -130,10 +130,9 @@ export function createDelivery(services: DeliveryServices) {
       mayGo();
       isReleased = true;
     };
-    const timer = setTimeout(
-      () => giveUp.abort(Object.assign(new Error(NO_ANSWER), { uncertain: isReleased })),
-      SEND_TIMEOUT_MS,
-    );
+    const isLate = () =>
+      giveUp.abort(Object.assign(new Error(NO_ANSWER), { code: 'ETIMEDOUT', uncertain: isReleased }));
+    const timer = setTimeout(isLate, SEND_TIMEOUT_MS);
     try {
       const message = await composeLetter(letter);
       return await ways[account.auth_type].handOver(account, letter, { message, release, signal });

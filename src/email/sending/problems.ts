@@ -18,7 +18,6 @@ const SENTENCES: [RegExp, string][] = [
     /ECONNREFUSED|ENOTFOUND|EAI_AGAIN| EHOSTUNREACH/i,
     'Could not reach the SMTP server — check the host and port.',
   ],
-  [/^fetch failed$/, 'Google could not be reached. Check the internet connection.'],
 ];
 
 export function friendlySmtpError(error: unknown): string {

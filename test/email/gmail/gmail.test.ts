@@ -264,3 +264,15 @@ test('where no connection came about, nothing has left, and every other e-mail w
   expect(isMailboxFault(failure)).toBe(true);
   expect(friendlySmtpError(failure)).toMatch(/^Google could not be reached/);
 });
+
+test.each([
+  ['gives no new token, since the line breaks', '/token', 'cut'],
+  ['gives no new token, since it is out of order', '/token', { status: 503 }],
+  ['wants to be left alone for a while', 'messages/send', { status: 429 }],
+] as const)('a planned e-mail waits while Google %s', async (_, where, trouble) => {
+  const { gmail, account } = await connected({ expires_at: 0 });
+  google.trouble = (path) => (path === where ? trouble : undefined);
+  const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);
+  expect(failure).toBeInstanceOf(Error);
+  expect(isMailboxFault(failure)).toBe(true);
+});

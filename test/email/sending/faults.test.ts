@@ -170,6 +170,21 @@ test('a planned e-mail outlasts a mail server that is away', async () => {
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('a planned e-mail waits as well where the mail server takes too long before it has the text', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person());
+  db.setSchedule(id, new Date().toISOString());
+  const { setStatus } = db;
+  vi.spyOn(db, 'setStatus').mockImplementation((message, status, details) => {
+    if (status === 'sending') queueMicrotask(() => giveUp());
+    return setStatus(message, status, details);
+  });
+  sending.jobs[0].run();
+  expect(await outcome()).toContainEqual(expect.stringContaining('The mail server stopped responding'));
+  expect(db.getMessage(id)).toMatchObject({ status: 'approved', scheduled_at: expect.any(String) });
+});
+
 test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox();
