@@ -21,7 +21,7 @@ import {
   type Sending,
   smtpProviderCategory,
 } from '../sending/sending.ts';
-import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
+import { type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import { isKnownHost, NEW_SERVER } from './known-hosts.ts';
 import { configure, publicAccount } from './outside-rules.ts';
 
@@ -208,17 +208,6 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     'email-mcp-test-account': ({ accountId, services }) => answerTo(testFromOutside(accountId, services)),
   };
 }
-
-const loginOf = (account: StoredEmailAccount) =>
-  JSON.stringify([
-    account.auth_type,
-    account.smtp_host,
-    account.smtp_port,
-    account.smtp_secure,
-    account.username,
-    account.secret_enc,
-    account.oauth_secret_enc,
-  ]);
 
 /** Whether each stored password that stays goes to a server that the mailbox had before. */
 function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, password?: string): boolean {

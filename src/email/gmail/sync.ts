@@ -1,7 +1,8 @@
 // Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history names.
 
-import { type InboundMessage, norm, threadOf } from '../inbox/message.ts';
+import { type InboundMessage, threadOf } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
+import { isAbout } from '../inbox/sent-messages.ts';
 import { GoogleError } from './http.ts';
 import { type GmailMessage, missingBodies, normalize } from './message.ts';
 
@@ -97,11 +98,9 @@ async function receive(
     try {
       const headers = await read('metadata');
       if (!headers) continue;
-      const ours = sent();
       const references = threadOf(headers.inReplyTo, ...headers.references);
-      const isKnown =
-        ours.to(norm(headers.from)).length > 0 || references.some((ref) => ours.withId(ref).length > 0);
-      const message = headers.isReport || isKnown ? await read('full') : null;
+      const isWanted = headers.isReport || isAbout(sent(), headers.from, references);
+      const message = isWanted ? await read('full') : null;
       if (message) received.push(message);
     } catch (error) {
       // Deleted since it was named.

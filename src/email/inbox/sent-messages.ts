@@ -1,5 +1,7 @@
 // The e-mails of ours that an inbound mail can be about.
 
+import { norm } from './message.ts';
+
 export interface SentMessage {
   id: string;
   campaign_id: string | null;
@@ -16,3 +18,7 @@ export interface SentIndex {
   to(address: string): SentMessage[];
   withId(messageId: string): SentMessage[];
 }
+
+/** Whether a mail can be about one of them, as its headers tell: most are not, and nothing more is read of those. */
+export const isAbout = (ours: SentIndex, from: string, references: string[]): boolean =>
+  ours.to(norm(from)).length > 0 || references.some((id) => ours.withId(id).length > 0);

@@ -1,7 +1,7 @@
 // Which column of a list holds what, and what one row says then.
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
-import { isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
+import { companyDomainOf, type ListRowInput, normDomain } from '../store/store.ts';
 import { cellText } from './cell-text.ts';
 import { isCalled, partNames } from './other-headers.ts';
 
@@ -174,7 +174,9 @@ export function mapCsvRow(
   rowIndex: number,
 ): ListRowInput {
   const { website, ...mapped } = applyMapping(row, headers, mapping);
-  const host = mapped.contactEmail?.split('@')[1];
-  const ofAddress = host && !isFreeMailDomain(host) ? host : null;
-  return { rowIndex, ...mapped, domain: normDomain(website ?? ofAddress) || null };
+  return {
+    rowIndex,
+    ...mapped,
+    domain: normDomain(website ?? companyDomainOf(mapped.contactEmail)) || null,
+  };
 }

@@ -3,9 +3,8 @@
 
 import { EMAIL_SYNTAX, given, isRecord, type ResearchSchedule } from '../../shared/shared.ts';
 import { researchSchedule } from '../campaigns/settings-reader.ts';
-import { isFreeMailDomain, type ListRowInput } from '../store/store.ts';
+import { companyDomainOf, type ListRowInput } from '../store/store.ts';
 
-const FREE_MAIL = /(?:gmail|outlook|hotmail|yahoo|icloud|protonmail)\./i;
 const MOST_PEOPLE = 500;
 const LONGEST_SIGNALS = 4_000;
 
@@ -33,7 +32,7 @@ export function normalizePerson(person: unknown, rowIndex: number): PushedRow {
     source: text(person.source, 80)?.toLowerCase() ?? 'mcp',
     externalRef: text(person.externalId ?? person.externalRef, 300),
     company: text(person.company, 300),
-    domain: hostOf(given.text(person.domain ?? person.website, 500)) || domainOf(contactEmail),
+    domain: hostOf(given.text(person.domain ?? person.website, 500)) || companyDomainOf(contactEmail),
     contactName: text(person.name ?? person.contactName, 300),
     contactEmail,
     title: text(person.title, 300),
@@ -77,12 +76,6 @@ function hostOf(address: string): string {
   if (!address) return '';
   const host = URL.parse(withScheme(address))?.hostname;
   return (host ?? address.replace(/^https?:\/\//i, '').replace(/\/.*$/, '')).replace(/^www\./i, '');
-}
-
-/** That of a large mail provider says nothing about the company. */
-function domainOf(email: string | null): string | null {
-  const domain = email?.split('@')[1];
-  return domain && !FREE_MAIL.test(email as string) && !isFreeMailDomain(domain) ? domain : null;
 }
 
 function profileOf(address: string): string | null {

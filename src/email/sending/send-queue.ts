@@ -6,7 +6,7 @@ import { createPacedQueue } from '../../engine/engine.ts';
 import { type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { DAY, type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
-import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
+import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
@@ -40,7 +40,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let restsUntil = 0;
   let underWay: Promise<unknown> | undefined;
   let isEnding = false;
-  const resting = new Map<string, { login: string; until: number }>();
+  const resting = new Map<string, { state: string; until: number }>();
 
   const tell = (progress: EmailSendProgress) =>
     host.emit('outreach-email-progress', { ...progress, remaining: queue.waiting().length });
@@ -137,7 +137,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     });
     if (!result.isMailboxFault || !account) return;
     // The others would fail alike, and many refused logins lock a mailbox.
-    resting.set(account.id, { login: loginOf(account), until: Date.now() + MAILBOX_REST });
+    resting.set(account.id, { state: stateOf(account), until: Date.now() + MAILBOX_REST });
     block(ofAccount(), error);
   }
 
@@ -215,7 +215,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
     isResting(account: StoredEmailAccount): boolean {
       const rest = resting.get(account.id);
-      return rest !== undefined && rest.until > Date.now() && rest.login === loginOf(account);
+      return rest !== undefined && rest.until > Date.now() && rest.state === stateOf(account);
     },
   };
 }
@@ -225,8 +225,8 @@ const ENDING = 'The application was closed before this email left.';
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 
-const loginOf = (account: StoredEmailAccount) =>
-  JSON.stringify([account.smtp_host, account.smtp_port, account.secret_enc, account.verified_at]);
+/** The user may also find out that the same login works again. */
+const stateOf = (account: StoredEmailAccount) => `${loginOf(account)} ${account.verified_at}`;
 
 const campaignOf = (message: AddressedEmail) => ({
   agent_id: message.agent_id,

@@ -18,6 +18,18 @@ export interface StoredEmailAccount extends EmailAccount {
   deleted_at: string | null;
 }
 
+/** With what a mailbox sends. Once that has changed, earlier successes and refusals say nothing any more. */
+export const loginOf = (account: StoredEmailAccount): string =>
+  JSON.stringify([
+    account.auth_type,
+    account.smtp_host,
+    account.smtp_port,
+    account.smtp_secure,
+    account.username,
+    account.secret_enc,
+    account.oauth_secret_enc,
+  ]);
+
 /** A mailbox as it is saved; what is absent gets its usual value. */
 export interface EmailAccountInput {
   id?: string | null;

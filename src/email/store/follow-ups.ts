@@ -4,23 +4,11 @@
 import type { SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import type { AddressedEmail, EmailMessage } from './messages.ts';
+import { ADDRESSED, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP } from './protection.ts';
 
 /** An e-mail that was sent, and the step that comes after it. */
-export interface DueFollowUp
-  extends EmailMessage,
-    Pick<
-      AddressedEmail,
-      | 'email'
-      | 'prospect_name'
-      | 'prospect_reasoning'
-      | 'company'
-      | 'domain'
-      | 'location'
-      | 'source'
-      | 'research_json'
-    > {
+export interface DueFollowUp extends AddressedEmail {
   next_step_id: string;
   next_step_index: number;
   next_wait_days: number;
@@ -108,9 +96,7 @@ const LONGEST_WAITING = waitingFor('m.sent_at');
 const NEXT_DUE = waitingFor('due_at');
 
 const UNLESS_PROTECTED = `
-  SELECT m.*, p.email, p.name AS prospect_name, p.score_reasoning AS prospect_reasoning, p.company, p.domain,
-    p.location, p.source, p.research_json,
-    next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
+  SELECT ${ADDRESSED}, next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
     next.prompt_hint AS next_prompt_hint
   FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = :step
   WHERE m.rowid = :message

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { SentEmail } from '../../engine/engine.ts';
 import type { MessageActivity } from '../../outreach/outreach.ts';
 import type { EmailFunnel, EmailStatus, SequenceOverview } from '../../shared/shared.ts';
-import { isoTime } from '../../store/store.ts';
+import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { json } from './values.ts';
 
@@ -28,17 +28,7 @@ export type EmailActivity = Omit<MessageActivity, 'id' | 'actionType' | 'platfor
 
 export function createHistory({ getDb }: Connection) {
   return {
-    addEvent({ messageId, prospectId, type, meta }: EmailEventInput): void {
-      getDb().run(
-        'INSERT INTO events (id, message_id, prospect_id, type, meta_json, at) VALUES (?, ?, ?, ?, ?, ?)',
-        randomUUID(),
-        messageId,
-        prospectId,
-        type,
-        json(meta),
-        isoTime(),
-      );
-    },
+    addEvent: (event: EmailEventInput): void => enterEvent(getDb(), event),
 
     /** How many e-mails of an agent, or of one of its campaigns, are in each state, and what came back. */
     funnel(
@@ -80,6 +70,18 @@ export function createHistory({ getDb }: Connection) {
     listActivity: (agentId: string | null | undefined, from: string, to: string): EmailActivity[] =>
       agentId ? getDb().all<EmailActivity>(ACTIVITY, { agentId, from, to }) : [],
   };
+}
+
+export function enterEvent(db: Database, { messageId, prospectId, type, meta }: EmailEventInput): void {
+  db.run(
+    'INSERT INTO events (id, message_id, prospect_id, type, meta_json, at) VALUES (?, ?, ?, ?, ?, ?)',
+    randomUUID(),
+    messageId,
+    prospectId,
+    type,
+    json(meta),
+    isoTime(),
+  );
 }
 
 const counts = <Name extends string>(rows: { name: Name; n: number }[]) =>

@@ -61,6 +61,11 @@ export interface AddressedEmail
   prospect_reasoning: string | null;
 }
 
+/** Its columns, of a message `m` to the person `p`. */
+export const ADDRESSED = `
+  m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.phone, p.location, p.icp_score,
+  p.score_reasoning AS prospect_reasoning, p.email_confidence, p.email_method, p.source, p.source_url, p.research_json`;
+
 export interface EmailDraftInput {
   campaignId: string;
   agentId: string;
@@ -163,11 +168,7 @@ const INSERT = `
   VALUES (:id, :campaignId, :agentId, :prospectId, :accountId, :sequenceStep, :parentMessageId,
     :subject, :bodyText, :now, :now)`;
 
-const ONE = `
-  SELECT m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.phone, p.location, p.icp_score,
-    p.score_reasoning AS prospect_reasoning, p.email_confidence, p.email_method, p.source, p.source_url,
-    p.research_json
-  FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
+const ONE = `SELECT ${ADDRESSED} FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
 
 const PRESENT_ADDRESS = '(SELECT email FROM prospects WHERE id = prospect_id)';
 

@@ -1,13 +1,13 @@
 // Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached, or
 // because the user should look first. A decision stops what is already drafted to them.
 
-import { randomUUID } from 'node:crypto';
 import type { ReplyProtection } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { ReplyDecision } from '../inbox/message.ts';
 import type { Connection } from './connection.ts';
+import { enterEvent } from './history.ts';
 import { suppress } from './suppression.ts';
-import { json, normEmail } from './values.ts';
+import { normEmail } from './values.ts';
 
 /** What an incoming e-mail, the user or an uncertain delivery means for an address. */
 export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> & Partial<ReplyDecision>;
@@ -109,15 +109,7 @@ function decide(db: Database, decision: Decision): number {
       now: isoTime(),
     }).changes;
   }
-  db.run(
-    'INSERT INTO events (id, message_id, prospect_id, type, meta_json, at) VALUES (?, ?, ?, ?, ?, ?)',
-    randomUUID(),
-    messageId,
-    prospectId,
-    kind,
-    json({ via: 'inbox', reason }),
-    isoTime(),
-  );
+  enterEvent(db, { messageId, prospectId, type: kind, meta: { via: 'inbox', reason } });
   return stopped;
 }
 

@@ -3,7 +3,7 @@
 import type { EmailQueueItem, EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import type { AddressedEmail } from './messages.ts';
+import { ADDRESSED, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP, type Protection } from './protection.ts';
 import { parsed } from './values.ts';
 
@@ -80,9 +80,7 @@ const STEPS =
 
 /** The inner order is that of an index, so that only the chosen rows are read. */
 const queue = (whose: string) => `
-  SELECT m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.phone, p.location, p.icp_score,
-    p.score_reasoning AS prospect_reasoning, p.email_confidence, p.email_method, p.source, p.source_url,
-    p.research_json, parent.subject AS parent_subject, parent.body_text AS parent_body,
+  SELECT ${ADDRESSED}, parent.subject AS parent_subject, parent.body_text AS parent_body,
     parent.sent_at AS parent_sent_at,
     (SELECT count(*) ${STEPS}) AS total_steps,
     (SELECT s.wait_days ${STEPS} AND s.step_index = m.sequence_step + 1) AS next_wait_days,

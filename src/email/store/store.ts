@@ -20,7 +20,7 @@ import { createQueue } from './queue.ts';
 import { createSuppression } from './suppression.ts';
 import { createSync } from './sync.ts';
 
-export type { EmailAccountInput, StoredEmailAccount } from './accounts.ts';
+export { type EmailAccountInput, loginOf, type StoredEmailAccount } from './accounts.ts';
 export type {
   CampaignChange,
   CampaignRow,
@@ -44,7 +44,7 @@ export type { EmailProspect, EmailProspectInput } from './prospects.ts';
 export { type Decision, UNCERTAIN_DELIVERY } from './protection.ts';
 export type { QueuedEmail } from './queue.ts';
 export type { EarlierEmail, SuppressionInput } from './suppression.ts';
-export { isFreeMailDomain, normDomain, normEmail } from './values.ts';
+export { companyDomainOf, isFreeMailDomain, normDomain, normEmail } from './values.ts';
 
 export type EmailStore = ReturnType<typeof openEmailStore>;
 

@@ -29,11 +29,17 @@ const FREE_MAIL = new Set(
   ),
 );
 /** Of many countries, such as yahoo.co.uk. */
-const NATIONAL = /^(?:gmx|hotmail|live|outlook|yahoo)\.(?:com?\.)?[a-z]{2}$/;
+const NATIONAL = /^(?:gmail|gmx|hotmail|icloud|live|outlook|protonmail|yahoo)\.(?:com?\.)?[a-z]{2}$/;
 
 export function isFreeMailDomain(value: unknown): boolean {
   const domain = normDomain(value);
   return FREE_MAIL.has(domain) || NATIONAL.test(domain);
+}
+
+/** The domain of somebody's company, where their address tells it; else null. */
+export function companyDomainOf(address: string | null | undefined): string | null {
+  const domain = address?.split('@')[1];
+  return domain && !isFreeMailDomain(domain) ? domain : null;
 }
 
 /** What is not given becomes NULL; the rest compact JSON, which two queries search as text. */

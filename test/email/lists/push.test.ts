@@ -12,6 +12,7 @@ test.each([
     { domain: 'pots.example', identityKey: 'e:bo@pots.example' },
   ],
   [{ name: 'Bo', email: 'bo@gmx.net' }, { domain: null }],
+  [{ name: 'Bo', email: 'gmail.team@pots.example' }, { domain: 'pots.example' }],
   [
     { name: ' Bo \n Li ', linkedinUrl: 'linkedin.com/in/Bo/?from=x#top' },
     { contactName: 'Bo Li', linkedinUrl: 'https://linkedin.com/in/bo' },

@@ -4,7 +4,7 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import { type InboundMessage, norm, threadOf } from '../message.ts';
 import { decodePart, firstAddress, MAX_PART, MOST_PARTS, textOfHtml } from '../reader.ts';
-import type { SentIndex } from '../sent-messages.ts';
+import { isAbout, type SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
 
 type Row = Pick<FetchMessageObject, 'uid' | 'headers' | 'bodyStructure'>;
@@ -24,9 +24,7 @@ export async function normalize(
   const from = firstAddress(field('from'));
   if (norm(ownAddress) && norm(from) === norm(ownAddress)) return null;
   const isReport = /^multipart\/report\b/i.test(field('content-type') ?? '');
-  if (!isReport && ours.to(norm(from)).length === 0 && !references.some((id) => ours.withId(id).length > 0)) {
-    return null;
-  }
+  if (!isReport && !isAbout(ours, from, references)) return null;
 
   const readable = `Subject: ${field('subject') ?? ''}\r\nDate: ${field('date') ?? ''}\r\n\r\n`;
   const { simpleParser } = await import('mailparser');
