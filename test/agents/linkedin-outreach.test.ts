@@ -277,3 +277,24 @@ test.each(['send', 'openComposer'] as const)(
     });
   },
 );
+
+test('nobody is looked for, and no invitation becomes a message, through the account of somebody else', async () => {
+  await setup.logIn('bob-smith');
+  const linkedinHandle = 'Ada Lovelace';
+  const { run, module, work, outreach } = linkedinFinder(setup, { ...lookAt('people'), linkedinHandle });
+  const refusal = 'LinkedIn is logged in as';
+  await expect(run()).rejects.toThrow(refusal);
+  expect(outreach.linkedinCandidateStats('finder').usable).toBe(0);
+  const id = outreach.insertDraft({
+    agentId: 'finder',
+    handle: 'maya',
+    platform: 'linkedin-outreach',
+    draft: 'Hello Maya.',
+    actionType: 'connection_request',
+    profileUrl: 'https://www.linkedin.com/in/maya/',
+  });
+  const message = outreach.getMessage(id) ?? expect.unreachable();
+  const sending = module.messenger?.send(work(), message, { text: message.draft, release: vi.fn() });
+  await expect(sending).rejects.toThrow(refusal);
+  expect(outreach.getMessage(id)?.action_type).toBe('connection_request');
+});

@@ -4,7 +4,7 @@
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { say, sayHeldBack } from '../common/common.ts';
+import { confirmAccount, say, sayHeldBack } from '../common/common.ts';
 import { sparedLast } from '../prospecting/prospecting.ts';
 import { discoverCandidates } from './discovery.ts';
 import { draftQualified } from './drafting.ts';
@@ -182,6 +182,8 @@ async function getReady(work: OutreachWork): Promise<boolean> {
   );
   try {
     await linkedin.visit(page, linkedin.feedUrl);
+    // Somebody else is connected to other people.
+    await confirmAccount(work, 'linkedin', config.linkedinHandle);
     return true;
   } catch (error) {
     if (!(error instanceof SendError && error.code === 'login_required')) throw error;

@@ -37,18 +37,19 @@ export function createMessenger({
     return url;
   }
 
+  const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
+
   /** Nobody can be invited who is connected by now. The words are there, and the user looks at them again. */
   const orMessage =
-    ({ id, draft }: StoredMessage) =>
-    (error: unknown): never => {
+    (work: Work, { id, draft }: StoredMessage) =>
+    async (error: unknown): Promise<never> => {
       if (error instanceof SendError && error.code === 'connected') {
+        await confirmSender(work);
         const relationshipSnapshot = { degree: '1st', messageAvailable: true };
         outreach.replaceDraftContext(id, { draft, actionType: 'direct_message', relationshipSnapshot });
       }
       throw error;
     };
-
-  const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
 
   return {
     nameOf: ({ handle }) => linkedin.plainSlug(handle),
@@ -72,7 +73,7 @@ export function createMessenger({
       heedLinkedIn(account, async () => {
         const url = profileOf(message);
         if (isInvitation(message)) {
-          return linkedin.sendInvitation(work.page, url, outgoing).catch(orMessage(message));
+          return linkedin.sendInvitation(work.page, url, outgoing).catch(orMessage(work, message));
         }
         const conversation = await linkedin.openConversation(work.page, url);
         await confirmSender(work);
@@ -86,7 +87,7 @@ export function createMessenger({
         if (isInvitation(message)) {
           await linkedin.openProfile(page, url, { isAwaited: true });
           await confirmSender(work);
-          await linkedin.openNote(page).catch(orMessage(message));
+          await linkedin.openNote(page).catch(orMessage(work, message));
           return { hint: `Connection note opened blank. ${PASTE}`, mode: 'connection_request' };
         }
         const conversation = await linkedin.openConversation(page, url, { isAwaited: true });
