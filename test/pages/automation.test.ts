@@ -185,6 +185,17 @@ describe('the editor', () => {
     );
   });
 
+  test('what is still missing is no time and no pace', async () => {
+    await open();
+    await openEditor();
+    await fill('endTime', '');
+    await preview('Daily Complete the schedule');
+    await fill('endTime', '06:00');
+    await fill('frequency', 'custom');
+    await fill('frequencycustom', '');
+    await preview('Daily Complete the schedule');
+  });
+
   test('a rule that changed elsewhere is loaded again before it is saved', async () => {
     await open({ schedulerOn: true, automationSchedule: rule() });
     await openEditor();

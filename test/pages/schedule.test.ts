@@ -235,6 +235,14 @@ describe('empty hours', () => {
     await gone(mark(item.id));
   });
 
+  test('of an hour that has passed start a run at once, after a question', async () => {
+    await open([]);
+    await main.click(slot(1, 14));
+    await main.click('.menu button::-p-text(Run Maya)');
+    await main.click('.question button::-p-text(Start now)');
+    await toast('Maya starts now.');
+  });
+
   test('plan nothing for whoever clicks them twice, though a long menu opens under the pointer', async () => {
     const many = Array.from({ length: 30 }, (_, index) => agent(`a${index}`, { personaName: `A${index}` }));
     await open([], { agents: many });

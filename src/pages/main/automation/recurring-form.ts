@@ -58,11 +58,18 @@ export function recurringForm(
           ? selectField('How often?', 'frequency', presets, values)
           : minutesField({ label: 'How often?', name: 'frequency', presets, most: 1440, values, initial })
       }`,
-    preview: () => ({
-      title: dayLabel(days) || 'Choose at least one day',
-      text: `${timeLabel(values.startTime)}–${timeLabel(values.endTime)} · ${frequencyLabel(minutesIn(values, 'frequency'))}`,
-      submit: 'Save schedule',
-    }),
+    preview() {
+      const { startTime, endTime } = values;
+      const pace = minutesIn(values, 'frequency');
+      const isWhole = startTime && endTime && pace > 0;
+      return {
+        title: dayLabel(days) || 'Choose at least one day',
+        text: isWhole
+          ? `${timeLabel(startTime)}–${timeLabel(endTime)} · ${frequencyLabel(pace)}`
+          : 'Complete the schedule',
+        submit: 'Save schedule',
+      };
+    },
     save() {
       const { startTime, endTime } = values;
       const frequencyMinutes = minutesIn(values, 'frequency');

@@ -10,9 +10,11 @@ import { view } from './view.ts';
 
 const MINUTE = 60_000;
 
-/** The minute that runs has not passed. */
+/** The minute that runs has not. */
+const hasPassed = (at: number) => at <= Date.now() - MINUTE;
+
 export async function agreesToTime(at: number): Promise<boolean> {
-  if (at > Date.now() - MINUTE) return true;
+  if (!hasPassed(at)) return true;
   return confirmDialog(`${dateTimeLabel(at)} has passed, so this would start at once.`, { yes: 'Start now' });
 }
 
@@ -39,7 +41,10 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
     await calRefreshAll();
   };
   // Where it came from has passed: there it would go out at once.
-  showCalendarToast(`Moved to ${dateTimeLabel(to)}.`, event.ts > Date.now() ? back : undefined);
+  showCalendarToast(
+    hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}.`,
+    event.ts > Date.now() ? back : undefined,
+  );
   return true;
 }
 
@@ -59,7 +64,8 @@ export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: nu
   await calRefreshAll();
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not plan this run.');
   const name = personaName || 'Agent';
-  showCalendarToast(`${name} runs ${dateTimeLabel(runAt)}.`, async () => {
+  const when = hasPassed(runAt) ? 'starts now' : `runs ${dateTimeLabel(runAt)}`;
+  showCalendarToast(`${name} ${when}.`, async () => {
     await answerTo(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
     await calRefreshAll();
   });
