@@ -178,9 +178,12 @@ test('what is typed and what is under way outlive every event', async () => {
 
   publishing.resolve({ ok: false, error: 'Nobody is logged in.', reason: 'login_required' });
   await main.reads('[data-key="maya d1"] .note', 'Nobody is logged in. Log in to Reddit');
-  main.answers.openBrowserForRedditLogin = { ok: true, error: null };
+  await main.send('status', { agentId: 'maya', status: 'needs-login' });
+  await main.reads('.needs-you', 'Needs you');
+  Object.assign(main.answers, { getAgents: [maya], openBrowserForRedditLogin: { ok: true, error: null } });
   await main.click('.note button');
-  await main.page.waitForFunction(() => !document.querySelector('.note'));
+  // It holds for all that the page says of the agent.
+  await main.page.waitForFunction(() => !document.querySelector('.note, .needs-you'));
 });
 
 test('the editor counts as the site does, and a refused text stays in it', async () => {

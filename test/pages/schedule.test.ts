@@ -203,12 +203,12 @@ test('an agent whose planned text failed says so on its card, with what mends it
     },
   });
   await main.click('nav button::-p-text(Agents)');
-  await main.reads('.failed-plan .reason', 'Tue, Sep 15, 9:00 AM: Not logged in to X.');
-  await main.click('.failed-plan button::-p-text(Log in to Twitter)');
+  await main.reads('#tab-dashboard .banner.bad .reason', 'Tue, Sep 15, 9:00 AM: Not logged in to X.');
+  await main.click('#tab-dashboard .banner.bad button::-p-text(Log in to Twitter)');
   await main.called('retryScheduledItem');
   await main.send('calendar-updated', { agentId: 'poster' });
-  await main.page.waitForSelector('.failed-plan button::-p-text(Remove)');
-  await main.click('.failed-plan button::-p-text(Open)');
+  await main.page.waitForSelector('#tab-dashboard .banner.bad button::-p-text(Remove)');
+  await main.click('#tab-dashboard .banner.bad button::-p-text(Open)');
   await main.page.waitForSelector('#post-detail-modal');
 });
 

@@ -1,10 +1,11 @@
 // A draft as a row of the queue: what it answers, what it says, and what can be done with it.
 
 import { html } from 'lit-html';
-import { answerTo, type PendingDraft } from '../../../shared/shared.ts';
-import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
+import type { PendingDraft } from '../../../shared/shared.ts';
+import { icon, isDone } from '../../kit/kit.ts';
 import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
+import { logInAgain, loginButton } from '../site-login.ts';
 import { runningIds, state } from '../state.ts';
 import {
   askToReject,
@@ -57,9 +58,8 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
 
 export function damagedRow(agentId: string, { id: draftId, generatedAt: at }: PendingDraft): QueueRow {
   const remove = async () => {
-    const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
-    if (answer.ok) dropDraft(agentId, draftId);
-    else showSimpleToast(answer.error || 'Could not remove this draft.');
+    const removed = tarvo.deletePendingItem({ agentId, itemId: draftId });
+    if (await isDone(removed, 'Could not remove this draft.')) dropDraft(agentId, draftId);
   };
   return {
     agentId,
@@ -100,7 +100,7 @@ function notesOf(
     const back = html`<button class="link" @click=${() => takeBack(chosen)}>Take back</button>`;
     return [{ text: `Goes out when ${worker} has finished.`, tone: 'waiting', action: back }];
   }
-  if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
+  if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? mendLogin(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
   const { unreadBecause } = draft.context;
   if (unreadBecause) {
@@ -111,14 +111,11 @@ function notesOf(
     : [];
 }
 
-function loginButton({ agentId, draftId }: Chosen) {
+function mendLogin({ agentId, draftId }: Chosen) {
   const { platform = 'twitter' } = state.agentsMap.get(agentId) ?? {};
-  const mend = async () => {
-    const answer = await answerTo(logIn(platform));
-    if (answer.ok) nowWith(agentId, draftId, { problem: undefined });
-    else showSimpleToast(answer.error || 'Could not open the login page.');
-  };
-  return workButton({ label: `Log in to ${platformBrand(platform).name}`, look: 'small', run: mend });
+  return loginButton(platform, async () => {
+    if (await logInAgain(platform)) nowWith(agentId, draftId, { problem: undefined });
+  });
 }
 
 function viewPost(url: string) {

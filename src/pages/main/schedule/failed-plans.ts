@@ -1,10 +1,10 @@
 // Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it.
 
 import { html } from 'lit-html';
-import { answerTo, type LiveAgent, type ScheduledItem } from '../../../shared/shared.ts';
-import { dateTimeLabel, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
+import type { LiveAgent, ScheduledItem } from '../../../shared/shared.ts';
+import { dateTimeLabel, isDone, workButton } from '../../kit/kit.ts';
+import { logInAgain, loginButton } from '../site-login.ts';
 import { agentChanged, onAgentsChange, state } from '../state.ts';
-import './failed-plans.css';
 import { showPlanned } from './show-planned.ts';
 
 /** In the order of their times. */
@@ -42,13 +42,11 @@ export function failedPlansBanner(agent: LiveAgent) {
   if (!first) return undefined;
   const { type, scheduledAt, error = '' } = first;
   const more = others.length > 0 ? `, and ${others.length} more` : '';
-  return html`<div class="banner bad failed-plan">
+  return html`<div class="banner bad">
     <p><b>A planned ${type} did not go out${more}</b>
       <span class="reason" data-tip=${error}>${dateTimeLabel(scheduledAt)}: ${error}</span></p>
-    <p class="buttons">
-      <button class="button small quiet" @click=${() => showPlanned(agent.id, first)}>Open</button>
-      ${mend(agent, first)}
-    </p>
+    <button class="button small quiet" @click=${() => showPlanned(agent.id, first)}>Open</button>
+    ${mend(agent, first)}
   </div>`;
 }
 
@@ -57,25 +55,13 @@ const DECIDED = new Set(['already-answered', 'manual_owner_reply', 'suppressed',
 
 function mend({ id: agentId, platform }: LiveAgent, { id: itemId, reason = '' }: ScheduledItem) {
   if (DECIDED.has(reason)) {
-    const remove = () => tarvo.cancelScheduledItem({ agentId, itemId });
-    return workButton({ label: 'Remove', look: 'small', run: () => tell(remove()) });
+    const remove = () => isDone(tarvo.cancelScheduledItem({ agentId, itemId }));
+    return workButton({ label: 'Remove', look: 'small', run: remove });
   }
   if (reason === 'other-account') {
     return html`<button class="button small" @click=${() => tarvo.openOnboarding(agentId)}>Change the account</button>`;
   }
-  const retry = () => tarvo.retryScheduledItem({ agentId, itemId });
-  if (reason !== 'login_required') {
-    return workButton({ label: 'Try again', look: 'small', run: () => tell(retry()) });
-  }
-  const logInFirst = async () => {
-    const answer = await answerTo(logIn(platform));
-    if (answer.ok) await tell(retry());
-    else showSimpleToast(answer.error || 'Could not open the login page.');
-  };
-  return workButton({ label: `Log in to ${platformBrand(platform).name}`, look: 'small', run: logInFirst });
-}
-
-async function tell(request: Promise<{ ok: boolean; error?: string }>): Promise<void> {
-  const answer = await answerTo(request as ReturnType<typeof tarvo.cancelScheduledItem>);
-  if (!answer.ok) showSimpleToast(answer.error || 'That did not work.');
+  const retry = () => isDone(tarvo.retryScheduledItem({ agentId, itemId }));
+  if (reason !== 'login_required') return workButton({ label: 'Try again', look: 'small', run: retry });
+  return loginButton(platform, async () => (await logInAgain(platform)) && retry());
 }
