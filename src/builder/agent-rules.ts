@@ -7,6 +7,7 @@ import {
   type AgentConfigDraft,
   type AgentPatch,
   clampInt,
+  instagramHandle,
   normalizeBaseUrl,
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
@@ -15,25 +16,13 @@ import {
   platformFacts,
 } from '../shared/shared.ts';
 
-export function normalizeInstagramHandle(value: unknown): string {
-  return String(value || '')
+const shortText = (entry: unknown): string =>
+  String(entry ?? '')
     .trim()
-    .replace(/^(https?:\/\/)?(www\.)?instagram\.com\//i, '')
-    .replace(/^@+/, '')
-    .replace(/[/?#].*$/s, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9._]/g, '')
-    .slice(0, 30);
-}
+    .replace(/\s+/g, ' ')
+    .slice(0, 160);
 
-function normalizeStringList(value: unknown, { handles = false, max = 20 } = {}): string[] {
-  const clean = (entry: unknown) =>
-    handles
-      ? normalizeInstagramHandle(entry)
-      : String(entry ?? '')
-          .trim()
-          .replace(/\s+/g, ' ')
-          .slice(0, 160);
+function normalizeStringList(value: unknown, { clean = shortText, max = 20 } = {}): string[] {
   const texts = Array.isArray(value) ? value.map(clean).filter(Boolean) : [];
   return [...new Set(texts)].slice(0, max);
 }
@@ -44,7 +33,7 @@ function copyOf<T extends object>(value: unknown): T | null {
 }
 
 const seedProfiles = (value: unknown, own: string) =>
-  normalizeStringList(value, { handles: true, max: 30 }).filter((handle) => handle !== own);
+  normalizeStringList(value, { clean: instagramHandle, max: 30 }).filter((handle) => handle !== own);
 
 /** An agent as a model proposes it. The platform that the user chose wins over what the model says. */
 export function normalizeBuilderDraft(
@@ -65,7 +54,7 @@ export function normalizeBuilderDraft(
     draft.inspirationUrls = normalizeStringList(draft.inspirationUrls);
   }
   if (platform === 'instagram-dm') {
-    const handle = normalizeInstagramHandle(draft.instagramHandle);
+    const handle = instagramHandle(draft.instagramHandle);
     draft.instagramHandle = handle;
     draft.productUrl = String(draft.productUrl ?? '').trim();
     draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, 25);
@@ -152,7 +141,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
   ) => {
     if (name in patch) patch[name] = normalize(patch[name]);
   };
-  change('instagramHandle', normalizeInstagramHandle);
+  change('instagramHandle', instagramHandle);
   change('dailyProspectGoal', (value) => clampInt(value, 10, 1, 25));
   change('prospectsPerCycle', (value) => clampInt(value, 2, 1, 8));
   change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
@@ -162,7 +151,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
     patch.instagramDiscoveryTerms = [...patch.dmKeywords];
   }
   change('instagramDiscoveryTerms', normalizeInstagramDiscoveryTerms);
-  const own = patch.instagramHandle ?? normalizeInstagramHandle(agent.instagramHandle);
+  const own = patch.instagramHandle ?? instagramHandle(agent.instagramHandle);
   change('instagramSeedProfiles', (value) => seedProfiles(value, own));
   change('visionEnabled', (value) => value !== false);
   return patch;

@@ -3,7 +3,6 @@ import {
   mergeOnboardingAgent,
   normalizeAgentChatPatch,
   normalizeBuilderDraft,
-  normalizeInstagramHandle,
 } from '../../src/builder/agent-rules.ts';
 import { type Agent, clampInt, type PlatformKey } from '../../src/shared/shared.ts';
 import { configRevision } from '../../src/store/store.ts';
@@ -34,16 +33,19 @@ test('the platform that the user chose wins over what a model proposes, with the
   const draft = {
     platform: 'twitter-dm',
     instagramHandle: 'https://www.instagram.com/@Jo.Bakes/?hl=en',
-    instagramSeedProfiles: ['@jo.bakes', ...Array.from({ length: 40 }, (_, n) => `baker${n}`)],
+    instagramSeedProfiles: [
+      '@jo.bakes',
+      'https://www.instagram.com/p/C4rumbs/',
+      ...Array.from({ length: 40 }, (_, n) => `baker${n}`),
+    ],
     dmKeywords: [' sour   dough ', 'sour dough'],
     approvalMode: 'auto',
   };
   const dm = normalizeBuilderDraft(draft, 'instagram-dm');
   expect(dm).toMatchObject({ instagramHandle: 'jo.bakes', dmKeywords: ['sour dough'], visionEnabled: true });
   expect(dm).toMatchObject({ platform: 'instagram-dm', approvalMode: 'manual' });
-  expect(dm?.instagramSeedProfiles).not.toContain('jo.bakes');
+  expect(dm?.instagramSeedProfiles).toEqual(Array.from({ length: 29 }, (_, n) => `baker${n}`));
   expect(dm).not.toHaveProperty('instagramDiscoveryTerms');
-  expect(normalizeInstagramHandle(undefined)).toBe('');
 });
 
 test('a change leaves out what its kind of agent does not take', () => {

@@ -1,14 +1,13 @@
 // Agents that write to people find their first person while they are set up. Nothing is sent: the draft waits in the
 // same queue as those of the agent's runs.
 
-import type { Outreach } from '../../outreach/outreach.ts';
+import { instagramDraftAccountMatches, type Outreach } from '../../outreach/outreach.ts';
 import {
   type Agent,
   type AnswerOf,
   answerTo,
   type DmKey,
   type Handlers,
-  normHandle,
   type OnboardingConfig,
   type OutreachMessage,
   type PayloadOf,
@@ -44,7 +43,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
     if (message.status !== 'pending_review' && message.status !== 'approved') {
       throw new Error(`Draft is already ${message.status}`);
     }
-    if (kind === 'instagram-dm' && normHandle(message.accountKey) !== normHandle(agent.instagramHandle)) {
+    if (!instagramDraftAccountMatches(agent, message)) {
       throw new Error('The Instagram account changed. Find a fresh trial prospect for the active account.');
     }
     return message.id;
