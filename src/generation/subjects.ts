@@ -28,11 +28,6 @@ export interface CommitSubject {
   changes: string;
 }
 
-/** The user wants posts about a repository, and has named it. */
-export function hasRepository({ githubEnabled, githubRepoPath, githubRepoUrl }: GithubSettings): boolean {
-  return githubEnabled === true && Boolean(githubRepoPath || githubRepoUrl);
-}
-
 /** The latest changes, the oldest of them first. Throws when the repository cannot be read. */
 export async function recentChanges(settings: GithubSettings): Promise<CommitSubject[]> {
   const commits = await getRecentCommits(settings, RECENT_COMMITS);

@@ -12,7 +12,7 @@ import {
   quietly,
   type SkippedMessages,
 } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import { findAgent, type Host } from '../store/store.ts';
 import type { Letters } from './letters.ts';
 
 export interface ReviewServices {
@@ -103,7 +103,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     'outreach-update-draft': orRefusal(({ agentId, messageId, draft }) => {
       const message = letters.ownMessage(agentId, messageId);
       mayChange(message.id);
-      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      const agent = findAgent(store, agentId);
       const flaw = agent && letters.messengerOf(agent)?.flaw?.(agent, message, draft);
       if (flaw) return { ok: false, error: flaw };
       if (outreach.updateDraft(message.id, draft) === 0) return { ok: false, error: 'Draft not updated' };
@@ -118,7 +118,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       const message = letters.ownMessage(agentId, messageId);
       mayChange(message.id);
       if (message.status === 'sent') return { ok: false, error: 'This message is sent already.' };
-      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      const agent = findAgent(store, agentId);
       if (agent) {
         quietly('a skipped message', () => letters.messengerOf(agent)?.note?.(agent, message, 'skipped'));
       }
@@ -157,7 +157,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       if (message.status === 'skipped') {
         return { ok: false, error: 'Skipped drafts cannot be marked as sent' };
       }
-      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      const agent = findAgent(store, agentId);
       const messenger = agent && letters.messengerOf(agent);
       const refusal = agent && messenger?.refusal?.(agent, message, true);
       if (refusal) return { ok: false, error: refusal };
@@ -175,7 +175,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
 
     'outreach-relationship-pause': orRefusal(({ agentId, messageId, paused }) => {
       const { id, handle } = letters.ownMessage(agentId, messageId);
-      const agent = store.loadAgents().find((agent) => agent.id === agentId);
+      const agent = findAgent(store, agentId);
       if (agent?.platform !== 'twitter-dm') return { ok: false };
       const relationship = outreach
         .xRelationships()

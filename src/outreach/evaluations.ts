@@ -24,6 +24,19 @@ export interface EarlierContact {
 type Addressee = Pick<StoredMessage, 'agent_id' | 'handle' | 'platform' | 'account_key'>;
 
 export function createEvaluations({ getDb }: Connection) {
+  /** The recorded outcome and when it was recorded, or null. */
+  const evaluationOf = (
+    agentId: string,
+    handle: string,
+    platform?: string | null,
+    account?: string | null,
+  ): { outcome: string; at: string } | null =>
+    getDb().get<{ outcome: string; at: string }>(
+      'SELECT outcome, at FROM evaluated WHERE agent_id = ? AND handle = ?',
+      agentId,
+      lookupHandle(handle, platform, account, agentId),
+    ) ?? null;
+
   /** Instagram people are known across agents by the account that writes and their own handle. */
   const onSameAccount = (sql: string, handle: string, agentId: string, account: string) =>
     getDb().get<EarlierContact>(sql, account, normHandle(handle), agentId) ?? null;
@@ -92,33 +105,10 @@ export function createEvaluations({ getDb }: Connection) {
       );
     },
 
-    /** The recorded outcome and when it was recorded, or null. */
-    evaluationOf: (
-      agentId: string,
-      handle: string,
-      platform?: string | null,
-      account?: string | null,
-    ): { outcome: string; at: string } | null =>
-      getDb().get<{ outcome: string; at: string }>(
-        'SELECT outcome, at FROM evaluated WHERE agent_id = ? AND handle = ?',
-        agentId,
-        lookupHandle(handle, platform, account, agentId),
-      ) ?? null,
-
-    /** The recorded outcome, or null. */
-    wasEvaluated(
-      agentId: string,
-      handle: string,
-      platform?: string | null,
-      account?: string | null,
-    ): string | null {
-      const row = getDb().get<{ outcome: string }>(
-        'SELECT outcome FROM evaluated WHERE agent_id = ? AND handle = ?',
-        agentId,
-        lookupHandle(handle, platform, account, agentId),
-      );
-      return row?.outcome ?? null;
-    },
+    evaluationOf,
+    /** The outcome alone. */
+    wasEvaluated: (...who: Parameters<typeof evaluationOf>): string | null =>
+      evaluationOf(...who)?.outcome ?? null,
 
     /** Lets X agents find a person again who has left the do-not-contact list. */
     forgetSuppressedEvaluation(handle: string, agentIds: string[]): number {

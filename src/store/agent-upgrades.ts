@@ -3,11 +3,12 @@
 import {
   type AccountSettings,
   type Agent,
-  normHandle,
+  accountOn,
   platformFacts,
   SETTINGS,
   type SettingFacts,
   settingsReadImages,
+  watchedSite,
 } from '../shared/shared.ts';
 
 type Stored = Record<string, unknown>;
@@ -95,8 +96,10 @@ function redditPostRules(agent: Agent): Partial<Agent> {
   };
 }
 
-const POSTING: Record<string, string> = { 'twitter-post': 'X', 'threads-post': 'Threads' };
-const WATCHING: Record<string, string> = { 'twitter-reply': 'X', 'threads-reply': 'Threads' };
+const POSTING: Partial<Record<string, ReturnType<typeof watchedSite>>> = {
+  'twitter-post': 'twitter',
+  'threads-post': 'threads',
+};
 
 /**
  * Replies to the user's posts were once watched by a link from the post agent to a reply agent; now
@@ -108,10 +111,9 @@ function upgradeWatchLinks(agents: Agent[]): Agent[] {
     const site = POSTING[agent.platform];
     if (!site || !agent.ownedPostReplyNurtureEnabled) continue;
     const linked = agents.find(
-      ({ id, platform }) => id === agent.linkedReplyAgentId && WATCHING[platform] === site,
+      (other) => other.id === agent.linkedReplyAgentId && watchedSite(other) === site,
     );
-    const account = accountOn(site, agent);
-    if (linked && accountOn(site, linked) === account) watching.add(linked.id);
+    if (linked && accountOn(site, linked) === accountOn(site, agent)) watching.add(linked.id);
   }
   return agents.map((agent) => {
     if (
@@ -125,8 +127,4 @@ function upgradeWatchLinks(agents: Agent[]): Agent[] {
       ? { ...agent, watchOwnPostReplies: true }
       : agent;
   });
-}
-
-function accountOn(site: string, agent: Agent): string {
-  return normHandle(site === 'Threads' ? agent.threadsHandle : agent.twitterHandle);
 }

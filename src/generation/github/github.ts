@@ -17,6 +17,11 @@ export type GithubSettings = Pick<
   'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
 >;
 
+/** The user wants posts about a repository, and has named it. */
+export function hasRepository({ githubEnabled, githubRepoPath, githubRepoUrl }: GithubSettings): boolean {
+  return githubEnabled === true && Boolean(githubRepoPath || githubRepoUrl);
+}
+
 const NEW_COMMITS = 10;
 const COMMITS_IN_BRIEF = 8;
 
@@ -51,8 +56,8 @@ export async function githubCheckForPost(
   log: (level: LogLevel, message: string) => void,
   apiUrl?: string,
 ): Promise<string | null> {
-  const { githubEnabled, githubSource, githubRepoPath, githubRepoUrl } = settings;
-  if (githubEnabled !== true || !(githubRepoPath || githubRepoUrl)) return null;
+  if (!hasRepository(settings)) return null;
+  const { githubSource, githubRepoPath } = settings;
   log('info', 'Checking GitHub for recent commits...');
   try {
     const commits = await getRecentCommits(settings, NEW_COMMITS, apiUrl);
