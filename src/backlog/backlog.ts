@@ -20,7 +20,7 @@ import { createDraftCycle } from './draft-cycle.ts';
 import { createDrafting } from './drafting.ts';
 import { createDueItems } from './due-items.ts';
 import { createItemSet } from './item-set.ts';
-import { pendingDrafts, scheduledItems } from './lists.ts';
+import { pendingDrafts, scheduledItems, waitingTexts } from './lists.ts';
 import { createOutbox } from './outbox.ts';
 import { createPending, type PersistDraft } from './pending.ts';
 import { createPublishing } from './publishing.ts';
@@ -66,7 +66,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const { persistDraft } = pending;
 
   const authors = createAuthors({ modules, desk: engine });
-  const subjects = createSubjects(host, { research, browser });
+  const subjects = createSubjects(host, { research, browser, drafts, items });
   const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
   const cycle = createDraftCycle({ authors, writersFor, drafts, items, persistDraft, browser });
 
@@ -104,7 +104,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     draftsOf: drafts.of,
     hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
     pendingReplyCount: (agentId) =>
-      [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,
+      waitingTexts({ drafts, items }, agentId).filter(({ type }) => type === 'reply').length,
 
     tellSends: outbox.tellSends,
     jobs: [createDueItems(host, { items, outbox, underWay, engine, isPaused })],

@@ -6,7 +6,7 @@ import { isDailyLimit } from '../generation/generation.ts';
 import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
 import type { Author, Authors } from './authors.ts';
 import { say, type WritersFor } from './drafting.ts';
-import type { PendingDrafts, ScheduledItems } from './lists.ts';
+import { type PendingDrafts, type ScheduledItems, waitingTexts } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 
 export interface CycleServices {
@@ -84,10 +84,9 @@ export function createDraftCycle(services: CycleServices) {
 /** Posts for places that the agent has studied; those for which a text waits are left out. */
 export async function draftStudied(
   { agent, module, withPage }: Author,
-  { drafts, items }: Pick<CycleServices, 'drafts' | 'items'>,
+  lists: Pick<CycleServices, 'drafts' | 'items'>,
 ): Promise<NewDraft[]> {
-  const waiting = [...drafts.of(agent.id), ...items.of(agent.id)];
-  const taken = waiting.flatMap(({ context }) => context?.subreddit || []);
+  const taken = waitingTexts(lists, agent.id).flatMap(({ context }) => context?.subreddit || []);
   return withPage(async (work) => (await module?.studiedPosts?.draft(work, taken)) ?? []);
 }
 

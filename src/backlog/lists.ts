@@ -21,6 +21,12 @@ export interface Lists<Item extends { id: string }> {
 export type PendingDrafts = Lists<PendingDraft>;
 export type ScheduledItems = Lists<ScheduledItem>;
 
+/** What an agent wrote and nobody can read yet. */
+export const waitingTexts = (
+  { drafts, items }: { drafts: PendingDrafts; items: ScheduledItems },
+  agentId: string,
+): readonly (PendingDraft | ScheduledItem)[] => [...drafts.of(agentId), ...items.of(agentId)];
+
 export const pendingDrafts = (store: Store): PendingDrafts =>
   createLists(store.loadPendingBacklog, store.savePendingBacklog);
 

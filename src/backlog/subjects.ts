@@ -15,6 +15,7 @@ import {
 import { type DraftContext, messageOf, type ResearchSource } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Author } from './authors.ts';
+import { type PendingDrafts, type ScheduledItems, waitingTexts } from './lists.ts';
 
 const FALLBACK_TOPICS = [
   'AI and automation trends',
@@ -40,9 +41,13 @@ export interface Found {
 export interface SubjectServices {
   research: WebResearch;
   browser: Pick<AgentBrowser, 'launchOrConnectBrowser'>;
+  drafts: PendingDrafts;
+  items: ScheduledItems;
 }
 
-export function createSubjects({ calLog }: Host, { research, browser }: SubjectServices) {
+export function createSubjects({ calLog }: Host, services: SubjectServices) {
+  const { research, browser } = services;
+
   /** Undefined when every recent change has its post. */
   async function nextCommit({ module, work }: Author): Promise<Found | undefined> {
     const { postedCommitShas: known = [] } = stateOf({ module, work });
@@ -63,15 +68,19 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     };
   }
 
-  /** Undefined when nothing was found in time: a post can do without. */
-  async function researchForBacklog(author: Author, topic: string): Promise<ResearchSource | undefined> {
+  /** Undefined when nothing was found in time: a post can do without. One that is written anew keeps its article. */
+  async function researchForBacklog(
+    author: Author,
+    topic: string,
+    own?: ResearchSource,
+  ): Promise<ResearchSource | undefined> {
     const { agent, work } = author;
     if (!work.config.webResearchEnabled) return undefined;
     const log = (message: string) => calLog(message, agent.id);
     try {
       const timeout = new AbortController();
       const late = pause(RESEARCH_TIMEOUT_MS, undefined, { signal: timeout.signal }).catch(() => undefined);
-      const source = await Promise.race([find(author, topic, log), late]);
+      const source = await Promise.race([find(author, topic, { log, own }), late]);
       timeout.abort();
       if (!source?.url) log('Research returned no usable source — drafting without a link.');
       else log(`Research complete${source.deep ? ' (full article)' : ''}: "${source.title || topic}"`);
@@ -82,13 +91,17 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     }
   }
 
-  async function find(author: Author, topic: string, log: (message: string) => void) {
+  async function find(
+    author: Author,
+    topic: string,
+    { log, own }: { log(message: string): void; own?: ResearchSource },
+  ) {
     const { agent, work } = author;
     const { config } = work;
     return researchTopic({
       research,
       config,
-      state: stateOf(author),
+      state: withWaiting(stateOf(author), agent.id, own),
       browser: await browser.launchOrConnectBrowser(),
       wish: {
         platform: agent.platform,
@@ -100,13 +113,24 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     });
   }
 
-  return {
-    researchForBacklog,
+  /** Articles count as used from the draft on: two posts about one would go out otherwise. */
+  function withWaiting(state: SubjectState, agentId: string, own?: ResearchSource): SubjectState {
+    const { recentResearchUrls = [], recentResearchTitles = [] } = state;
+    const used = waitingTexts(services, agentId)
+      .flatMap(({ context }) => context.researchSource ?? [])
+      .filter(({ url }) => url !== own?.url);
+    return {
+      recentResearchUrls: [...recentResearchUrls, ...used.map(({ url }) => url)],
+      recentResearchTitles: [...recentResearchTitles, ...used.map(({ title }) => title)],
+    };
+  }
 
+  return {
     /** The same again, for another text. */
-    async again(author: Author, { topic: known, commitSha }: DraftContext): Promise<Subject> {
+    async again(author: Author, context: DraftContext): Promise<Subject> {
+      const { topic: known, commitSha, researchSource } = context;
       const topic = known && known !== NO_TOPIC ? known : topicsOf(author)[0];
-      if (!commitSha) return { topic, research: await researchForBacklog(author, topic) };
+      if (!commitSha) return { topic, research: await researchForBacklog(author, topic, researchSource) };
       const changes = await recentChanges(author.work.config as GithubSettings).catch(() => []);
       return changes.find(({ sha }) => sha === commitSha) ?? { topic, changes: topic };
     },

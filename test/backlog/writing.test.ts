@@ -3,7 +3,7 @@ import { loadMemory } from '../../src/generation/generation.ts';
 import type { Agent, ScheduledRun } from '../../src/shared/shared.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { backlogOf, replier } from './setup.ts';
+import { backlogOf, DAY, replier } from './setup.ts';
 
 /** Pauses between searches are over at once; what is too late never comes. */
 vi.mock('node:timers/promises', async (original) => ({
@@ -132,6 +132,21 @@ test('a post of a run is written about a topic, and about the news that were fou
   ]);
   expect(store.loadPendingBacklog().p[0]).not.toHaveProperty('options');
   expect(lines()).toContain('Research complete: "Pots"');
+});
+
+test('no second post is written about an article while the first one waits', async () => {
+  const agent = poster({ topics: ['Pots'], webResearchEnabled: true, approvalMode: 'manual' });
+  const { engine, store, research, ask } = backlogOf([agent]);
+  const find = vi.spyOn(research, 'fetchTrendingContext');
+  const usedBefore = () => find.mock.lastCall?.[3];
+  await engine.enqueueAgentRun('p', { force: true });
+  expect(usedBefore()).toEqual([]);
+  const [item] = store.loadPendingBacklog().p;
+  await ask('regen-backlog-item', { agentId: 'p', item });
+  expect(usedBefore()).toEqual([]);
+  await ask('schedule-pending-item', { agentId: 'p', itemId: item.id, scheduledAt: Date.now() + DAY });
+  await engine.enqueueAgentRun('p', { force: true });
+  expect(usedBefore()).toEqual(['https://news.example/pots']);
 });
 
 test('a draft is written anew for its own post or topic, and a refusal of the model is one of the request', async () => {
