@@ -8,6 +8,7 @@ import {
   type AgentPatch,
   clampInt,
   instagramHandle,
+  MOST_MESSAGES_A_DAY,
   normalizeBaseUrl,
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
@@ -57,7 +58,7 @@ export function normalizeBuilderDraft(
     const handle = instagramHandle(draft.instagramHandle);
     draft.instagramHandle = handle;
     draft.productUrl = String(draft.productUrl ?? '').trim();
-    draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, 25);
+    draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, MOST_MESSAGES_A_DAY);
     draft.prospectsPerCycle = clampInt(draft.prospectsPerCycle, 2, 1, 8);
     draft.dmKeywords = normalizeStringList(draft.dmKeywords, { max: 10 });
     if ('instagramDiscoveryTerms' in draft) {
@@ -142,7 +143,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
     if (name in patch) patch[name] = normalize(patch[name]);
   };
   change('instagramHandle', instagramHandle);
-  change('dailyProspectGoal', (value) => clampInt(value, 10, 1, 25));
+  change('dailyProspectGoal', (value) => clampInt(value, 10, 1, MOST_MESSAGES_A_DAY));
   change('prospectsPerCycle', (value) => clampInt(value, 2, 1, 8));
   change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
   change('dmKeywords', (value) => normalizeStringList(value, { max: 10 }));

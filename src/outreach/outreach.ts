@@ -59,7 +59,7 @@ export {
 } from './page-budget.ts';
 export type { OutreachProspect, ProspectInput } from './prospects.ts';
 export { createResearchCache } from './research-cache.ts';
-export { DM_SEND_DAILY_CAP, dmSendCapFor } from './send-cap.ts';
+export { dmSendCapFor } from './send-cap.ts';
 export {
   type ConversationInput,
   type ConversationState,

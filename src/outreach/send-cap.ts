@@ -1,11 +1,8 @@
 // How many messages an agent may send in a day.
 
-import type { Agent } from '../shared/shared.ts';
-
-/** For every account, whatever its user wishes. */
-export const DM_SEND_DAILY_CAP = 25;
+import { type Agent, MOST_MESSAGES_A_DAY } from '../shared/shared.ts';
 
 export function dmSendCapFor({ dailyProspectGoal }: Pick<Agent, 'dailyProspectGoal'>): number {
   const wish = Number(dailyProspectGoal);
-  return wish > 0 ? Math.min(wish, DM_SEND_DAILY_CAP) : DM_SEND_DAILY_CAP;
+  return wish > 0 ? Math.min(wish, MOST_MESSAGES_A_DAY) : MOST_MESSAGES_A_DAY;
 }

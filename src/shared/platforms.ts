@@ -89,7 +89,14 @@ const REDDIT_REPLIES: DailyLimit = {
   fallback: 5,
   ceiling: 100,
 };
-const MESSAGES: DailyLimit = { label: 'DMs sent', setting: 'dailyProspectGoal', fallback: 25, ceiling: 25 };
+/** Of every account, whatever its user wishes. */
+export const MOST_MESSAGES_A_DAY = 25;
+const MESSAGES: DailyLimit = {
+  label: 'DMs sent',
+  setting: 'dailyProspectGoal',
+  fallback: MOST_MESSAGES_A_DAY,
+  ceiling: MOST_MESSAGES_A_DAY,
+};
 const FIRST_TOUCHES: DailyLimit = {
   label: 'first touches',
   setting: 'dailyOutreachGoal',

@@ -2,6 +2,7 @@
 
 import { MODEL_SETTINGS } from '../ai-providers.ts';
 import { validTime } from '../day.ts';
+import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
 import { choice, flag, number, type SettingFacts, text } from './setting.ts';
 
 export const EVERY_AGENT: Record<string, SettingFacts> = {
@@ -25,7 +26,7 @@ export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
   perSubredditPerDay: [1, 100],
   repliesPerSubredditPerDay: [1, 100],
   reviewDraftCap: [1, 50],
-  dailyProspectGoal: [1, 25],
+  dailyProspectGoal: [1, MOST_MESSAGES_A_DAY],
   prospectsPerCycle: [1, 20],
   dailyOutreachGoal: [1, 25],
   connectionRequestDailyCap: [1, 12],

@@ -1,5 +1,6 @@
 // What agents have in common that look for people and write to them, after the user's review.
 
+import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
 import type { IcpProfile, OnboardingConfig } from '../records/records.ts';
 import { draftsCap } from '../run-decisions.ts';
 import type { Check, Question, StepTexts } from './question.ts';
@@ -21,9 +22,6 @@ export const MESSAGES = {
 export const MESSAGE_STYLE = { dmSignature: text(), dmExample: text() };
 
 export const LINK_MODE = choice(['earn', 'include']);
-
-/** People a day whom all agents of an account reach at most. */
-const MOST_A_DAY = 25;
 
 /** Asked first, and last but for the limits. What only one site has comes in between. */
 export const WHOM: Record<'productUrl' | 'icpDescription', Question> = {
@@ -82,9 +80,9 @@ export const PEOPLE_A_DAY: Question = {
   step: 'targeting',
   id: 'dm-goal',
   label: 'Daily outreach limit',
-  intro: `The most reviewed outreach items that go out in a day. Set it anywhere up to ${MOST_A_DAY}. Drafting continues until your review queue is full, and sending stops once this agent reaches your number.`,
+  intro: `The most reviewed outreach items that go out in a day. Set it anywhere up to ${MOST_MESSAGES_A_DAY}. Drafting continues until your review queue is full, and sending stops once this agent reaches your number.`,
   start: 10,
-  range: [1, MOST_A_DAY],
+  range: [1, MOST_MESSAGES_A_DAY],
   unit: 'people / day',
 };
 
