@@ -99,10 +99,8 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const { forbids, onSending: onLeaving } = turn;
     const work = { ...engine.workFor(agent, { way, forbids, onLeaving }), page };
     const result = await bringOutOnce(work, module, item);
-    if (result.ok) return result;
-    if (!result.mayBeOut) turn.onRefused?.();
-    // Some refusals carry their sentence as the reason.
-    return { ...result, error: result.error || result.reason || 'Could not publish.' };
+    if (!result.ok && !result.mayBeOut) turn.onRefused?.();
+    return result;
   }
 
   /** The text stands there now, or did already. */

@@ -15,7 +15,7 @@ export interface Published {
 }
 
 export interface NotPublished {
-  /** A code, or on Instagram and Facebook the sentence itself. */
+  /** A code. */
   reason: string;
   /** With the reason `daily_limit`. */
   count: number;
@@ -63,9 +63,7 @@ export const backlogRequests = {
     .needs({ ...inAgent, item: record({ id, type, content: text }) })
     .as('executeBacklogItem'),
   /** While it waits for the agents' browser; later it is on its way. */
-  'take-back-backlog-item': answers<{ agentId: string; itemId: string }>()
-    .needs({ ...inAgent, itemId: id })
-    .as('takeBackBacklogItem'),
+  'take-back-backlog-item': answers<Pending>().needs(pending).as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>()
     .needs({ ...inAgent, item: record({ id, type, content: text, scheduledAt: positive }) })

@@ -5,8 +5,6 @@ import { answers, answersBare } from './request.ts';
 export interface UpdateStatus {
   state: 'idle' | 'downloading' | 'ready' | 'waiting-idle' | 'error';
   version?: string;
-  /** Downloaded so far, in percent. */
-  pct?: number;
   message?: string;
 }
 

@@ -180,7 +180,6 @@ export interface LinkedinOutreachConfig extends DmConfig, RunOf<typeof linkedinO
   engagedLinkedInProfiles: EngagedLinkedInProfile[];
   /** The user chose the one source of this run. */
   explicitSourceRun?: boolean;
-  _linkedinPageBudget?: { used: number; cap: number };
 }
 
 export interface EngagedLinkedInProfile {
