@@ -343,6 +343,15 @@ describe('what is stored, and when', () => {
     expect(second).not.toHaveProperty('commentLimitPerDay');
   });
 
+  test('what could not be stored is not left behind', async () => {
+    await open(undefined, { saveOnboardingConfig: { ok: false, error: 'The disk is full.' } });
+    await page.click('input[value="reddit-reply"]');
+    await page.click('#next-1');
+    await page.click('#btn-back-to-agents');
+    await page.reads('.toast', /^Your changes could not be saved/);
+    expect(page.count('openDashboard')).toBe(0);
+  });
+
   test('of a finished agent only what changed, and never that it lacks what it needs', async () => {
     const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', topics: ['bread'] };
     await open({ ...agent, platform: 'linkedin-post', secretOfOthers: 1 });

@@ -37,6 +37,11 @@ export function skillOf({ platform }: OnboardingConfig): SkillKey {
   return platform && platform in SKILLS ? (platform as SkillKey) : 'twitter-post';
 }
 
+/** Where the words are kept by which the agent finds people. */
+export function searchWordsOf(agent: OnboardingConfig): 'dmKeywords' | 'keywords' {
+  return 'dmKeywords' in SETTINGS[skillOf(agent)] ? 'dmKeywords' : 'keywords';
+}
+
 export function textsOf(agent: OnboardingConfig, step: AskingStep): StepTexts | undefined {
   return step === 'persona' ? PERSONA : SKILLS[skillOf(agent)][step];
 }

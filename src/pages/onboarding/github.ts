@@ -1,6 +1,7 @@
 // The repository that an agent writes about: its folder or address, and whether it can be read.
 
 import { html, nothing } from 'lit-html';
+import { answerTo } from '../../shared/shared.ts';
 import { icon, keyField, openOutside, workButton } from '../kit/kit.ts';
 import { answer, editor } from './editor.ts';
 import type { OwnControl } from './questions.ts';
@@ -61,7 +62,7 @@ export const tokenControl: OwnControl = ({ name, question: { label = '', placeho
 
 async function verify(): Promise<void> {
   const sent = repository();
-  const found = await tarvo.githubVerifyRepo(sent);
+  const found = await answerTo(tarvo.githubVerifyRepo(sent));
   const text = found.ok
     ? found.count
       ? `Valid repo — ${found.count} commits`

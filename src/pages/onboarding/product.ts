@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type IcpProfile, messageOf, ownNotes } from '../../shared/shared.ts';
 import { alertDialog } from '../kit/kit.ts';
-import { isSame, skillOf } from './answers.ts';
+import { isSame, searchWordsOf, skillOf } from './answers.ts';
 import { change, editor, typeAddress } from './editor.ts';
 import type { OwnControl } from './questions.ts';
 
@@ -80,8 +80,7 @@ const failed = (error = '') =>
 function take(icpProfile: IcpProfile, site: { url?: string; title?: string }, typed: string): void {
   const { agent } = editor;
   const productUrl = site?.url || typed;
-  const words =
-    agent.platform === 'reddit-dm' || agent.platform === 'linkedin-outreach' ? 'keywords' : 'dmKeywords';
+  const words = searchWordsOf(agent);
   // What the user wrote stays; words that came with another product go with it.
   const isOther = productUrl !== agent.productUrl && isSame(agent[words], agent.icpProfile?.searchKeywords);
   const hasWords = !isOther && Boolean(editor.typed[words]?.trim() || agent[words]?.length);

@@ -1,6 +1,7 @@
 // The steps of the set-up at a glance, and the way back to the agents.
 
 import { html, nothing } from 'lit-html';
+import { answerTo } from '../../shared/shared.ts';
 import { appLogo, confirmDialog, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
 import { isUnheard } from './ai/interview.ts';
 import { build } from './build-mode.ts';
@@ -50,10 +51,7 @@ async function switchToManual(): Promise<void> {
 async function leave(): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
-  const isSaved = await persistOnboarding().then(
-    () => true,
-    () => false,
-  );
-  if (isSaved) await tarvo.openDashboard();
+  const saved = await answerTo(persistOnboarding());
+  if (saved.ok) await tarvo.openDashboard();
   else showSimpleToast('Your changes could not be saved. Try again in a moment.');
 }

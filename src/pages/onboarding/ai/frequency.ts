@@ -6,9 +6,9 @@ import { choiceCards } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
 import { USUAL_HOURS } from '../finish/schedule.ts';
+import { HOURS } from './proposal.ts';
 import type { Card } from './review-cards.ts';
 
-const HOURS = [1, 2, 4, 5, 24];
 const MODES = [
   { value: 'auto', name: 'Auto-post' },
   { value: 'manual', name: 'Manual approval (backlog)' },

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
-import { skillOf } from '../answers.ts';
+import { searchWordsOf, skillOf } from '../answers.ts';
 import { change, editor, entered } from '../editor.ts';
 import { workOutVoice } from '../voice.ts';
 
@@ -87,7 +87,7 @@ async function findCustomers(isOver: () => boolean): Promise<void> {
     return;
   }
   const found = answer.icpProfile;
-  const words = platform === 'twitter-dm' || platform === 'instagram-dm' ? 'dmKeywords' : 'keywords';
+  const words = searchWordsOf(agent);
   change({
     icpProfile: found,
     ...(!icpDescription && { icpDescription: found.expandedDescription }),

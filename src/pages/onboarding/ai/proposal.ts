@@ -56,7 +56,8 @@ const PROPOSED: readonly SettingName[] = [
   'visionEnabled',
 ] as SettingName[];
 
-const HOURS = [1, 2, 4, 5, 24];
+/** Between two runs. */
+export const HOURS = [1, 2, 4, 5, 24];
 
 export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): Partial<OnboardingConfig> {
   const { title = '', description = '', bodyText = '' } = agent.scrapedSite ?? {};

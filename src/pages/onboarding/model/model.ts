@@ -6,6 +6,7 @@ import { type AiProvider, type DefaultAiSettings, providerOf } from '../../../sh
 import {
   alertDialog,
   type Draft,
+  isDone,
   isVerified,
   newDraft,
   numberText,
@@ -178,12 +179,11 @@ async function press(): Promise<boolean> {
 
 /** Whether agents look at posts was decided elsewhere, and stays. */
 async function saveDefault(settings: DefaultAiSettings): Promise<void> {
-  try {
+  const save = async () => {
     const { visionEnabled } = (await tarvo.getDefaultAi()) ?? {};
-    await tarvo.setDefaultAi({ ...settings, ...(visionEnabled !== undefined && { visionEnabled }) });
-  } catch (error) {
-    console.error('Failed to save default AI:', error);
-  }
+    return tarvo.setDefaultAi({ ...settings, ...(visionEnabled !== undefined && { visionEnabled }) });
+  };
+  await isDone(save(), 'The default could not be changed.');
 }
 
 function body() {

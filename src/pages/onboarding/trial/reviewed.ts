@@ -13,7 +13,7 @@ import { persistOnboarding } from '../saving.ts';
 import { type Kind, Nudge, type Subject, sure, type Written } from './subject.ts';
 
 async function redditPost(): Promise<Subject> {
-  await persistOnboarding(); // the draft is written by the agent as it is stored
+  sure(await persistOnboarding()); // the draft is written by the agent as it is stored
   const { agentId } = editor.agent;
   const answer = await tarvo.runTrialRedditPost({ ...editor.agent });
   if (!answer.ok && answer.reason === 'login') {
@@ -76,7 +76,7 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
     badge: 'Direct Message',
   },
   async begin(skipped) {
-    await persistOnboarding();
+    sure(await persistOnboarding());
     const answer = await tarvo.findTrialDmProspect({ ...editor.agent });
     if (!answer.ok && answer.reason) throw nobody(answer, skipped.length > 0);
     const { message } = sure(answer);
