@@ -2,7 +2,15 @@
 // imported again without anybody coming in twice.
 
 import { exchange, withoutSecret } from '../../generation/generation.ts';
-import { type ClayTable, type Handlers, type ListRow, messageOf } from '../../shared/shared.ts';
+import {
+  type AnswerOf,
+  answerTo,
+  type ClayTable,
+  type Handlers,
+  type ListRow,
+  messageOf,
+  type PayloadOf,
+} from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 import type { IntegrationStore } from './settings.ts';
@@ -33,42 +41,35 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
     authToken: settings.tokenOf(table),
   });
 
-  return {
-    'clay-push-rows': async ({ agentId, campaignId, statuses, rowIds, tableId }) => {
-      try {
-        const table = settings.getClayTable(tableId);
-        if (!table) return { ok: false, error: 'Set up a Clay table in Integrations first' };
-        const { rows } = db.listRowsPage(campaignId, { statuses, limit: MOST_ROWS });
-        const chosen = rowIds?.length ? rows.filter(({ id }) => rowIds.includes(id)) : rows;
-        if (chosen.length === 0) return { ok: false, error: 'No rows to push' };
-        const { pushed, failed, errors } = await pushRowsToClay(
-          chosen.map(clayRow),
-          targetOf(table),
-          pauseMs,
-        );
-        host.trackEvent('clay_rows_pushed', { agent_id: agentId, pushed, failed });
-        if (pushed === 0) return { ok: false, error: errors[0] || 'All rows failed to push' };
-        return { ok: true, pushed, failed };
-      } catch (error) {
-        return { ok: false, error: messageOf(error) };
-      }
-    },
+  async function push(payload: PayloadOf<'clay-push-rows'>): Promise<AnswerOf<'clay-push-rows'>> {
+    const { agentId, campaignId, statuses, rowIds, tableId } = payload;
+    const table = settings.getClayTable(tableId);
+    if (!table) return { ok: false, error: 'Set up a Clay table in Integrations first' };
+    const { rows } = db.listRowsPage(campaignId, { statuses, limit: MOST_ROWS });
+    const chosen = rowIds?.length ? rows.filter(({ id }) => rowIds.includes(id)) : rows;
+    if (chosen.length === 0) return { ok: false, error: 'No rows to push' };
+    const { pushed, failed, errors } = await pushRowsToClay(chosen.map(clayRow), targetOf(table), pauseMs);
+    host.trackEvent('clay_rows_pushed', { agent_id: agentId, pushed, failed });
+    if (pushed === 0) return { ok: false, error: errors[0] || 'All rows failed to push' };
+    return { ok: true, pushed, failed };
+  }
 
-    'test-clay': async ({ tableId, webhookUrl, authToken }) => {
-      try {
-        const table = settings.getClayTable(tableId);
-        const url = (webhookUrl || table?.webhookUrl || '').trim();
-        if (!url) return { ok: false, error: 'Enter a Clay webhook URL first' };
-        // Somebody else's address must not get the token of a table that only happens to be the first.
-        const isItsOwn = table && (table.id === tableId || table.webhookUrl.trim() === url);
-        const token = authToken ?? (isItsOwn ? settings.tokenOf(table) : '');
-        const target = { webhookUrl: url, authToken: token.trim() };
-        const { pushed, errors } = await pushRowsToClay([sampleRow()], target);
-        return pushed ? { ok: true } : { ok: false, error: errors[0] || 'Webhook rejected the test row' };
-      } catch (error) {
-        return { ok: false, error: messageOf(error) };
-      }
-    },
+  async function test(payload: PayloadOf<'test-clay'>): Promise<AnswerOf<'test-clay'>> {
+    const { tableId, webhookUrl, authToken } = payload;
+    const table = settings.getClayTable(tableId);
+    const url = (webhookUrl || table?.webhookUrl || '').trim();
+    if (!url) return { ok: false, error: 'Enter a Clay webhook URL first' };
+    // Somebody else's address must not get the token of a table that only happens to be the first.
+    const isItsOwn = table && (table.id === tableId || table.webhookUrl.trim() === url);
+    const token = authToken ?? (isItsOwn ? settings.tokenOf(table) : '');
+    const target = { webhookUrl: url, authToken: token.trim() };
+    const { pushed, errors } = await pushRowsToClay([sampleRow()], target);
+    return pushed ? { ok: true } : { ok: false, error: errors[0] || 'Webhook rejected the test row' };
+  }
+
+  return {
+    'clay-push-rows': (payload) => answerTo(push(payload)),
+    'test-clay': (payload) => answerTo(test(payload)),
   };
 }
 

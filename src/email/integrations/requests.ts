@@ -1,13 +1,15 @@
 // What the user sees and changes of the address finders, the Clay tables and the look at LinkedIn profiles.
 
 import {
+  type AnswerOf,
+  answerTo,
   type ClayTable,
   type EnrichmentProvider,
   type Handlers,
   type IntegrationSettings,
   type IntegrationsView,
-  messageOf,
   orRefusal,
+  type PayloadOf,
   quietly,
 } from '../../shared/shared.ts';
 import {
@@ -26,6 +28,15 @@ export interface SettingsServices {
 
 export function settingsRequests(services: SettingsServices): Handlers {
   const { settings, db } = services;
+
+  async function testKey({
+    provider: given,
+    apiKey,
+  }: PayloadOf<'test-enrichment'>): Promise<AnswerOf<'test-enrichment'>> {
+    const provider = given || 'hunter';
+    const key = apiKey || settings.keyOf(settings.load().enrichment.providers[provider]);
+    return key ? verifyProviderKey(provider, key) : { ok: false, error: 'Enter an API key first' };
+  }
 
   return {
     'get-integrations': orRefusal(() => ({ ok: true, ...viewOf(settings.load(), services) })),
@@ -50,16 +61,7 @@ export function settingsRequests(services: SettingsServices): Handlers {
       return { ok: true };
     }),
 
-    'test-enrichment': async ({ provider: given, apiKey }) => {
-      const provider = given || 'hunter';
-      try {
-        const key = apiKey || settings.keyOf(settings.load().enrichment.providers[provider]);
-        if (!key) return { ok: false, error: 'Enter an API key first' };
-        return await verifyProviderKey(provider, key);
-      } catch (error) {
-        return { ok: false, error: messageOf(error) };
-      }
-    },
+    'test-enrichment': (payload) => answerTo(testKey(payload)),
 
     'set-linkedin-research': orRefusal(({ enabled }) => {
       settings.save({ ...settings.load(), linkedinResearch: { enabled: Boolean(enabled) } });

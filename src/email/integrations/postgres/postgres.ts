@@ -3,6 +3,7 @@
 
 import type { TimedJob } from '../../../engine/engine.ts';
 import {
+  answerTo,
   type EventPayload,
   type Handlers,
   type IntegrationSettings,
@@ -55,32 +56,33 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     settings.save({ ...stored, supabase: { ...stored.supabase, ...changes } });
   };
 
-  async function syncNow(onProgress: (progress: Progress) => void): Promise<SyncResult> {
+  const tell = (progress: Progress) => host.emit('supabase-sync-status', progress);
+
+  async function syncNow(): Promise<SyncResult> {
     if (running) return { ok: false, error: 'A sync is already running' };
     const { supabase } = settings.load();
     if (!supabase.connEnc) return { ok: false, error: 'Supabase is not configured' };
     let pushed = 0;
     try {
       const connString = settings.decryptSecret({ secret_enc: supabase.connEnc });
-      running = start(connString, supabase, (pushed) => onProgress({ phase: 'syncing', pushed }));
+      running = start(connString, supabase, (pushed) => tell({ phase: 'syncing', pushed }));
       const result = await running.ended;
       pushed = result.pushed;
       if (result.error !== undefined) throw new Error(result.error);
       change({ lastSyncAt: isoTime(), lastError: null });
-      onProgress({ phase: 'done', pushed });
+      tell({ phase: 'done', pushed });
       return { ok: true, pushed };
     } catch (cause) {
       const error = messageOf(cause);
       // That the user ended it is nothing to be told about later.
       if (!stopped) quietly('failure of the copy on file', () => change({ lastError: error }));
-      onProgress({ phase: 'error', pushed, error });
+      tell({ phase: 'error', pushed, error });
       return { ok: false, error, pushed };
     } finally {
       running = undefined;
       stopped = false;
     }
   }
-  const emitStatus = (progress: Progress) => host.emit('supabase-sync-status', progress);
 
   async function testConnection(given?: string): Promise<{ ok: true; host: string }> {
     const stored = settings.load();
@@ -131,16 +133,10 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       stop('The database was disconnected during the sync.');
       return { ok: true };
     }),
-    'test-supabase': async ({ connString }) => {
-      try {
-        return await testConnection(connString);
-      } catch (error) {
-        return { ok: false, error: messageOf(error) };
-      }
-    },
+    'test-supabase': ({ connString }) => answerTo(testConnection(connString)),
     'supabase-sync-now': () => {
       host.trackEvent('supabase_sync_manual');
-      return syncNow(emitStatus);
+      return syncNow();
     },
   };
 
@@ -158,14 +154,11 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     {
       name: "copy to the user's database",
       at: '*/5 * * * *',
-      run: () => (isDue(settings.load()) ? syncNow(emitStatus) : undefined),
+      run: () => (isDue(settings.load()) ? syncNow() : undefined),
     },
   ];
 
   return {
-    syncNow,
-    testConnection,
-    isSyncing: () => running !== undefined,
     handlers,
     jobs,
 
@@ -176,7 +169,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       clearTimeout(soon);
       soon = setTimeout(() => {
         // The user may have changed his mind meanwhile.
-        if (isWanted()) void syncNow(emitStatus);
+        if (isWanted()) void syncNow();
       }, delayMs).unref();
     },
 
