@@ -9,7 +9,7 @@ import {
 } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
 import { readSteps } from './sequence.ts';
-import { dailyQuota, readCampaignSettings } from './settings-reader.ts';
+import { readCampaignSettings } from './settings-reader.ts';
 
 /** The settings that can be proposed, by the names that the conversation has for them. */
 const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, keyof CampaignSettings> = {
@@ -89,10 +89,7 @@ export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: strin
 }
 
 /** The settings of a campaign with those changes; everything else is as it is stored now. */
-export function settingsWith(campaign: StoredCampaign, changes: Partial<CampaignSettings>): CampaignSettings {
-  const settings = { sourceMode: campaign.source, ...campaign.settings, ...changes };
-  if (settings.dailyProspectQuota !== undefined) {
-    settings.dailyProspectQuota = dailyQuota(settings.dailyProspectQuota);
-  }
-  return settings;
-}
+export const settingsWith = (
+  { source, settings }: Pick<StoredCampaign, 'source' | 'settings'>,
+  changes: Partial<CampaignSettings>,
+): CampaignSettings => ({ sourceMode: source, ...settings, ...changes });

@@ -10,6 +10,7 @@ import {
   RESEARCH_SCHEDULE,
   SEND_WINDOW,
 } from '../../shared/shared.ts';
+import { dailyQuota } from './settings-reader.ts';
 
 export function startingSettings(
   profile: Agent,
@@ -30,6 +31,6 @@ export function startingSettings(
     ...SEND_WINDOW,
     startDate: null,
     researchSchedule: RESEARCH_SCHEDULE,
-    dailyProspectQuota: profile.dailyDraftGoal || 10,
+    dailyProspectQuota: dailyQuota(profile.dailyDraftGoal),
   };
 }

@@ -13,6 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host, inTurns, isoTime } from '../../store/store.ts';
 import { buildEmailCampaign } from '../campaigns/from-outside.ts';
+import { settingsWith } from '../campaigns/patch.ts';
 import { objectionToMailbox } from '../campaigns/saving.ts';
 import type { ListRowInput, StoredCampaign } from '../store/store.ts';
 import type { ImportServices } from './import.ts';
@@ -44,21 +45,15 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
     const stored = payload.campaignId ? listOf(profile, payload.campaignId) : null;
     const described = isRecord(payload.campaign) ? payload.campaign : undefined;
     const processing = processingIn(described);
-    const campaign = stored ?? newList(profile, described ?? {}, processing);
+    const list = stored ?? newList(profile, described ?? {}, processing);
     const before = stored ? db.nextListRowIndex(stored.id) : 0;
     const rows = await screened(people.map((person) => ({ ...person, rowIndex: before + person.rowIndex })));
 
-    let campaignId: string;
+    const campaignId = 'id' in list ? list.id : await db.createList(list, rows);
     if (stored) {
-      campaignId = stored.id;
-      const { settings, source } = stored;
       // It stays as active or paused as the user left it.
-      if (described) {
-        db.updateCampaign(campaignId, { settings: { sourceMode: source, ...settings, ...processing } });
-      }
+      if (described) db.updateCampaign(campaignId, { settings: settingsWith(stored, processing) });
       await db.addListRows(campaignId, profile.id, rows);
-    } else {
-      campaignId = await db.createList(campaign as ReturnType<typeof newList>, rows);
     }
     const now = db.getCampaign(campaignId);
     const rowCount = db.listRowFunnel(campaignId).total;
