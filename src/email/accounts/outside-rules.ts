@@ -41,30 +41,29 @@ export function configure(
     throw new Error('Google accounts must be managed through the local Tarvo connection flow.');
   }
   const fromEmail = optionalText(input.fromEmail, stored.from_email, 320).toLowerCase();
-  if (!EMAIL_SYNTAX.test(fromEmail)) throw new Error('fromEmail must be a valid email address');
-  const inboxFolders = folderNames(input.inboxFolders ?? chosenFolders(stored));
-  const dailyCap = Number(input.dailyCap ?? stored.daily_cap);
-  if (!isWithin(dailyCap, 250)) throw new Error('dailyCap must be between 1 and 250');
+  if (input.fromEmail !== undefined && !EMAIL_SYNTAX.test(fromEmail)) {
+    throw new Error('fromEmail must be a valid email address');
+  }
 
   const account = {
     id: stored.id,
     label: optionalText(input.label, stored.label, 200),
     fromName: optionalText(input.fromName, stored.from_name, 300),
     fromEmail,
-    smtpHost: cleanText('smtpHost', input.smtpHost ?? stored.smtp_host),
-    smtpPort: port('smtpPort', input.smtpPort, stored.smtp_port || 465),
+    smtpHost: cleanText('smtpHost', input.smtpHost, stored.smtp_host),
+    smtpPort: whole('smtpPort', input.smtpPort, stored.smtp_port || 465, HIGHEST_PORT),
     smtpSecure: isOn(input.smtpSecure, stored.smtp_secure),
-    username: cleanText('username', input.username ?? stored.username),
+    username: cleanText('username', input.username, stored.username),
     imapHost: optionalText(input.imapHost, stored.imap_host, 500),
-    imapPort: port('imapPort', input.imapPort, stored.imap_port || 993),
+    imapPort: whole('imapPort', input.imapPort, stored.imap_port || 993, HIGHEST_PORT),
     imapSecure: isOn(input.imapSecure, stored.imap_secure),
     inboxEnabled: isOn(input.inboxEnabled, stored.inbox_enabled),
     inboxUsername: optionalText(input.inboxUsername, stored.inbox_username, 320),
-    inboxFolders,
+    inboxFolders: folderNames(input.inboxFolders ?? chosenFolders(stored)),
     clearInboxPassword: input.reuseSmtpPasswordForImap === true,
-    physicalAddress: cleanText('physicalAddress', input.physicalAddress ?? stored.physical_address, 1000),
+    physicalAddress: cleanText('physicalAddress', input.physicalAddress, stored.physical_address, 1000),
     signatureText: optionalText(input.signatureText, stored.signature_text, 4000),
-    dailyCap,
+    dailyCap: whole('dailyCap', input.dailyCap, stored.daily_cap, MOST_A_DAY),
     unsubscribeEnabled: true,
     unsubscribeText: optionalText(input.unsubscribeText, stored.unsubscribe_text, 500),
   };
@@ -123,20 +122,24 @@ function folderNames(folders: unknown): string[] {
   return folders.map((name) => name.trim());
 }
 
-const isWithin = (value: unknown, most: number) =>
-  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= most;
+// What is not given stays as it is, also where the user has chosen what no program may.
 
-function port(name: string, value: unknown, stored: number): number {
-  if (value === undefined) return stored;
-  if (!isWithin(value, 65_535)) throw new Error(`${name} must be between 1 and 65535`);
-  return Number(value);
+const HIGHEST_PORT = 65_535;
+const MOST_A_DAY = 250;
+
+function whole(name: string, value: unknown, stored: number, most: number): number {
+  if (value === undefined || value === null) return stored;
+  const number = Number(value);
+  if (Number.isInteger(number) && number >= 1 && number <= most) return number;
+  throw new Error(`${name} must be between 1 and ${most}`);
 }
 
 const isOn = (value: unknown, stored: number | null) =>
   value === undefined ? Boolean(stored) : value === true;
 
-function cleanText(name: string, value: unknown, most = 500): string {
-  const text = String(value ?? '').trim();
+function cleanText(name: string, value: unknown, stored: string | null, most = 500): string {
+  if (value === undefined || value === null) return stored ?? '';
+  const text = String(value).trim();
   if (!text) throw new Error(`${name} is required`);
   if (text.length > most || /[\r\n\0]/.test(text)) throw new Error(`${name} is invalid`);
   return text;

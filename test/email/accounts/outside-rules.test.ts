@@ -41,6 +41,11 @@ test('what is not named stays as it is', () => {
   });
 });
 
+test('what the window takes and programs may not say is no reason against another change', () => {
+  const own = { dailyCap: 400, fromEmail: 'ada@töpferei.example', physicalAddress: '1 Main Street\nTown' };
+  expect(configure(stored(own), { label: 'Pots' })).toMatchObject({ ...own, label: 'Pots' });
+});
+
 const ELSEWHERE = 'Change the mail server in Tarvo locally.';
 
 test.each<[unknown, string]>([
