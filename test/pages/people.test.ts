@@ -101,6 +101,14 @@ test('who is selected and shown is removed, with a reason to learn from', async 
   ]);
 });
 
+test('people who cannot be read are not taken for none', async () => {
+  await open([], { getInstagramWatchlist: () => Promise.reject(new Error('Locked')) });
+  await main.reads('.queue-rows .notice p', 'The profiles could not be read.');
+  main.answers.getInstagramWatchlist = [person('mila')];
+  await main.click('.queue-rows .notice button');
+  await main.reads('.watched-person > header b', '@mila');
+});
+
 test('a refusal stands where the handle was typed', async () => {
   const error = 'This watchlist is limited to 30 profiles. Remove one first.';
   await open([], { mutateInstagramWatchlist: { ok: false, error } });

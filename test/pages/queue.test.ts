@@ -186,6 +186,14 @@ test('what is typed and what is under way outlive every event', async () => {
   await main.page.waitForFunction(() => !document.querySelector('.note, .needs-you'));
 });
 
+test('drafts that cannot be read are not taken for none', async () => {
+  await open({}, [maya], { getPendingBacklog: () => Promise.reject(new Error('Locked')) });
+  await main.reads('.queue .notice p', 'What waits for you could not be read.');
+  main.answers.getPendingBacklog = [];
+  await main.click('.queue .notice button');
+  await main.reads('.queue .notice h2', 'No approvals waiting.');
+});
+
 test('the editor counts as the site does, and a refused text stays in it', async () => {
   const content = `${'a'.repeat(256)} https://northwind.example/${'long'.repeat(20)}`;
   const answers: Answers = { patchPendingItem: { ok: false, error: 'Disk full' } };

@@ -63,11 +63,17 @@ export async function readAllDrafts(): Promise<void> {
   await Promise.all(draftBearingAgents().map(({ id }) => readDrafts(id)));
 }
 
+/** Agents whose last reading failed. */
+const unread = new Set<string>();
+export const draftsFailed = () => draftBearingAgents().some(({ id }) => unread.has(id));
+
 /** An agent whose drafts cannot be read keeps those that are known. */
 export async function readDrafts(agentId: string): Promise<void> {
   const version = nextVersion(agentId);
   const drafts = await tarvo.getPendingBacklog(agentId).catch(() => undefined);
-  if (drafts && versions.get(agentId) === version) setDrafts(agentId, drafts);
+  if (!drafts) unread.add(agentId);
+  else if (versions.get(agentId) === version) setDrafts(agentId, drafts);
+  if (!drafts || unread.delete(agentId)) drawQueue();
 }
 
 /** An event may come twice. */

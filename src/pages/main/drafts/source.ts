@@ -4,7 +4,7 @@ import type { PendingDraft } from '../../../shared/shared.ts';
 import type { QueueRow, QueueSource } from '../queue/queue.ts';
 import { capRow } from './cap.ts';
 import { generateControls } from './generating.ts';
-import { approvalAgents, draftsOf, findDraft, keyOf, readAllDrafts } from './known-drafts.ts';
+import { approvalAgents, draftsFailed, draftsOf, findDraft, keyOf, readAllDrafts } from './known-drafts.ts';
 import { damagedRow, draftRow } from './row.ts';
 
 /** One that is damaged hides none of the others. */
@@ -30,5 +30,6 @@ export const draftSource: QueueSource = {
       })),
     ),
   load: readAllDrafts,
+  hasFailed: draftsFailed,
   bar: (agentId) => [generateControls(agentId), capRow(agentId)],
 };

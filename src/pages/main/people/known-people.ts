@@ -8,6 +8,8 @@ const WEEK = 7 * 86_400_000;
 
 export const people = {
   all: [] as ListedProfile[],
+  /** The last reading failed. */
+  hasFailed: false,
   /** In place of the agent's drafts. */
   isShown: false,
   range: '7d' as '7d' | 'all',
@@ -28,7 +30,9 @@ export function watchingAgents(): LiveAgent[] {
 
 /** Where no answer comes, the page keeps what it knows. */
 export async function readPeople(): Promise<void> {
-  people.all = await tarvo.getInstagramWatchlist({}).catch(() => people.all);
+  const found = await tarvo.getInstagramWatchlist({}).catch(() => undefined);
+  people.hasFailed = found === undefined;
+  people.all = found ?? people.all;
   const known = new Set(people.all.map(keyOf));
   people.chosen = new Set([...people.chosen].filter((key) => known.has(key)));
   for (const { id } of watchingAgents()) agentChanged(id); // their cards say how many there are

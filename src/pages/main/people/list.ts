@@ -3,12 +3,12 @@
 import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { ListedProfile } from '../../../shared/shared.ts';
-import { emptyState, icon } from '../../kit/kit.ts';
+import { emptyState, failedState, icon } from '../../kit/kit.ts';
 import { draftFor } from '../drafts/drafts.ts';
 import type { OtherView } from '../queue/queue.ts';
 import { addPerson } from './adding.ts';
 import { removeChosen } from './changes.ts';
-import { isNew, keyOf, look, people, peopleOf, shownPeople } from './known-people.ts';
+import { isNew, keyOf, look, people, peopleOf, readPeople, shownPeople } from './known-people.ts';
 import { choose, personCard } from './person.ts';
 
 export function peopleView(agentId: string): OtherView {
@@ -35,6 +35,7 @@ export function viewSwitch(agentId: string) {
 function list(agentId: string, shown: ListedProfile[]) {
   const all = peopleOf(agentId);
   if (all.length === 0) {
+    if (people.hasFailed) return failedState('The profiles could not be read.', readPeople);
     return emptyState({
       icon: 'users',
       title: 'No profiles yet.',

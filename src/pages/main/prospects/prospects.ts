@@ -42,7 +42,7 @@ export function openFindProspectsModal(agentId: string): void {
   let angle = '';
   let chosen = '';
   const count = newCount();
-  let threads: ThreadSuggestions | undefined;
+  let threads: ThreadSuggestions | 'failed' | undefined;
   let criteria: AnswerOf<'get-linkedin-search-criteria'> | 'loading' | undefined;
 
   const wish = () => ({ mode: mode ?? 'topic', link: link.trim(), angle: angle.trim() });
@@ -79,8 +79,8 @@ export function openFindProspectsModal(agentId: string): void {
   }
 
   async function readThreads(): Promise<void> {
-    const { recent = [], commented = [] } = await answerTo(tarvo.getThreadSuggestions({ agentId }));
-    threads = { recent, commented };
+    const answer = await answerTo(tarvo.getThreadSuggestions({ agentId }));
+    threads = answer.ok ? answer : 'failed';
     modal.draw();
   }
 

@@ -48,11 +48,14 @@ function threadRows({ recent, commented }: ThreadSuggestions): [label: string, r
 }
 
 export function threadList(
-  suggestions: ThreadSuggestions | undefined,
+  suggestions: ThreadSuggestions | 'failed' | undefined,
   isChosen: (thread: Thread, group: string) => boolean,
   choose: (thread: Thread, group: string) => void,
 ) {
   if (!suggestions) return html`<p class="dim" role="status">Loading…</p>`;
+  if (suggestions === 'failed') {
+    return html`<p class="dim">Earlier threads could not be read. Paste a post or share link above.</p>`;
+  }
   const groups = threadRows(suggestions).filter(([, rows]) => rows.length > 0);
   if (groups.length === 0) {
     return html`<p class="dim">No threads yet. Paste a post or share link above.</p>`;
