@@ -183,6 +183,16 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
   },
 );
 
+test('what the site says to a search for a draft holds for the next one', async () => {
+  const agent = instagramAgent(setup);
+  setup.instagram.trouble = { challenges: true };
+  await expect(agent.find()).rejects.toMatchObject({ name: 'RateLimitError' });
+  setup.instagram.trouble = {};
+  const before = pagesLoaded();
+  expect(await agent.find()).toBeUndefined();
+  expect(pagesLoaded()).toBe(before);
+});
+
 test('while the account rests after texts that nobody saw arrive, its agents load no page', async () => {
   const agent = instagramAgent(setup);
   loseTwo(agent.book, { site: 'instagram', account: 'ada' });

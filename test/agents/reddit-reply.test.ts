@@ -338,6 +338,11 @@ test.each([
   const began = (word: string) => agent.lines().filter((line) => line.startsWith(word));
   expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
   setup.reddit.trouble = {};
+  // More pages would make it worse, whoever asks for them.
+  await agent.run(true);
+  expect(await agent.find()).toBeUndefined();
+  expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
+  agent.change((state) => (state.rateLimitedUntil = null));
   await agent.run(true);
   expect(written()).toHaveLength(2);
 });

@@ -50,7 +50,8 @@ export function heldBack(
   }
 }
 
-function leftOf(ms: Ms, since: Iso | null): Ms {
+/** How much is left of a pause that began then. */
+export function leftOf(ms: Ms, since: Iso | null | undefined): Ms {
   const gone = since ? Date.now() - Date.parse(since) : ms;
   // A clock that was set back leaves times that have not come yet.
   return gone >= 0 && gone < ms ? ms - gone : 0;

@@ -1,5 +1,6 @@
 // Times in which the agent leaves the site alone.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import type { Ms } from '../../shared/shared.ts';
 import { changeState, type State } from './state.ts';
 
@@ -9,10 +10,18 @@ const REST_MS = 60 * MINUTE;
 /** After a run that found nothing. */
 const QUIET_MS = 45 * MINUTE;
 
-export function beginRest(file: string): void {
-  changeState(file, (state) => {
-    state.rateLimitedUntil = Date.now() + REST_MS;
-  });
+/** What the site says in one task holds for whatever the agent wants to do there next. */
+export async function heedInstagram<T>(file: string, task: () => Promise<T>): Promise<T> {
+  try {
+    return await task();
+  } catch (error) {
+    if (error instanceof RateLimitError) {
+      changeState(file, (state) => {
+        state.rateLimitedUntil = Date.now() + REST_MS;
+      });
+    }
+    throw error;
+  }
 }
 
 export function beginQuietTime(file: string): void {

@@ -1,10 +1,10 @@
 // One run: comments on what the search finds, as soon as it finds it.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentModule } from '../../engine/engine.ts';
-import { isDailyLimit } from '../../generation/generation.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
 import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
-import { beginQuietTime, beginRest, cycleCooldown, endQuietTime, explainCooldown } from './cooldown.ts';
+import { beginQuietTime, cycleCooldown, endQuietTime, explainCooldown, heedInstagram } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
@@ -19,7 +19,10 @@ export async function runCycle(
   try {
     const obstacle = whatIsInTheWay(work);
     if (obstacle) sayHeldBack(work, obstacle, 'info', say);
-    else await commentOnWhatIsFound(work, module);
+    else await heedInstagram(work.stateFile, () => commentOnWhatIsFound(work, module));
+  } catch (error) {
+    if (!(error instanceof RateLimitError)) throw error;
+    say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
   } finally {
     emit('status', 'idle');
   }
@@ -55,30 +58,19 @@ async function commentOnWhatIsFound(
   const targets = streamTargets(work, () => {
     isThrough = !pages.heldBack();
   });
-  try {
-    const written = await answerTargets(work, module, targets, {
-      most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
-      say: (msg, level) => say(work, msg, level),
-      nameOf: ({ context }) => `@${context.author} (#${context.hashtag})`,
-      isTurnedDown({ context: { author = '' } }) {
-        const { removedHandles, profileWatchlist } = loadState(stateFile);
-        return Object.hasOwn(removedHandles, author) || profileWatchlist[author]?.status === 'paused';
-      },
-      setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
-    });
-    // What was cut short has not found out anything.
-    if (isThrough && written === 0) beginQuietTime(stateFile);
-    const { commentCount } = loadState(stateFile);
-    say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
-  } catch (error) {
-    if (isDailyLimit(error) || !isObjection(error)) throw error;
-    beginRest(stateFile);
-    say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
-  }
-}
-
-/** The site wants less of the account. */
-function isObjection(error: unknown): boolean {
-  const { name, message } = (error ?? {}) as Partial<Error>;
-  return name === 'RateLimitError' || /challenge|rate.?limit/i.test(message ?? '');
+  const written = await answerTargets(work, module, targets, {
+    most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
+    say: (msg, level) => say(work, msg, level),
+    nameOf: ({ context }) => `@${context.author} (#${context.hashtag})`,
+    isTurnedDown({ id, context: { author = '' } }) {
+      const { repliedPostIds, removedHandles, profileWatchlist } = loadState(stateFile);
+      const isGone = Object.hasOwn(repliedPostIds, id) || Object.hasOwn(removedHandles, author);
+      return isGone || profileWatchlist[author]?.status === 'paused';
+    },
+    setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
+  });
+  // What was cut short has not found out anything.
+  if (isThrough && written === 0) beginQuietTime(stateFile);
+  const { commentCount } = loadState(stateFile);
+  say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
 }

@@ -1,10 +1,9 @@
 // How a comment gets below a post, and what the agent remembers of it.
 
-import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
 import { type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
 import { instagram, SendError } from '../../sites/sites.ts';
-import { beginRest, cycleCooldown, explainCooldown } from './cooldown.ts';
+import { cycleCooldown, explainCooldown, heedInstagram } from './cooldown.ts';
 import type { InstagramWork } from './settings.ts';
 import { enterTarget, loadState, type State } from './state.ts';
 
@@ -32,12 +31,7 @@ export function createOutlet(
     if (!pages.take()) {
       throw new SendError(`Not commented: ${pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
     }
-    try {
-      return await task();
-    } catch (error) {
-      if (error instanceof RateLimitError) beginRest(work.stateFile);
-      throw error;
-    }
+    return heedInstagram(work.stateFile, task);
   }
 
   return {

@@ -3,8 +3,8 @@
 import type { Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import { instagram } from '../../sites/sites.ts';
-import { confirmAccount } from '../common/common.ts';
-import { cycleCooldown, explainCooldown } from './cooldown.ts';
+import { confirmAccount, sayHeldBack } from '../common/common.ts';
+import { cycleCooldown, explainCooldown, heedInstagram } from './cooldown.ts';
 import { discoverPosts } from './discovery.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -35,10 +35,11 @@ export async function findTargets(work: InstagramWork): Promise<Target[]> {
   const { config, stateFile } = work;
   const cooldown = cycleCooldown(loadState(stateFile), { force: true });
   if (cooldown) {
-    say(work, explainCooldown(cooldown), 'warn');
+    sayHeldBack(work, explainCooldown(cooldown), 'warn', say);
     return [];
   }
-  const found = await Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));
+  const search = () => Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));
+  const found = await heedInstagram(stateFile, search);
   if (config.shouldStop?.()) return [];
   if (found.length === 0) {
     say(work, 'No candidate posts found — nothing to select.');

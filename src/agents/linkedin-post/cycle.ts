@@ -6,6 +6,7 @@ import {
   confirmAccount,
   followRun,
   heldBack,
+  leftOf,
   linkedInRest,
   publishNextPost,
   say,
@@ -32,7 +33,7 @@ function pauseReason({ postCount, lastPostAt }: State, limit: number): string | 
   if (postCount >= limit) {
     return `Daily post limit reached (${postCount}/${limit}). Skipping until tomorrow's reset.`;
   }
-  const left = lastPostAt ? Date.parse(lastPostAt) + BETWEEN_MS - Date.now() : 0;
+  const left = leftOf(BETWEEN_MS, lastPostAt);
   return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next LinkedIn post` : undefined;
 }
 

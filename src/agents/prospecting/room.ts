@@ -1,6 +1,6 @@
 // Whether a run is worth a page at all.
 
-import type { Iso, Ms } from '../../shared/shared.ts';
+import { leftOf } from '../common/common.ts';
 import type { Prospecting, ProspectingState } from './work.ts';
 
 const COOLDOWN_MS = 5 * 60_000;
@@ -10,11 +10,11 @@ export function pauseNow(
   { rateLimitedUntil, lastActionAt }: ProspectingState,
   { force }: { force: boolean },
 ): string | undefined {
-  const rest = leftUntil(rateLimitedUntil);
+  const rest = rateLimitedUntil ? Date.parse(rateLimitedUntil) - Date.now() : 0;
   if (rest > 0) {
     return `Backing off after rate-limit signs — ${Math.round(rest / 60_000)}min remaining.`;
   }
-  const cooldown = force ? 0 : leftUntil(lastActionAt, COOLDOWN_MS);
+  const cooldown = force ? 0 : leftOf(COOLDOWN_MS, lastActionAt);
   return cooldown > 0 ? `Cooldown: ${Math.round(cooldown / 1000)}s remaining` : undefined;
 }
 
@@ -31,8 +31,4 @@ export function roomForDrafts({ config, people }: Pick<Prospecting, 'config' | '
         : undefined,
     target: prospectsOverride || Math.max(0, Math.min(prospectsPerCycle, cap - waiting)),
   };
-}
-
-function leftUntil(at: Iso | null | undefined, more: Ms = 0): Ms {
-  return at ? Date.parse(at) + more - Date.now() : 0;
 }

@@ -1,12 +1,14 @@
 // What holds the agent back before it opens a page.
 
-import type { LogLevel, Ms, RedditReplyConfig } from '../../shared/shared.ts';
-import type { State } from './state.ts';
+import type { LogLevel, RedditReplyConfig } from '../../shared/shared.ts';
+import { leftOf, say } from '../common/common.ts';
+import type { RedditWork } from './settings.ts';
+import { changeState, type State } from './state.ts';
 
 const MINUTE = 60_000;
 const BETWEEN_RUNS_MS = 30 * MINUTE;
-/** After Reddit said that the account writes too much. */
-export const RATE_LIMIT_REST_MS = 30 * MINUTE;
+/** After Reddit said that the account reads or writes too much. */
+const RATE_LIMIT_REST_MS = 30 * MINUTE;
 
 /** What the user has to set first. */
 export function settingsFault({
@@ -24,20 +26,30 @@ export function settingsFault({
 
 /** Why the agent does nothing now; undefined when it may work. Only the pause between runs can be forced. */
 export function holdBack(
-  { redditReplyCount: today, lastRedditCycleAt, rateLimitedUntil }: State,
+  state: State,
   { commentLimitPerDay: limit, force }: Pick<RedditReplyConfig, 'commentLimitPerDay' | 'force'>,
 ): { msg: string; level: LogLevel } | undefined {
+  const { redditReplyCount: today, lastRedditCycleAt } = state;
   if (today >= limit) return { msg: `Reddit daily limit reached (${today}/${limit}).`, level: 'info' };
 
-  const pause = lastRedditCycleAt ? minutesTo(Date.parse(lastRedditCycleAt) + BETWEEN_RUNS_MS) : 0;
+  const pause = Math.ceil(leftOf(BETWEEN_RUNS_MS, lastRedditCycleAt) / MINUTE);
   if (pause > 0 && !force) return { msg: `Reddit cooldown: ${pause} min until next cycle.`, level: 'info' };
 
-  const rest = rateLimitedUntil ? minutesTo(Date.parse(rateLimitedUntil)) : 0;
-  return rest > 0
-    ? { msg: `Reddit rate-limited cooldown: ${rest} min remaining.`, level: 'warn' }
-    : undefined;
+  const rest = siteRest(state);
+  return rest ? { msg: rest, level: 'warn' } : undefined;
 }
 
-function minutesTo(time: Ms): number {
-  return Math.ceil((time - Date.now()) / MINUTE);
+/** Why nobody looks at the site now, whatever for. */
+export function siteRest({ rateLimitedUntil }: Pick<State, 'rateLimitedUntil'>): string | undefined {
+  const left = rateLimitedUntil ? Math.ceil((Date.parse(rateLimitedUntil) - Date.now()) / MINUTE) : 0;
+  return left > 0 ? `Reddit rate-limited cooldown: ${left} min remaining.` : undefined;
+}
+
+/** Also from runs that the user starts. */
+export function takeRest(work: Pick<RedditWork, 'stateFile' | 'emit'>): void {
+  const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
+  changeState(work.stateFile, (state) => {
+    state.rateLimitedUntil = until;
+  });
+  say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
 }

@@ -1,19 +1,11 @@
 // How a reply gets below a post or a comment, and what the agent remembers of it.
 
-import type { Outlet, PageWork, PublishItem, Work } from '../../engine/engine.ts';
+import type { Outlet, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
 import { reddit, SendError } from '../../sites/sites.ts';
-import { isDrafted, say } from '../common/common.ts';
-import { RATE_LIMIT_REST_MS } from './limits.ts';
-import {
-  changeState,
-  enterReply,
-  forgetPost,
-  postKey,
-  type State,
-  subredditKey,
-  takeBackReply,
-} from './state.ts';
+import { isDrafted } from '../common/common.ts';
+import { takeRest } from './limits.ts';
+import { enterReply, forgetPost, postKey, type State, subredditKey, takeBackReply } from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
 const PERSON_REST_MS = 7 * 24 * 60 * 60_000;
@@ -91,15 +83,6 @@ function factsOf({ content, context }: PublishItem, { persona, config }: Work<Re
 function targetOf(context: DraftContext): reddit.CommentTargetRef {
   const { targetKind: kind, targetCommentIndex: index, targetCommentUrl: url } = context;
   return { kind, index, url, author: context.targetCommentAuthor, text: context.targetCommentText };
-}
-
-/** Also from runs that the user starts. */
-function takeRest(work: PageWork<RedditReplyConfig>): void {
-  const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
-  changeState(work.stateFile, (state) => {
-    state.rateLimitedUntil = until;
-  });
-  say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
 }
 
 function conversation(context: DraftContext): ThreadNode[] {

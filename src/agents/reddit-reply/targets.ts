@@ -5,7 +5,8 @@ import type { FindOptions, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, forbidsModels, isTaken, say } from '../common/common.ts';
+import { confirmAccount, forbidsModels, isTaken, say, sayHeldBack } from '../common/common.ts';
+import { siteRest, takeRest } from './limits.ts';
 import { outlet } from './outlet.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
@@ -24,7 +25,21 @@ import { type Opening, openThread } from './thread.ts';
 /** Of posts that are opened to find somebody to answer for the user. */
 const MOST_OPENED = 3;
 
-export async function findTargets(work: RedditWork, { most = 1 }: FindOptions): Promise<Target[]> {
+export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
+  const rest = siteRest(loadState(work.stateFile));
+  if (rest) {
+    sayHeldBack(work, rest, 'warn');
+    return [];
+  }
+  try {
+    return await search(work, options);
+  } catch (error) {
+    if (error instanceof reddit.SoftLimitError || error instanceof RateLimitError) takeRest(work);
+    throw error;
+  }
+}
+
+async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Target[]> {
   const isRun = work.gate.way === 'run';
   const opened = isRun ? most : MOST_OPENED;
   const known = await findAnswered(work);
