@@ -326,7 +326,8 @@ test('a date can be typed to its end, though there is no 30th of February on the
   await main.page.keyboard.type('02282031');
   await main.page.keyboard.press('Enter');
   const [{ item }] = await main.called('saveScheduledItem');
-  expect(item.scheduledAt).toBe(new Date(2031, 1, 28, 9).getTime());
+  // Whoever waits for this draft still finds it.
+  expect(item).toMatchObject({ id: 'd1', scheduledAt: new Date(2031, 1, 28, 9).getTime() });
 });
 
 test('agents have tabs, counts and caps of their own', async () => {

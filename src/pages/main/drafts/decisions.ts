@@ -179,7 +179,10 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
   if (scheduledAt === undefined) return;
 
   const { options = [], selectedOption = 0, ...text } = draft;
-  const item = { ...text, id: `${draftId}-opt-${Date.now()}`, scheduledAt, agentId };
+  const left = options.filter((_, index) => index !== selectedOption);
+  // Only of several versions each needs a name of its own: the agent knows its text by that of the draft.
+  const id = left.length > 0 ? `${draftId}-opt-${Date.now()}` : draftId;
+  const item = { ...text, id, scheduledAt, agentId };
   nowWith(agentId, draftId, { work: 'scheduling' });
   const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
   // Without this the text would be lost with the draft.
@@ -189,7 +192,6 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
   }
   teachApproval(agentId, draft);
 
-  const left = options.filter((_, index) => index !== selectedOption);
   if (left.length === 0) {
     decided(keyOf(agentId, draftId));
     await removeDraft(chosen);
