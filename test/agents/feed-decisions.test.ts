@@ -2,7 +2,14 @@
 
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { askForVersions, pickPost, readVersions, wholeSentences } from '../../src/agents/common/common.ts';
+import {
+  askForVersions,
+  cooldown,
+  pickPost,
+  readVersions,
+  wholeSentences,
+} from '../../src/agents/common/common.ts';
+import { loadState as loadLinkedInState } from '../../src/agents/linkedin-post/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
 import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
@@ -46,6 +53,22 @@ test.each([
   expect(state).toHaveProperty(counter, 0);
   writeWhole(file, '{');
   expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
+});
+
+test.each([
+  ['X', loadState, { engagementQueryOffset: 1 }],
+  ['Threads', loadThreadsState, { topicOffset: 1 }],
+  ['LinkedIn', loadLinkedInState, { topicOffset: 1 }],
+])('a new day on %s goes on with the next topic, and with other articles', (_, load, turn) => {
+  const file = join(temporaryFolder(), 'state.json');
+  const stored = { ...turn, recentResearchUrls: ['https://a.example'], recentResearchTitles: ['A'] };
+  writeWhole(file, JSON.stringify({ ...stored, date: '2026-01-01' }));
+  expect(load(file)).toMatchObject({ ...stored, date: todayKey() });
+});
+
+test('a clock that was set back keeps no agent waiting', () => {
+  expect(cooldown({ lastActionAt: ago(0) })).toMatch('Cooldown: ');
+  expect(cooldown({ lastActionAt: ago(-1) })).toBeUndefined();
 });
 
 test.each([

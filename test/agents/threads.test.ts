@@ -168,7 +168,11 @@ test('a post counts once it stands on the profile, and one that does not is neve
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['invoices', 'clients'] });
   await agent.run();
   expect(written()).toEqual([{ text: TEXT, parent: undefined }]);
-  expect(agent.state()).toMatchObject({ threadPostCount: 1, log: [{ type: 'post', topic: 'invoices' }] });
+  expect(agent.state()).toMatchObject({
+    threadPostCount: 1,
+    topicOffset: 1,
+    log: [{ type: 'post', topic: 'invoices' }],
+  });
 
   setup.threads.trouble.loses = 'post';
   agent.answers.post = 'Something else.';

@@ -30,7 +30,7 @@ export {
   type MetTarget,
 } from './met.ts';
 export { type Meter, type MeteredPage, meteredPage } from './metered-page.ts';
-export { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
+export { enterResearch } from './next-post.ts';
 export {
   type AgentFiles,
   agentsOn,
@@ -43,7 +43,7 @@ export { cooldown, heldBack, leftOf, postingPause, replyPause } from './pacing.t
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';
-export { aboutPost, postMemory, publishNextPost } from './posting.ts';
+export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic } from './screens.ts';

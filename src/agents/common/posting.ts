@@ -4,13 +4,15 @@ import { RateLimitError } from '../../browser/browser.ts';
 import {
   type AgentModule,
   bringOut,
+  LEFT_TO_USER,
   type Outlet,
   type PageWork,
   type PublishResult,
 } from '../../engine/engine.ts';
-import type { SubjectState } from '../../generation/generation.ts';
+import type { SubjectState, WebResearch } from '../../generation/generation.ts';
 import { type AgentState, normalizePlatform, type StateLogEntry, withoutEmpty } from '../../shared/shared.ts';
-import { enterResearch, type NextPost } from './next-post.ts';
+import { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
+import type { RepositoryConfig } from './subjects.ts';
 import { addToMemory, isDrafted, say } from './work.ts';
 
 const REMEMBERED_COMMITS = 200;
@@ -44,13 +46,50 @@ export function aboutPost({
   };
 }
 
+type Publishing<Config, State extends AgentState> = Pick<
+  AgentModule<Config, State>,
+  'outlets' | 'loadState' | 'saveState'
+>;
+type Posting = PageWork<RepositoryConfig & { topics: string[] }> & { research: WebResearch };
+type Turn = 'topicOffset' | 'engagementQueryOffset';
+
 /**
- * Brings out what `writeNextPost` has written, with the text as it is to stand there. Throws `RateLimitError` when the
- * site wants the agent to rest.
+ * Writes a post on the topic whose turn it is, and brings it out. Says whether it stands on the profile now. Throws
+ * `RateLimitError` when the site wants the agent to rest.
  */
-export async function publishNextPost<Config, State extends AgentState>(
+export async function postInTurn<
+  Config,
+  State extends AgentState & SubjectState & { [Name in Turn]?: number },
+>(
+  work: PageWork<Config> & Posting,
+  module: Publishing<Config, State>,
+  options: Omit<Parameters<typeof writeNextPost>[2], 'state'> & {
+    usualTopics: string[];
+    /** Where the state keeps it. */
+    turn: Turn;
+    /** The text as it is to stand there; undefined when it cannot. */
+    finish(written: NextPost): string | undefined;
+  },
+): Promise<boolean> {
+  const { usualTopics, turn: name, finish, ...writing } = options;
+  const { config, stateFile } = work;
+  const state = module.loadState(stateFile);
+  const topics = config.topics.length > 0 ? config.topics : usualTopics;
+  const turn = (state[name] ?? 0) % topics.length;
+  const written = await writeNextPost(work, topics[turn], { ...writing, state });
+  const text = finish(written);
+  if (!text) return false;
+  const result = await publish(work, module, written, text);
+  // One that may be out takes its place in the day all the same.
+  if (result.ok || result.mayBeOut || result.reason === LEFT_TO_USER) {
+    module.saveState(stateFile, { ...module.loadState(stateFile), [name]: (turn + 1) % topics.length });
+  }
+  return result.ok;
+}
+
+async function publish<Config, State extends AgentState>(
   work: PageWork<Config>,
-  module: Pick<AgentModule<Config, State>, 'outlets' | 'loadState' | 'saveState'>,
+  module: Publishing<Config, State>,
   { subject, commit: commitSha }: NextPost,
   content: string,
 ): Promise<PublishResult> {

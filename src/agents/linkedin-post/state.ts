@@ -22,6 +22,8 @@ function asOfToday(stored: Partial<State>): State {
     log: today.log ?? [],
 
     postedCommitShas: stored.postedCommitShas,
+    recentResearchUrls: stored.recentResearchUrls,
+    recentResearchTitles: stored.recentResearchTitles,
     // With a post or two a day the later topics would never have their turn otherwise.
     topicOffset: stored.topicOffset ?? 0,
   };

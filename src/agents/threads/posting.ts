@@ -2,20 +2,11 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
-import {
-  heldBack,
-  postingPause,
-  publishNextPost,
-  say,
-  sayHeldBack,
-  writeNextPost,
-} from '../common/common.ts';
+import { heldBack, postInTurn, postingPause, say, sayHeldBack } from '../common/common.ts';
 import { CHAR_LIMIT } from './fitting.ts';
 import type { ThreadsWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
 import { writePosts } from './writing-posts.ts';
-
-const USUAL_TOPIC = 'building in public';
 
 export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { config, stateFile } = work;
@@ -23,16 +14,20 @@ export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig,
   const reason =
     postingPause(state.threadPostCount, state.lastGenericPostAt, config) ?? heldBack(work, 'threads', 'post');
   if (reason) return sayHeldBack(work, reason);
-  const topics = config.topics.length > 0 ? config.topics : [USUAL_TOPIC];
-  const written = await writeNextPost(work, topics[state.threadPostCount % topics.length], {
+  await postInTurn(work, module, {
     platform: 'threads',
     called: 'thread',
-    state,
+    usualTopics: ['building in public'],
+    turn: 'topicOffset',
     write: (subject) => writePosts(work, subject, 1),
+    finish(written) {
+      const link = config.includeResearchUrl === false ? undefined : written.subject.research?.url;
+      const text = written.text && link ? `${written.text} ${link}` : written.text;
+      if (text && text.length <= CHAR_LIMIT) {
+        say(work, `Post (${text.length} chars): "${text}"`);
+        return text;
+      }
+      say(work, `Post invalid (${text.length} chars)`, 'warn');
+    },
   });
-  const link = config.includeResearchUrl === false ? undefined : written.subject.research?.url;
-  const text = written.text && link ? `${written.text} ${link}` : written.text;
-  if (!text || text.length > CHAR_LIMIT) return say(work, `Post invalid (${text.length} chars)`, 'warn');
-  say(work, `Post (${text.length} chars): "${text}"`);
-  await publishNextPost(work, module, written, text);
 }

@@ -1,18 +1,11 @@
 // Writes one post and brings it out, within the limits of the day.
 
-import { type AgentModule, LEFT_TO_USER } from '../../engine/engine.ts';
+import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import {
-  heldBack,
-  postingPause,
-  publishNextPost,
-  say,
-  sayHeldBack,
-  writeNextPost,
-} from '../common/common.ts';
+import { heldBack, postInTurn, postingPause, say, sayHeldBack } from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
 import type { XWork } from './settings.ts';
-import { changeState, loadState, type State } from './state.ts';
+import { loadState, type State } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 
 const USUAL_TOPICS = [
@@ -36,27 +29,19 @@ export async function post(work: XWork, module: AgentModule<XConfig, State>): Pr
     sayHeldBack(work, reason);
     return false;
   }
-  const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
-  const turn = state.engagementQueryOffset % topics.length;
-  const written = await writeNextPost(work, topics[turn], {
+  return postInTurn(work, module, {
     platform: 'twitter',
     called: 'tweet',
-    state,
+    usualTopics: USUAL_TOPICS,
+    turn: 'engagementQueryOffset',
     write: (subject) => writePosts(work, subject, 1),
+    finish({ text, subject }) {
+      const length = countedLength(text, subject.research?.url);
+      if (text && length <= charLimit(config)) {
+        say(work, `Tweet (${length} chars): "${text}"`);
+        return text;
+      }
+      say(work, `Tweet invalid (${length} chars)`, 'warn');
+    },
   });
-  const { text, subject } = written;
-  const length = countedLength(text, subject.research?.url);
-  if (!text || length > charLimit(config)) {
-    say(work, `Tweet invalid (${length} chars)`, 'warn');
-    return false;
-  }
-  say(work, `Tweet (${length} chars): "${text}"`);
-  const result = await publishNextPost(work, module, written, text);
-  // One that may be out takes its place in the day all the same.
-  if (result.ok || result.mayBeOut || result.reason === LEFT_TO_USER) {
-    changeState(stateFile, (now) => {
-      now.engagementQueryOffset = (turn + 1) % topics.length;
-    });
-  }
-  return result.ok;
 }

@@ -112,6 +112,7 @@ export interface ThreadsState
   extends AgentState,
     ResearchHistory,
     Counts<'threadPostCount' | 'threadReplyCount'> {
+  topicOffset?: number;
   replySearchOffset?: number;
   lastGenericPostAt?: Iso | null;
   engagedThreadPostIds?: string[];
