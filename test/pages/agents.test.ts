@@ -295,10 +295,15 @@ test('a run that writes to people can be stopped once', async () => {
   const button = `${card('dm')} .actions .button`;
   await main.send('agent-status', { agentId: 'dm', running: true });
   await main.reads(button, 'Stop');
+  main.answers.stopAgentRun = { ok: false, error: 'Not now.' };
+  await main.click(button);
+  await main.reads('.toast', 'Not now.');
+  await main.reads(`${button}:enabled`, 'Stop');
+  main.answers.stopAgentRun = { ok: true, wasRunning: true };
   await main.click(button);
   await main.reads(`${button}:disabled`, 'Stopping…');
   await main.reads('.toast', 'Stopping after the current person…');
-  expect(await main.called('stopAgentRun')).toEqual([{ agentId: 'dm' }]);
+  expect(await main.called('stopAgentRun')).toEqual([{ agentId: 'dm' }, { agentId: 'dm' }]);
   await main.send('agent-status', { agentId: 'dm', running: false });
   await main.reads(button, 'Find prospects');
 });

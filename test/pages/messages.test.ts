@@ -453,7 +453,7 @@ test('people are put on the list and taken off it', async () => {
   };
   await main.click('.suppression button[aria-label="Remove @grumpy"]');
   await answer('Remove');
-  await main.reads('.suppression .nobody', 'Nobody on the list yet.');
+  await main.reads('.suppression .notice p', 'Nobody on the list yet.');
 });
 
 test('cards say how many messages went out, and which limit stops them', async () => {

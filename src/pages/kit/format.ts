@@ -48,3 +48,14 @@ export function ageText(at: number | undefined, now = Date.now()): string {
   if (minutes < 48 * 60) return `${Math.floor(minutes / 60)} h`;
   return `${Math.floor(minutes / 1440)} days`;
 }
+
+/** Local time as a date-and-time field holds it: YYYY-MM-DDTHH:MM. */
+export function datetimeInput(at: number): string {
+  const moment = new Date(at);
+  return new Date(at - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}
+
+/** Not a number while the field is not filled in. */
+export function fromDatetimeInput(text: string): number {
+  return new Date(text).getTime();
+}

@@ -69,7 +69,16 @@ export {
   textField,
   textInput,
 } from './fields.ts';
-export { ageText, dayText, localFormat, numberText, timeOfDay, timeZoneMark } from './format.ts';
+export {
+  ageText,
+  datetimeInput,
+  dayText,
+  fromDatetimeInput,
+  localFormat,
+  numberText,
+  timeOfDay,
+  timeZoneMark,
+} from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
 export { inPlace } from './in-place.ts';
 export { keyField } from './key-field.ts';

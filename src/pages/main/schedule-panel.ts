@@ -1,11 +1,11 @@
 // Asks when a draft shall go out, in place of its buttons.
 
 import { html } from 'lit-html';
-import { showSimpleToast } from '../kit/kit.ts';
+import { fromDatetimeInput, showSimpleToast } from '../kit/kit.ts';
 import './schedule-panel.css';
 
 export interface SchedulePanel {
-  /** As the field has it: `fieldTime` writes it, `pickedMoment` reads it. */
+  /** As the field has it: `datetimeInput` writes it, `pickedMoment` reads it. */
   at: string;
   hint: string;
   /** Of the button. */
@@ -55,15 +55,9 @@ export function nextMinute(at: number): number {
   return Math.ceil(at / MINUTE) * MINUTE;
 }
 
-/** To the minute, in local time: "2026-03-05T09:30". */
-export function fieldTime(at: number): string {
-  const local = new Date(at - new Date(at).getTimezoneOffset() * MINUTE);
-  return local.toISOString().slice(0, 16);
-}
-
 /** Undefined, and told to the user, where it is none or has passed. The minute that runs is not over. */
 export function pickedMoment(at: string): number | undefined {
-  const moment = new Date(at).getTime();
+  const moment = fromDatetimeInput(at);
   if (Number.isNaN(moment)) showSimpleToast('Pick a valid date and time.');
   else if (moment + MINUTE <= Date.now()) showSimpleToast('That time is in the past — pick a future time.');
   else return moment;

@@ -31,6 +31,12 @@ export function runningIds(): ReadonlySet<string> {
   return new Set([...state.runs].filter(([, run]) => isLive(run)).map(([id]) => id));
 }
 
+/** Shown at once, before the main process tells of it. */
+export function setRun(agentId: string, run: Run): void {
+  state.runs.set(agentId, run);
+  agentChanged(agentId);
+}
+
 type Listener = (agentId: string | null) => void;
 const listeners: Listener[] = [];
 

@@ -2,8 +2,8 @@
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
-import { alertDialog, confirmDialog, type MenuItem, showSimpleToast } from '../../kit/kit.ts';
-import { agentChanged, readAgent, readAgents, state } from '../state.ts';
+import { alertDialog, confirmDialog, isDone, type MenuItem, showSimpleToast } from '../../kit/kit.ts';
+import { agentChanged, readAgent, readAgents, setRun, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
 
 /** A run that writes to people ends after the person in hand. */
@@ -69,8 +69,10 @@ async function duplicate(agentId: string): Promise<void> {
 }
 
 async function stop(agentId: string): Promise<void> {
-  state.runs.set(agentId, 'stopping');
-  agentChanged(agentId);
-  await tarvo.stopAgentRun({ agentId });
-  showSimpleToast('Stopping after the current person…');
+  setRun(agentId, 'stopping');
+  if (await isDone(tarvo.stopAgentRun({ agentId }), 'Could not stop this run.')) {
+    showSimpleToast('Stopping after the current person…');
+  } else if (state.runs.has(agentId)) {
+    setRun(agentId, 'running');
+  }
 }

@@ -8,7 +8,7 @@ import './automation.css';
 
 export { proposeSchedules, showSchedules } from './chat-cards.ts';
 export { openEditor as openScheduleEditor } from './editor.ts';
-export { datetimeInput, frequenciesOf, fromDatetimeInput, isDaily } from './fields.ts';
+export { frequenciesOf, isDaily } from './fields.ts';
 export { hasPassed, PASSED, temporaryPlan } from './plan.ts';
 export { automationRow, setAutomationMenu } from './row.ts';
 export { summaryParts } from './summary.ts';

@@ -96,14 +96,3 @@ export function minutesValues(name: string, minutes: number, presets: Option[]):
     ? { [name]: value }
     : { [name]: CUSTOM, [name + CUSTOM]: value };
 }
-
-/** Local time as a date-and-time field holds it: YYYY-MM-DDTHH:MM. */
-export function datetimeInput(at: number): string {
-  const moment = new Date(at);
-  return new Date(at - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
-}
-
-/** Not a number while the field is not filled in. */
-export function fromDatetimeInput(text: string): number {
-  return new Date(text).getTime();
-}

@@ -2,11 +2,15 @@
 
 import { html } from 'lit-html';
 import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
-import { dateTimeLabel, frequencyLabel, momentLabel } from '../../kit/kit.ts';
 import {
+  dateTimeLabel,
   datetimeInput,
-  frequenciesOf,
+  frequencyLabel,
   fromDatetimeInput,
+  momentLabel,
+} from '../../kit/kit.ts';
+import {
+  frequenciesOf,
   isDaily,
   minutesField,
   minutesIn,

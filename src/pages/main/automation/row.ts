@@ -5,7 +5,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 import { appLogo, icon, type MenuItem, menuButton, workButton } from '../../kit/kit.ts';
 import { CONDITIONS, condition, isOneTimeOnly, keepsSchedule, recurringRule } from '../agent-state.ts';
-import { agentChanged, type Run, state } from '../state.ts';
+import { setRun, state } from '../state.ts';
 import { openEditor } from './editor.ts';
 import { outlook } from './outlook.ts';
 import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
@@ -56,9 +56,9 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   const isAtWork = state.runs.get(id) === 'running';
   const pause = async () => {
     // Its run ends with it.
-    if (isAtWork) tellRun(id, 'stopping');
+    if (isAtWork) setRun(id, 'stopping');
     await granted(tarvo.stopScheduler(id)).catch((error) => {
-      if (state.runs.has(id)) tellRun(id, 'running');
+      if (state.runs.has(id)) setRun(id, 'running');
       throw error;
     });
   };
@@ -80,9 +80,4 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
     label: 'Resume',
     run: () => (rule.enabled ? granted(tarvo.startScheduler(id)) : changeSchedule(id, rule, 'resume')),
   };
-}
-
-function tellRun(id: string, run: Run): void {
-  state.runs.set(id, run);
-  agentChanged(id);
 }

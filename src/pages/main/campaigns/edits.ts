@@ -1,8 +1,7 @@
 // What the user has typed into the tabs of each campaign and not saved yet. No reading takes it away: e-mails may go
 // out every minute, and he may look at another tab meanwhile.
 
-import type { CampaignInput, CampaignOverview } from '../../../shared/shared.ts';
-import { answerTo } from '../../../shared/shared.ts';
+import { answerTo, type CampaignInput, type CampaignOverview } from '../../../shared/shared.ts';
 import { type Form, showSimpleToast } from '../../kit/kit.ts';
 import { emailActionError, emailBook, readCampaigns, selectedEmailCampaign } from '../emails/emails.ts';
 import { isMailboxGone } from '../mailboxes/mailboxes.ts';

@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
 import {
+  emptyState,
   failedState,
   icon,
   isDone,
@@ -94,7 +95,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   function table() {
     if (!entries) return loadingState();
     if (entries === 'failed') return failedState('The list could not be read.', read);
-    if (entries.length === 0) return html`<p class="nobody">Nobody on the list yet.</p>`;
+    if (entries.length === 0) return emptyState({ icon: 'hand', text: 'Nobody on the list yet.' });
     return html`<table>
       <thead><tr><th>Profile</th><th>Added</th><th><span class="unseen">Remove</span></th></tr></thead>
       <tbody>${entries.map((entry) => {

@@ -2,10 +2,10 @@
 // moment, and does nothing when it is gone.
 
 import { answerTo, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
-import { showSimpleToast } from '../../kit/kit.ts';
+import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
-import { fieldTime, nextMinute, pickedMoment } from '../schedule-panel.ts';
+import { nextMinute, pickedMoment } from '../schedule-panel.ts';
 import { state } from '../state.ts';
 import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './known-drafts.ts';
 import { redditPostDraftError } from './reddit-post.ts';
@@ -165,7 +165,7 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   // The user may have decided otherwise before the answer came.
   const { work, panel } = underWayWith(agentId, chosen.draftId);
   if (work || panel) return;
-  openPanel(chosen, { kind: 'schedule', at: fieldTime(nextMinute(at)) }, '.schedule-panel input');
+  openPanel(chosen, { kind: 'schedule', at: datetimeInput(nextMinute(at)) }, '.schedule-panel input');
 }
 
 /** Each version of a post can be scheduled in turn; the draft leaves the queue with its last one. */

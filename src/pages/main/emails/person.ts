@@ -2,6 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
+import { openOutside } from '../../kit/kit.ts';
 import { nowWith, underWayWith } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
@@ -82,7 +83,7 @@ function links({ to, source, sourceUrl, research }: EmailQueueItem) {
 
 /** Opens in the user's own browser. */
 function outsideLink(label: string, url: string) {
-  return html`<button class="link" data-tip=${url} @click=${() => tarvo.openUrl(url)}>${label} ↗</button>`;
+  return html`<button class="link" data-tip=${url} @click=${() => openOutside(url)}>${label} ↗</button>`;
 }
 
 interface Evidence {

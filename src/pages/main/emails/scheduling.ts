@@ -1,8 +1,8 @@
 // The time at which an e-mail goes out by itself.
 
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
-import { showSimpleToast } from '../../kit/kit.ts';
-import { fieldTime, pickedMoment, schedulePanel } from '../schedule-panel.ts';
+import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';
+import { pickedMoment, schedulePanel } from '../schedule-panel.ts';
 import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
 import { book, emailActionError } from './known-emails.ts';
 import { emailIsScheduled } from './order.ts';
@@ -23,12 +23,12 @@ export async function askWhen(id: string): Promise<void> {
 async function suggested(email: EmailQueueItem): Promise<{ at: string; hint: string }> {
   if (emailIsScheduled(email)) {
     const at = Date.parse(email.scheduledAt ?? '') || Date.now();
-    return { at: fieldTime(at), hint: 'Currently scheduled — pick a new time.' };
+    return { at: datetimeInput(at), hint: 'Currently scheduled — pick a new time.' };
   }
   const answer = await answerTo(tarvo.getEmailScheduleDefault({ messageId: email.id }));
   const at = (answer.ok && answer.whenMs) || Date.now() + DAY;
   const label = answer.ok && answer.localLabel;
-  return { at: fieldTime(at), hint: label ? `Suggested: ${label}` : 'Pick a send time.' };
+  return { at: datetimeInput(at), hint: label ? `Suggested: ${label}` : 'Pick a send time.' };
 }
 
 export function emailSchedulePanel(email: EmailQueueItem) {

@@ -1,16 +1,9 @@
 // Days and times as the e-mail workspace writes them.
 
-import { localFormat } from '../../kit/kit.ts';
+import { dateTimeLabel, localFormat } from '../../kit/kit.ts';
 
 const DAY = 86_400_000;
 const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
-const when = localFormat({
-  weekday: 'short',
-  month: 'short',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-});
 
 const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);
 
@@ -26,5 +19,5 @@ export function fmtEoDay(text: string, now = Date.now()): string {
 /** "Thu, Jul 17, 11:00 AM" */
 export function fmtEoWhen(time: string | number): string {
   const at = new Date(time).getTime();
-  return Number.isNaN(at) ? '' : when(at);
+  return Number.isNaN(at) ? '' : dateTimeLabel(at);
 }

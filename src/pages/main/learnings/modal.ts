@@ -4,6 +4,7 @@ import { html } from 'lit-html';
 import { type AgentLearnings, answerTo, type LearningMode } from '../../../shared/shared.ts';
 import {
   confirmDialog,
+  emptyState,
   failedState,
   isDone,
   loadingState,
@@ -159,7 +160,7 @@ export function openLearningsModal(agentId = ''): void {
     if (!learnings) return loadingState();
     if (learnings === 'failed') return failedState('What was learned could not be read.', read);
     if (learnings.length === 0) {
-      return html`<div class="notice"><h2>Nothing learned yet.</h2><p>${MODES[currentMode()].nothing}</p></div>`;
+      return emptyState({ title: 'Nothing learned yet.', text: MODES[currentMode()].nothing });
     }
     return learnings.map((agent) => agentRules(agent, read));
   }

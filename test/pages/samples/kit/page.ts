@@ -129,7 +129,6 @@ kit.startPage(html`<main class="sample">
     <div class="banner bad"><span>Reddit removed the post in r/SaaS.</span></div>
     <div class="banner good"><span>Maya is running</span><button class="link">Watch</button></div>
     <progress class="progress" max="5" value="3"></progress>
-    <progress class="progress"></progress>
   </section>
   <section class="card"><p class="icons">${ICONS.map((name) => html`<span data-tip=${name}>${icon(name)}</span>`)}</p>
     <p class="icons">${PLATFORMS.map((key) => kit.platformTile(key, html`<i class="dot good"></i>`))}${kit.logo(kit.META)}</p></section>

@@ -2,8 +2,14 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';
-import { dateTimeLabel, icon, type Overlay, workButton } from '../../../kit/kit.ts';
-import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
+import {
+  dateTimeLabel,
+  datetimeInput,
+  fromDatetimeInput,
+  icon,
+  type Overlay,
+  workButton,
+} from '../../../kit/kit.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { calRefreshAll } from '../feed.ts';

@@ -1,8 +1,7 @@
 // What agents did: a text that went out, a message to a person, and a run that wrote drafts.
 
 import { html, nothing } from 'lit-html';
-import type { Overlay } from '../../../kit/kit.ts';
-import { dateTimeLabel, numberText, openOutside, platformBrand } from '../../../kit/kit.ts';
+import { dateTimeLabel, numberText, type Overlay, openOutside, platformBrand } from '../../../kit/kit.ts';
 import { showActionsPane } from '../../actions/actions.ts';
 import { personName } from '../../drafts/drafts.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';

@@ -1,10 +1,16 @@
 // The dialog in which one item of the calendar opens. A line above it says in its colour how the item stands.
 
 import { html, nothing } from 'lit-html';
-import type { CalendarEvent } from '../../../../shared/shared.ts';
-import { answerTo } from '../../../../shared/shared.ts';
-import { dateTimeLabel, momentLabel, type Overlay, openModal, platformBrand } from '../../../kit/kit.ts';
-import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
+import { answerTo, type CalendarEvent } from '../../../../shared/shared.ts';
+import {
+  dateTimeLabel,
+  datetimeInput,
+  fromDatetimeInput,
+  momentLabel,
+  type Overlay,
+  openModal,
+  platformBrand,
+} from '../../../kit/kit.ts';
 import { personName } from '../../drafts/drafts.ts';
 import { calRefreshAll } from '../feed.ts';
 import { agreesToTime, reschedule } from '../moves.ts';

@@ -76,6 +76,12 @@ export function openPost(event: Post): void {
     return answer;
   }
 
+  /** What is not typed into the text itself. */
+  async function store(fields: Parameters<typeof change>[0]): Promise<void> {
+    const answer = await change(fields);
+    if (!answer.ok) autosave.fail(answer.error || 'Could not save this.');
+  }
+
   /** What the user made of the text teaches the agent once he is done with it. */
   async function left(): Promise<void> {
     if (!(await autosave.left())) return;
@@ -96,8 +102,7 @@ export function openPost(event: Post): void {
     const { content, title: newTitle, flairId, flairName } = answer;
     editor.text = content;
     title = newTitle ?? title;
-    const stored = await change({ content, ...(newTitle && { title: newTitle, flairId, flairName }) });
-    if (!stored.ok) autosave.fail(stored.error || 'Could not save this.');
+    await store({ content, ...(newTitle && { title: newTitle, flairId, flairName }) });
     modal.draw();
   }
 
@@ -116,7 +121,8 @@ export function openPost(event: Post): void {
   }
 
   async function remove(): Promise<void> {
-    const item = (await tarvo.getScheduledItems(agentId)).find((one) => one.id === id);
+    const items = await tarvo.getScheduledItems(agentId).catch(() => []);
+    const item = items.find((one) => one.id === id);
     const answer = await answerTo(tarvo.cancelScheduledItem({ agentId, itemId: id }));
     const back = async () => {
       if (item) await answerTo(tarvo.saveScheduledItem({ agentId, item }));
@@ -185,8 +191,8 @@ export function openPost(event: Post): void {
       {
         title,
         type: (typed) => (title = typed),
-        saveTitle: (saved) => change({ content: event.content, title: saved }),
-        saveFlair: (flair) => change({ content: event.content, ...flair }),
+        saveTitle: (saved) => store({ content: event.content, title: saved }),
+        saveFlair: (flair) => store({ content: event.content, ...flair }),
       },
     );
 
