@@ -98,6 +98,9 @@ const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'automationRevision',
   'schedulerOn',
   'nextRunAt',
+  // Comes with the agent that answers people first.
+  'engageBeforeMessaging',
+  'linkedTwitterReplyAgentId',
 ] satisfies (keyof Agent)[]);
 
 export const isDecidedElsewhere = (name: string): boolean => DECIDED_ELSEWHERE.has(name);

@@ -146,6 +146,11 @@ test('what cannot be stored is not offered, and the user hears of it', async () 
     patch: {},
     reply: expect.stringContaining('"Edit manually"'),
   });
+  // Without an agent that answers people first, all messages would wait for ever.
+  const engaging = await edit('<AGENT_PATCH>{"engageBeforeMessaging": true}</AGENT_PATCH>', {
+    agent: { platform: 'twitter-dm' },
+  });
+  expect(engaging.answer).toHaveProperty('patch', {});
 });
 
 test.each([
