@@ -66,7 +66,9 @@ export function createScheduled(
   }
 
   function plan(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
-    const error = objectionTo(agentId, item, item.scheduledAt);
+    const agent = findAgent(host.store, agentId) ?? {};
+    const error =
+      studyBehind(agentId, item)?.flawsOf(item, agent) || objectionTo(agentId, item, item.scheduledAt);
     if (error) return refused(error);
     const known = items.find(agentId, item.id);
     if (!known) set(agentId, [...items.of(agentId), item]);
@@ -87,8 +89,6 @@ export function createScheduled(
       if (!draft) return NOT_PENDING;
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
       if (!draft.content.trim()) return EMPTY;
-      const error = studyBehind(agentId, draft)?.flawsOf(draft, findAgent(host.store, agentId) ?? {});
-      if (error) return refused(error);
       const { options, selectedOption, status, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });
       if (answer.ok) approve(agentId, itemId, caller);

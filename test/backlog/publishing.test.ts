@@ -541,3 +541,19 @@ test('a post goes to no time at which what it was written from is too old, also 
   expect(await Promise.all(move(until + DAY))).toEqual([tooLate, tooLate]);
   expect(await Promise.all(move(until - DAY))).toEqual([{ ok: true }, { ok: true }]);
 });
+
+test('a post that breaks the rules of its community is not planned, whoever plans it', async () => {
+  const error = 'This subreddit requires post flair.';
+  const studied = { studiedPosts: { holdsUntil: () => undefined, flawsOf: () => error } };
+  const { ask, store, backlog } = backlogOf([replier('r', { platform: 'reddit-post' })], {
+    'reddit-post': studied,
+  } as never);
+  const post = { id: '1', type: 'post', content: 'Pots.', context: {} } as const;
+  const scheduledAt = Date.now() + DAY;
+  backlog.persistDraft('r', post);
+  const refused = { ok: false, error };
+  expect(await ask('save-scheduled-item', { agentId: 'r', item: { ...post, scheduledAt } })).toEqual(refused);
+  expect(await ask('schedule-pending-item', { agentId: 'r', itemId: '1', scheduledAt })).toEqual(refused);
+  expect(store.loadPendingBacklog().r).toHaveLength(1);
+  expect(store.loadScheduledBacklog()).toEqual({});
+});
