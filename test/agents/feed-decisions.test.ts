@@ -9,7 +9,9 @@ import {
   readVersions,
   wholeSentences,
 } from '../../src/agents/common/common.ts';
-import { loadState as loadLinkedInState } from '../../src/agents/linkedin-post/state.ts';
+import { loadState as loadLinkedInComments } from '../../src/agents/linkedin-comment/state.ts';
+import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/state.ts';
+import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
 import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
@@ -55,15 +57,18 @@ test.each([
   expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
 });
 
+const USED = { recentResearchUrls: ['https://a.example'], recentResearchTitles: ['A'] };
+
 test.each([
-  ['X', loadState, { engagementQueryOffset: 1 }],
-  ['Threads', loadThreadsState, { topicOffset: 1 }],
-  ['LinkedIn', loadLinkedInState, { topicOffset: 1 }],
-])('a new day on %s goes on with the next topic, and with other articles', (_, load, turn) => {
+  ['posts on X', loadState, { engagementQueryOffset: 1, ...USED }],
+  ['posts on Threads', loadThreadsState, { topicOffset: 1, ...USED }],
+  ['posts on LinkedIn', loadLinkedInPosts, { topicOffset: 1, ...USED }],
+  ['comments on LinkedIn', loadLinkedInComments, { keywordOffset: 1 }],
+  ['messages on Reddit', loadRedditMessages, { keywordOffset: 1, globalKeywordOffset: 1 }],
+])('with %s a new day goes on with the next topic or keyword', (_, load, kept) => {
   const file = join(temporaryFolder(), 'state.json');
-  const stored = { ...turn, recentResearchUrls: ['https://a.example'], recentResearchTitles: ['A'] };
-  writeWhole(file, JSON.stringify({ ...stored, date: '2026-01-01' }));
-  expect(load(file)).toMatchObject({ ...stored, date: todayKey() });
+  writeWhole(file, JSON.stringify({ ...kept, date: '2026-01-01' }));
+  expect(load(file)).toMatchObject({ ...kept, date: todayKey() });
 });
 
 test('a clock that was set back keeps no agent waiting', () => {

@@ -25,8 +25,6 @@ function asOfToday(stored: Partial<State>): State {
   return {
     date,
     lastActionAt: today.lastActionAt ?? null,
-    // Every new day begins with the first keyword.
-    globalKeywordOffset: today.globalKeywordOffset ?? 0,
     softLimitsToday: today.softLimitsToday ?? 0,
     log: today.log ?? [],
     securityThreats: today.securityThreats ?? [],
@@ -34,6 +32,7 @@ function asOfToday(stored: Partial<State>): State {
     sourceOffset: stored.sourceOffset ?? 0,
     subredditOffset: stored.subredditOffset ?? 0,
     keywordOffset: stored.keywordOffset ?? 0,
+    globalKeywordOffset: stored.globalKeywordOffset ?? 0,
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
     firstSendAt: stored.firstSendAt ?? null,
     accountCheck: stored.accountCheck ?? null,
