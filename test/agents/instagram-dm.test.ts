@@ -284,6 +284,16 @@ test('a stop ends the work on a person at the next step', async () => {
   expect([agent.prompts('write'), agent.drafts()]).toEqual([[], []]);
 });
 
+test('what the site says to a comment agent of the account holds for this one', async () => {
+  const commenter: Agent = { id: 'commenter', platform: 'instagram', instagramHandle: 'ada' };
+  const store = newStore(finder, commenter);
+  const rateLimitedUntil = Date.now() + 40 * 60_000;
+  writeWhole(store.getStateFile(commenter.id, 'instagram'), JSON.stringify({ rateLimitedUntil }));
+  const agent = instagramFinder(setup, {}, { store });
+  await agent.run();
+  expect(agent.lines()).toEqual([expect.stringContaining('40min remaining')]);
+});
+
 test('what the site says to a search for one person holds for the next one', async () => {
   setup.instagram.trouble.challenges = true;
   const agent = instagramFinder(setup);

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from '../sites/instagram-setup.ts';
@@ -190,6 +191,20 @@ test('what the site says to a search for a draft holds for the next one', async 
   setup.instagram.trouble = {};
   const before = pagesLoaded();
   expect(await agent.find()).toBeUndefined();
+  expect(pagesLoaded()).toBe(before);
+});
+
+test('what the site says to another agent of the account holds for this one', async () => {
+  const household = newHousehold();
+  const agent = instagramAgent(setup, {}, household);
+  const { store } = household;
+  const finder = { id: 'finder', platform: 'instagram-dm' as const, instagramHandle: 'ada' };
+  store.saveAgents([...store.loadAgents(), finder]);
+  const rateLimitedUntil = new Date(Date.now() + 30 * MINUTE).toISOString();
+  writeWhole(store.getStateFile(finder.id, finder.platform), JSON.stringify({ rateLimitedUntil }));
+  const before = pagesLoaded();
+  await agent.run(true);
+  expect(agent.lines()).toEqual([expect.stringContaining('Waiting ~30 min')]);
   expect(pagesLoaded()).toBe(before);
 });
 

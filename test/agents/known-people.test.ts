@@ -3,6 +3,7 @@ import {
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
+  instagramRestsUntil,
 } from '../../src/agents/common/common.ts';
 import { collectEngagedLinkedInProfiles } from '../../src/agents/linkedin-outreach/known-people.ts';
 import {
@@ -53,6 +54,21 @@ test('Instagram agents on one account share people, with what was said where it 
   ]);
   expect(countInstagramPeerAgents(store, '@Shop ', 'a')).toBe(2);
   expect(countInstagramPeerAgents(store, '', 'a')).toBe(0);
+});
+
+test('an Instagram account rests as long as the site told any of its agents', () => {
+  const until = (minutes: number) => Date.now() + minutes * 60_000;
+  const own = { instagramHandle: 'shop' };
+  const longest = until(40);
+  const store = agents(
+    ['a', 'instagram', { rateLimitedUntil: longest }, own],
+    ['b', 'instagram-dm', { rateLimitedUntil: new Date(until(20)).toISOString() }, own],
+    ['c', 'instagram-dm', { rateLimitedUntil: 'soon' }, own],
+    ['clock', 'instagram', { rateLimitedUntil: until(600) }, own],
+    ['other', 'instagram', { rateLimitedUntil: until(50) }, { instagramHandle: 'other' }],
+  );
+  expect(instagramRestsUntil(store, '@Shop', 'b')).toBe(longest);
+  expect(instagramRestsUntil(store, 'nobody', 'b')).toBe(0);
 });
 
 test('watched profiles of an account come once, pinned ones first, without those at rest', () => {

@@ -12,6 +12,7 @@ export {
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
+  instagramRestsUntil,
 } from './instagram-agents.ts';
 export {
   heedLinkedIn,

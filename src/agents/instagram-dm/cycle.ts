@@ -5,7 +5,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { asksForLogin, say, sayHeldBack } from '../common/common.ts';
+import { asksForLogin, instagramRestsUntil, say, sayHeldBack } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
@@ -22,12 +22,11 @@ const NO_PAGES =
   '[Instagram DM] Not enough page budget to start. Limits are shared across Instagram agents: 300/day and 50 per rolling hour, with per-cycle and agent-share limits.';
 
 export async function runCycle(work: InstagramDmWork): Promise<void> {
-  const { emit, config, stateFile } = work;
+  const { emit, config } = work;
   emit('status', 'running');
   const pages = openPages(work);
   const { fullQueue, target } = roomForDrafts(work);
-  const reason =
-    pauseNow(loadState(stateFile), config) ?? fullQueue ?? (pages.left() < 2 ? NO_PAGES : undefined);
+  const reason = pause(work, config) ?? fullQueue ?? (pages.left() < 2 ? NO_PAGES : undefined);
   if (reason) {
     sayHeldBack(work, reason);
     return emit('status', 'idle');
@@ -44,6 +43,10 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
   } finally {
     emit('status', 'idle');
   }
+}
+
+function pause({ stateFile, store, account, agentId }: InstagramDmWork, options: { force: boolean }) {
+  return pauseNow(loadState(stateFile), options, instagramRestsUntil(store, account, agentId));
 }
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
@@ -94,7 +97,7 @@ export async function findOne(
   if (Object.values(sources).every((count) => count === 0)) {
     return { error: 'No Instagram discovery sources are configured.', reason: 'no_sources', sources };
   }
-  const rest = pauseNow(loadState(work.stateFile), { force: true });
+  const rest = pause(work, { force: true });
   if (rest) throw new Error(rest);
   const error = 'No eligible Instagram prospect was found from the configured sources on this pass.';
   try {

@@ -22,7 +22,8 @@ export interface InstagramDmServices extends ProspectingServices {
 }
 
 /** A run, or a search for one person. People are known to the account that writes to them. */
-export type InstagramDmWork = Prospecting<InstagramDmConfig> & { account: string };
+export type InstagramDmWork = Prospecting<InstagramDmConfig> &
+  Pick<InstagramDmServices, 'store'> & { account: string };
 
 /** The site never sees more of an account in an hour, whatever the user sets. */
 const PAGES_PER_HOUR = 50;

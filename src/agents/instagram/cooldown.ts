@@ -2,7 +2,9 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { Ms } from '../../shared/shared.ts';
-import { changeState, type State } from './state.ts';
+import { instagramRestsUntil } from '../common/common.ts';
+import type { InstagramWork } from './settings.ts';
+import { changeState, loadState, type State } from './state.ts';
 
 const MINUTE = 60_000;
 /** After the site limited the account, or asked whether somebody is there. */
@@ -34,6 +36,16 @@ export function endQuietTime(file: string): void {
   changeState(file, (state) => {
     state.quietUntil = 0;
   });
+}
+
+/** Also when the site said it to another agent of the account. */
+export function cooldownOf(
+  { stateFile, store, agentId, config }: Pick<InstagramWork, 'stateFile' | 'store' | 'agentId' | 'config'>,
+  options?: { force: boolean },
+): ReturnType<typeof cycleCooldown> {
+  const { rateLimitedUntil, quietUntil } = loadState(stateFile);
+  const heard = instagramRestsUntil(store, config.instagramHandle, agentId);
+  return cycleCooldown({ rateLimitedUntil: Math.max(rateLimitedUntil, heard), quietUntil }, options);
 }
 
 /** Why no run searches now. The user's own wish shortens the quiet time, but not the rest that the site wants. */

@@ -4,7 +4,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
 import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
-import { beginQuietTime, cycleCooldown, endQuietTime, explainCooldown, heedInstagram } from './cooldown.ts';
+import { beginQuietTime, cooldownOf, endQuietTime, explainCooldown, heedInstagram } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
@@ -40,7 +40,7 @@ function whatIsInTheWay(work: InstagramWork): string | undefined {
   if (blocked) {
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
   }
-  const cooldown = cycleCooldown(state, { force });
+  const cooldown = cooldownOf(work, { force });
   return cooldown ? explainCooldown(cooldown) : heldBack(work, 'instagram', 'comment');
 }
 
@@ -50,7 +50,7 @@ async function commentOnWhatIsFound(
 ): Promise<void> {
   const { config, stateFile, pages } = work;
   const { commentsPerCycle, commentLimitPerDay } = config;
-  if (cycleCooldown(loadState(stateFile))) {
+  if (cooldownOf(work)) {
     say(work, 'Manual run: searching again now.');
     endQuietTime(stateFile);
   }

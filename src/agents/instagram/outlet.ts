@@ -3,9 +3,9 @@
 import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
 import { type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
 import { instagram, SendError } from '../../sites/sites.ts';
-import { cycleCooldown, explainCooldown, heedInstagram } from './cooldown.ts';
+import { cooldownOf, explainCooldown, heedInstagram } from './cooldown.ts';
 import type { InstagramWork } from './settings.ts';
-import { enterTarget, loadState, type State } from './state.ts';
+import { enterTarget, type State } from './state.ts';
 
 const DAY = 86_400_000;
 const QUOTED_LENGTH = 1000;
@@ -25,11 +25,11 @@ export function createOutlet(
 ): Outlet<InstagramConfig, State> {
   /** Loads a page if the account has one left, and the site does not want it to rest. */
   async function onPage<T>(work: PageWork<InstagramConfig>, task: () => Promise<T>): Promise<T> {
-    const cooldown = cycleCooldown(loadState(work.stateFile), { force: true });
+    const own = withPages(work);
+    const cooldown = cooldownOf(own, { force: true });
     if (cooldown) throw new SendError(explainCooldown(cooldown), ACCOUNT_RESTS);
-    const { pages } = withPages(work);
-    if (!pages.take()) {
-      throw new SendError(`Not commented: ${pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
+    if (!own.pages.take()) {
+      throw new SendError(`Not commented: ${own.pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
     }
     return heedInstagram(work.stateFile, task);
   }

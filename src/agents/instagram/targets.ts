@@ -4,12 +4,11 @@ import type { Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import { instagram } from '../../sites/sites.ts';
 import { confirmAccount, sayHeldBack } from '../common/common.ts';
-import { cycleCooldown, explainCooldown, heedInstagram } from './cooldown.ts';
+import { cooldownOf, explainCooldown, heedInstagram } from './cooldown.ts';
 import { discoverPosts } from './discovery.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
 import { type InstagramWork, say } from './settings.ts';
-import { loadState } from './state.ts';
 
 /** More than a run comments on: not everything that is found is worth it. */
 const SPARE = 2;
@@ -33,7 +32,7 @@ export async function* streamTargets(work: InstagramWork, onEnd: () => void): As
 /** For a draft: the best of several posts. */
 export async function findTargets(work: InstagramWork): Promise<Target[]> {
   const { config, stateFile } = work;
-  const cooldown = cycleCooldown(loadState(stateFile), { force: true });
+  const cooldown = cooldownOf(work, { force: true });
   if (cooldown) {
     sayHeldBack(work, explainCooldown(cooldown), 'warn', say);
     return [];

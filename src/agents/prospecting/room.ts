@@ -1,16 +1,22 @@
 // Whether a run is worth a page at all.
 
+import type { Ms } from '../../shared/shared.ts';
 import { leftOf } from '../common/common.ts';
 import type { Prospecting, ProspectingState } from './work.ts';
 
 const COOLDOWN_MS = 5 * 60_000;
 
-/** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
+/**
+ * Why the agent does nothing for now, as a line for the user; undefined when it may begin. The site may have asked another
+ * agent of the account to slow down.
+ */
 export function pauseNow(
   { rateLimitedUntil, lastActionAt }: ProspectingState,
   { force }: { force: boolean },
+  accountRestsUntil: Ms = 0,
 ): string | undefined {
-  const rest = rateLimitedUntil ? Date.parse(rateLimitedUntil) - Date.now() : 0;
+  const until = Math.max(accountRestsUntil, rateLimitedUntil ? Date.parse(rateLimitedUntil) : 0);
+  const rest = until - Date.now();
   if (rest > 0) {
     return `Backing off after rate-limit signs — ${Math.round(rest / 60_000)}min remaining.`;
   }

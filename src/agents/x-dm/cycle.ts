@@ -35,7 +35,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   );
   const { fullQueue, target, waiting } = roomForDrafts(work);
   const reason =
-    pauseNow(resting(work), config) ??
+    pauseNow(loadState(work.stateFile), config, outreach.xRelationships().backoffUntil(account)) ??
     (fullQueue && outreach.xRelationships().due(account).length === 0 ? fullQueue : undefined) ??
     (budget.left() <= 2
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`
@@ -86,14 +86,6 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
       `Cycle done — ${several(drafts.length, 'new draft')} queued (${count}/${goal} today). Review them in the Outreach queue.`,
     );
     if (count >= goal) emit('goal-met', { goal });
-  }
-
-  /** The account may have been asked to slow down while another agent was at work. */
-  function resting({ stateFile: file }: XDmWork) {
-    const state = loadState(file);
-    const until = outreach.xRelationships().backoffUntil(account);
-    const own = state.rateLimitedUntil ? Date.parse(state.rateLimitedUntil) : 0;
-    return until > own ? { ...state, rateLimitedUntil: new Date(until).toISOString() } : state;
   }
 }
 
