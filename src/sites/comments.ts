@@ -8,16 +8,19 @@ import { SendError } from './outgoing.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
 
+const DRAWN_MS = 15_000;
 /** Whoever has more patience looks like a machine. */
 const MOST_UNFOLDS = 6;
 const LATE_MS = 3000;
 
-type Look = () => Promise<boolean>;
-
-/** How the site shows who is logged in, and whether somebody of that name is among the comments that it shows. */
-export interface OwnComments {
+/** How a site shows what people say to a post. */
+export interface Comments {
+  /** The post is there and its first comments, where it has any. */
+  areDrawn(page: Page): Promise<boolean>;
   readAccount(page: Page): Promise<SiteAccount | undefined>;
+  /** Both look at the comments that the page shows. */
   hasCommentBy(page: Page, name: string): Promise<boolean>;
+  hasComment(page: Page, text: string): Promise<boolean>;
 }
 
 export interface CommentOptions {
@@ -28,9 +31,11 @@ export interface CommentOptions {
 /** Throws when the user has commented there by hand. */
 export async function demandNoComment(
   page: Page,
-  { readAccount, hasCommentBy }: OwnComments,
+  { areDrawn, readAccount, hasCommentBy }: Comments,
   { mustBeSure = false }: CommentOptions,
 ): Promise<void> {
+  // On a slow page nobody would seem to have commented.
+  await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
   // The site's menu comes after the post.
   const own = await waitFor(() => readAccount(page).catch(() => undefined), { ms: LATE_MS });
   const isThere = own && (await unfoldUntil(page, () => hasCommentBy(page, own.name)));
@@ -40,18 +45,25 @@ export async function demandNoComment(
   }
 }
 
-/** Whether a comment is there. Throws when it has no words, or when there are too many comments to tell. */
-export async function isAmongComments(page: Page, text: string, isFound: Look): Promise<boolean> {
+/** Whether a comment is there. Throws when that cannot be told: it has no words, or too many others are there, or none. */
+export async function isAmongComments(
+  page: Page,
+  { areDrawn, hasComment }: Comments,
+  text: string,
+): Promise<boolean> {
   if (!lettersOf(text)) {
     throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
   }
-  const isThere = await unfoldUntil(page, isFound);
-  if (isThere !== undefined) return isThere;
-  throw new SendError('There are too many comments to find one among them.', 'unconfirmed');
+  const isDrawn = await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
+  const isThere = await unfoldUntil(page, () => hasComment(page, text));
+  if (isThere || (isDrawn && isThere === false)) return isThere;
+  throw isDrawn
+    ? new SendError('There are too many comments to find one among them.', 'unconfirmed')
+    : new SendError('The site does not show what people say to this post.', 'unconfirmed');
 }
 
 /** Looks among more and more comments; undefined when there are too many. */
-async function unfoldUntil(page: Page, isFound: Look): Promise<boolean | undefined> {
+async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
   for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
     if (await waitFor(isFound, { ms: LATE_MS })) return true;
     if (!(await actOnPage(page, showMore))) return false;

@@ -1,10 +1,13 @@
-// Reading pages that the site may replace at any moment by its own navigation.
+// Reading pages that are not finished: the site may replace them at any moment by its own navigation, and draws them
+// piece by piece.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Reader, readPage } from './page-functions.ts';
+import { waitFor } from './polling.ts';
 
 const AGAIN_MS = 1500;
+const DRAWN_MS = 8000;
 const REPLACED = /execution context was destroyed|cannot find context|target closed|detached/i;
 
 /** A page that is replaced while it is read is read once more. */
@@ -20,4 +23,10 @@ export async function readSettled<Arguments extends unknown[], Result>(
     await pause(AGAIN_MS);
     return readPage(page, reader, ...args);
   }
+}
+
+/** On a slow page nothing is there yet. False when this does not come in time. */
+export async function waitForElement(page: Page, selector: string, ms = DRAWN_MS): Promise<boolean> {
+  const isThere = () => readSettled(page, (dom, selector) => dom.find(selector) !== null, selector);
+  return (await waitFor(isThere, { ms })) === true;
 }

@@ -3,7 +3,7 @@ import { permalinkOf } from '../../src/sites/facebook/addresses.ts';
 import { understand } from '../../src/sites/facebook/feed.ts';
 import { facebook, platformLogins } from '../../src/sites/sites.ts';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import { openFacebook, type Setup } from './facebook-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -97,6 +97,13 @@ test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true,
     expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
   },
 );
+
+test('on a slow page a comment finds its place, is found again, and gets no second one', async () => {
+  await drawLate(setup.page, 'main');
+  await send();
+  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
+  await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
+});
 
 test('a post that opens above its author’s page gets the comment, and not the one behind it', async () => {
   setup.facebook.posts.length = 0;

@@ -112,6 +112,19 @@ test('who has commented by hand is seen also among folded comments', async () =>
   await setup.page.goto('about:blank');
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
   expect(comments()).toHaveLength(1);
+  const find = () => instagram.findComment(setup.page, address(first), 'The first one.');
+  expect(await find()).toBe(true);
+  setup.instagram.delete(first);
+  await expect(find()).rejects.toThrow('does not show');
+});
+
+test('a person whose page comes late is read whole, and can be written to', async () => {
+  const { page } = setup;
+  await drawLate(page, 'main');
+  expect(await instagram.readProfile(page, 'mila')).toMatchObject({ name: 'mila', grid: [{}, {}] });
+  expect(await instagram.readProfile(page, 'nobody')).toMatchObject({ isGone: true });
+  await instagram.openPerson(page, 'mila');
+  expect(await instagram.openConversation(page, 'mila')).toMatchObject({ chat: { messages: [] } });
 });
 
 test.each([

@@ -127,6 +127,7 @@ test('who has commented by hand is seen also on a slow page', async () => {
   setup.linkedin.post('ada', 'The first one.', posts[0].id);
   await drawLate(setup.page, 'main');
   await expect(comment(posts[0])).rejects.toMatchObject({ code: 'already-answered' });
+  expect(await site.findComment(setup.page, address(posts[0]), 'The first one.')).toBe(true);
 });
 
 test('a word that people write restricts nobody', async () => {

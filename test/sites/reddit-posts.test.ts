@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { reddit as site } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -67,4 +67,12 @@ test('a post replaces what somebody left in the editor, and is no older one of t
   expect(reddit.posts.at(-1)).toMatchObject({ title, text: post.body, author: 'ada' });
   expect(reddit.posts).toHaveLength(3);
   expect(await find(since)).toBe(url);
+});
+
+test('an editor that comes late gets its post, which is found on a profile that comes late', async () => {
+  const { page } = setup;
+  const post = { subreddit: 'SaaS', title: 'How late is too late?', body: 'Nobody knows.' };
+  await drawLate(page, 'main');
+  const url = await site.submitPost(page, post, { text: '', release: async () => {} });
+  expect(await site.findRecentOwnPost(page, 'ada', post)).toBe(url);
 });

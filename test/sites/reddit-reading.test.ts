@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { readStanding } from '../../src/sites/reddit/account.ts';
 import { platformLogins, reddit as site } from '../../src/sites/sites.ts';
-import { hurry, pausedMs } from '../doubles/hurry.ts';
+import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -104,6 +104,24 @@ test('links that people post are no posts of the listing', async () => {
     <a href="/r/SaaS/comments/known/title/?share=1">Как вы нашли клиентов?</a>`);
   const rows = await site.scrapeListing(setup.page, { subreddit: 'saas' });
   expect(rows.map(({ url }) => url)).toEqual([`${HOME}r/SaaS/comments/known/title/`]);
+});
+
+test('a listing that comes late is no empty one, and one that found nothing is not waited for', async () => {
+  const { page, reddit } = setup;
+  reddit.write('## How do I find users for my tool?\nr/SaaS by mila, 5h ago, 148 points\n');
+  const before = pausedMs();
+  expect(await site.searchAllReddit(page, 'unheard-of', {})).toEqual([]);
+  expect(pausedMs() - before).toBeLessThan(5000);
+  await drawLate(page, 'main');
+  expect(await site.searchInSubreddit(page, 'SaaS', 'users', {})).toHaveLength(1);
+  expect(await site.browseSubreddit(page, 'SaaS')).toHaveLength(1);
+});
+
+test('a new account is none that may write, however late its page tells', async () => {
+  const { page, reddit } = setup;
+  Object.assign(reddit.person('ada'), { cakeDay: Date.now() - DAY, commentKarma: 50 });
+  await drawLate(page, 'aside');
+  expect(await site.checkAccountEligibility(page, 'ada')).toMatchObject({ eligible: false });
 });
 
 test('a listing that does not load is an empty one, unless the site has had enough', async () => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { platformLogins, threads as site } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/threads/threads.ts';
 import { openThreads, type Setup } from './threads-setup.ts';
 
@@ -127,6 +127,15 @@ test('a feed gives what other people wrote, page after page, and nobody the word
     wanted.map((post) => ({ url: address(post), text: post.text === 'Short.' ? '' : post.text })),
   );
   expect(await site.fetchPostText(setup.page, address(wanted[0]))).toBe(wanted[0].text);
+});
+
+test('posts that come late are read all the same', async () => {
+  const { page } = setup;
+  await drawLate(page, 'main');
+  await site.openHome(page);
+  expect(await site.readHomeFeed(page, 'ada')).not.toEqual([]);
+  expect(await site.readSearch(page, site.searchUrl('money', 'recent'), 'ada')).toHaveLength(1);
+  expect(await site.fetchPostText(page, address(posts[0]))).toBe(posts[0].text);
 });
 
 test('a search gives the latest posts, none, or a login page', async () => {

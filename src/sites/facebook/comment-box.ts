@@ -8,18 +8,24 @@ import { SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 
+const BOX_MS = 15_000;
+const OPENING_MS = 2500;
 const SEND_MS = 4000;
 
 /** Where a post is that has a page of its own: some open above the profile of their author. */
 const PLACES = ['[role="dialog"]:has([role="article"])', '[role="main"]', 'body'];
 
-/** On reels and on some posts it shows only once somebody wants to comment. */
+const find = (page: Page) => findElement(page, findBox, PLACES);
+
+/** On reels and on some posts it shows, with the comments, only once somebody wants to comment. False on a slow page. */
+export async function openComments(page: Page): Promise<boolean> {
+  return (await find(page)) !== null || actOnPage(page, clickComment, PLACES);
+}
+
 export async function openBox(page: Page): Promise<Editor> {
-  let box = await findElement(page, findBox, PLACES);
-  if (!box && (await actOnPage(page, clickComment, PLACES))) {
-    await pause(2500);
-    box = await findElement(page, findBox, PLACES);
-  }
+  await waitFor(() => openComments(page), { ms: BOX_MS });
+  // Where nobody may comment, that can lead to another page.
+  const box = await waitFor(() => find(page).catch(() => null), { ms: OPENING_MS });
   if (!box) throw new SendError('comment box not found', 'no-composer');
   await box.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }));
   await pause(700);
@@ -68,11 +74,6 @@ const clickComment: Action<[places: string[]], boolean> = {
     return control !== undefined;
   },
 };
-
-/** Comments on reels show only once somebody wants to write one. */
-export async function openComments(page: Page): Promise<void> {
-  if (!(await findElement(page, findBox, PLACES))) await actOnPage(page, clickComment, PLACES);
-}
 
 /** Clicks the button of that name that stands nearest to the box: others on the page have one, too. */
 function clickNearest(box: Element, name: string, isGuess: boolean): boolean {

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor, type WritingWay } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -29,7 +29,7 @@ export async function executeComment(
   await openPost(page, url);
   // Reels show comments only beside their box.
   const box = await openBox(page);
-  await demandNoComment(page, { readAccount, hasCommentBy }, options);
+  await demandNoComment(page, comments, options);
   const text = plainCharacters(outgoing.text, { dashes: true });
   // Here the key for a line break sends.
   const ways: WritingWay[] = text.includes('\n') ? ['paste'] : ['insert', 'type', 'paste'];
@@ -52,11 +52,16 @@ export async function executeComment(
 
 /** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
 export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
-  const plain = plainCharacters(text, { dashes: true });
   await openPost(page, url);
-  await openComments(page);
-  return isAmongComments(page, plain, async () => (await readComment(page, plain)).count > 0);
+  return isAmongComments(page, comments, text);
 }
+
+const comments: Comments = {
+  areDrawn: openComments,
+  readAccount,
+  hasCommentBy,
+  hasComment: async (page, text) => (await readComment(page, text)).count > 0,
+};
 
 async function openPost(page: Page, url: string): Promise<void> {
   if (!url) throw new SendError('no permalink for this post', 'not-ready');

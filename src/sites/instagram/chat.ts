@@ -6,7 +6,7 @@ import { type Conversation, type ConversationView, settledView } from '../messag
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { readSettled } from '../settled.ts';
+import { readSettled, waitForElement } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
@@ -36,6 +36,7 @@ export interface InstagramConversation extends Conversation {
 export async function openPerson(page: Page, handle: string): Promise<void> {
   await open(page, profileUrl(normHandle(handle)), DRAW_MS + Math.random() * 1500);
   if (isLoginPage(page)) throw new SendError('Instagram asks for a login. Draft kept.', 'login_required');
+  await waitForElement(page, 'main :is(h1, h2)');
 }
 
 /**

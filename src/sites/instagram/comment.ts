@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -17,7 +17,6 @@ import { isLoginPage, open } from './navigation.ts';
 const BOXES = ['…', '...'].flatMap((dots) =>
   ['aria-label', 'placeholder'].map((name) => `textarea[${name}="Add a comment${dots}"]`),
 );
-const BOX_MS = 15_000;
 const CONFIRM_MS = 12_000;
 
 /** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
@@ -28,9 +27,7 @@ export async function executeComment(
   options: CommentOptions = {},
 ): Promise<void> {
   await show(page, url);
-  // On a slow page nobody would seem to have commented: the box comes with the comments.
-  await (await openBox(page)).dispose();
-  await demandNoComment(page, { readAccount, hasCommentBy }, options);
+  await demandNoComment(page, comments, options);
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   try {
@@ -56,11 +53,18 @@ export async function executeComment(
 export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
-  const plain = plainCharacters(text, { dashes: true });
-  return isAmongComments(page, plain, () => showsComment(page, plain));
+  return isAmongComments(page, comments, text);
 }
 
-const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);
+const findBox = (page: Page) => findElement(page, findFirst, BOXES);
+
+const comments: Comments = {
+  // The box comes with them.
+  areDrawn: (page) => findBox(page).then((box) => box !== null),
+  readAccount,
+  hasCommentBy: (page, name) => readPage(page, isAmongAuthors, name),
+  hasComment: showsComment,
+};
 
 /** What stands beside a time was said by whoever is named first there. */
 function isAmongAuthors(dom: Dom, own: string): boolean {
@@ -120,19 +124,18 @@ async function show(page: Page, url: string): Promise<void> {
 
 /** The site puts another box in the place of the one that was clicked. */
 async function openBox(page: Page): Promise<Editor> {
-  const find = () => findElement(page, findFirst, BOXES);
-  let box = await waitFor(find, { ms: BOX_MS });
+  let box = await findBox(page);
   if (!box) {
     await actOnPage(page, scrollToComments);
     await pause(1200);
-    box = (await find()) ?? undefined;
+    box = await findBox(page);
   }
   await box?.evaluate((element) => {
     (element as HTMLElement).click();
     (element as HTMLElement).focus();
   });
   await pause(800);
-  const opened = await find();
+  const opened = await findBox(page);
   if (!opened) throw new SendError('comment box not found', 'no-composer');
   return opened;
 }

@@ -2,9 +2,8 @@
 
 import type { Page } from 'puppeteer-core';
 import type { Iso } from '../../shared/shared.ts';
-import { type Dom, readPage } from '../page-functions.ts';
-import { waitFor } from '../polling.ts';
-import { readSettled } from '../settled.ts';
+import type { Dom } from '../page-functions.ts';
+import { readSettled, waitForElement } from '../settled.ts';
 import { personAt } from './addresses.ts';
 import { compactNumber } from './counts.ts';
 import { isLoginPage, open, orNothing } from './navigation.ts';
@@ -31,15 +30,12 @@ export interface PostFacts {
   times: string[];
 }
 
-const DESCRIPTION_MS = 6000;
-
 /** Undefined when the post cannot be read, or only after a login. */
 export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
   return orNothing(async () => {
     await open(page, url, 2000);
     if (isLoginPage(page)) return undefined;
-    const hasDescription = (dom: Dom) => dom.find('meta[property="og:description"]') !== null;
-    await waitFor(() => readPage(page, hasDescription).catch(() => false), { ms: DESCRIPTION_MS });
+    await waitForElement(page, 'meta[property="og:description"]');
     return understand({ url, ...(await readSettled(page, readFacts)) });
   });
 }

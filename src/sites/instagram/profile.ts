@@ -3,6 +3,7 @@
 import type { Page } from 'puppeteer-core';
 import { instagramHandle } from '../../shared/shared.ts';
 import type { Dom } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { compactNumber } from './counts.ts';
@@ -24,18 +25,29 @@ export interface InstagramProfile {
   grid: GridPost[];
 }
 
+const GRID_MS = 8000;
+
 /** Undefined when the page cannot be read; `login` when the site wants one first. */
 export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
   return orNothing(async () => {
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
-    const facts = await readSettled(page, readFacts);
-    const grid = await readSettled(page, readGrid);
+    const read = async (): Promise<InstagramProfile> => {
+      const profile = describe(await readSettled(page, readFacts));
+      // People write the same words about themselves, and have followers.
+      const isGone = profile.isGone && profile.followers === null;
+      return { ...profile, isGone, grid: await readSettled(page, readGrid) };
+    };
+    // The person comes late, and the grid later: without it nothing seems to be new.
+    const drawn = async () => {
+      const profile = await read();
+      const { isGone, isPrivate, name, posts, grid } = profile;
+      const hasNone = name !== '' && posts === 0;
+      return (isGone || isPrivate || hasNone || grid.length > 0) && profile;
+    };
+    const profile = (await waitFor(drawn, { ms: GRID_MS })) ?? (await read());
     // Whoever watches may have clicked on somebody else.
-    if (personAt(page.url()) !== instagramHandle(handle)) return undefined;
-    const profile = describe(facts);
-    // People write the same words about themselves, and have followers.
-    return { ...profile, grid, isGone: profile.isGone && profile.followers === null };
+    return personAt(page.url()) === instagramHandle(handle) ? profile : undefined;
   });
 }
 

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -18,7 +18,6 @@ const EDITORS = [
   '[role="textbox"][aria-label*="Text editor" i]',
   'div.tiptap.ProseMirror[role="textbox"]',
 ];
-const SHOWN_MS = 15_000;
 const MOST_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
@@ -32,9 +31,7 @@ export async function executeComment(
 ): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
   demandLogin(page);
-  // On a slow page nobody would seem to have commented.
-  await (await waitFor(() => findElement(page, findOpener), { ms: SHOWN_MS }))?.dispose();
-  await demandNoComment(page, { readAccount, hasCommentBy }, options);
+  await demandNoComment(page, comments, options);
   const editor = await openCommentBox(page);
   try {
     // The site takes nothing that arrives at once.
@@ -67,10 +64,15 @@ export async function executeComment(
 export async function findComment(page: Page, postUrl: string, text: string): Promise<boolean> {
   await navigate(page, postUrl);
   demandLogin(page);
-  return isAmongComments(page, text, () => showsText(page, text, 0));
+  return isAmongComments(page, comments, text);
 }
 
-const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);
+const comments: Comments = {
+  areDrawn: (page) => findElement(page, findOpener).then((opener) => opener !== null),
+  readAccount,
+  hasCommentBy: (page, name) => readPage(page, isAmongAuthors, name),
+  hasComment: (page, text) => showsText(page, text, 0),
+};
 
 /** Names are not unique: better none than a second one. */
 function isAmongAuthors(dom: Dom, own: string): boolean {

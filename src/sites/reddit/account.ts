@@ -6,10 +6,12 @@ import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import type { AccountEligibility, EmitAgentEvent } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { homeUrl, userName, userOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
+const STANDING_MS = 8000;
 
 /** The least that an account needs. */
 export const ACCOUNT_BARS = { minAccountAgeDays: 14, minCommentKarma: 50 };
@@ -59,7 +61,12 @@ export async function checkAccountEligibility(
   try {
     await navigate(page, `${homeUrl}user/${encodeURIComponent(name)}/`, { timeout: LOAD_MS });
     await pause(3000);
-    const { ageDays, commentKarma } = readStanding(await readPage(page, (dom) => dom.allText()));
+    // On a slow page a new account would pass for an old one.
+    const look = async () => {
+      const standing = readStanding(await readPage(page, (dom) => dom.allText()));
+      return Object.values(standing).some((known) => known !== undefined) && standing;
+    };
+    const { ageDays, commentKarma } = (await waitFor(look, { ms: STANDING_MS })) ?? {};
     if (ageDays !== undefined && ageDays < minAge) {
       warn(
         `Account is only ${ageDays} days old (needs ${minAge}+ — Reddit may shadowban newer accounts). Skipping cycle.`,

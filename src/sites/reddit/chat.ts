@@ -34,11 +34,13 @@ export function chatUrlOf({ chatUrl, t2_id: id }: ChatAddress): string | undefin
 
 /** The same from the person's own profile. */
 export async function findChatUrl(page: Page, name: string): Promise<string | undefined> {
-  await visit(page, profileUrl(name));
-  const address = await readPage(page, (dom) => ({
-    chatUrl: dom.find('a[data-testid="private-chat-button"]')?.getAttribute('href'),
-    t2_id: dom.find('follow-button[redditor-id]')?.getAttribute('redditor-id'),
-  }));
+  const [button, account] = ['a[data-testid="private-chat-button"]', 'follow-button[redditor-id]'];
+  await visit(page, profileUrl(name), `${button}, ${account}`);
+  const read = (dom: Dom, button: string, account: string) => ({
+    chatUrl: dom.find(button)?.getAttribute('href'),
+    t2_id: dom.find(account)?.getAttribute('redditor-id'),
+  });
+  const address = await readPage(page, read, button, account);
   return chatUrlOf(address);
 }
 

@@ -11,6 +11,13 @@ const MOST_RULES = 30;
 const MOST_SITE_RULES = 20;
 const MOST_FLAIRS = 40;
 const MOST_HINTS = 20;
+/** Of the editor for a post, in the forms that the site has. */
+export const TITLE_FIELDS = [
+  'textarea[name="title"]',
+  'input[name="title"]',
+  'textarea[aria-label*="title" i]',
+  'input[aria-label*="title" i]',
+];
 const SITE_RULE = 'Reddit site rule: ';
 
 export interface RulesReading {
@@ -28,9 +35,9 @@ export interface SubmitPageReading {
   submissionHints: string[];
 }
 
-export function submitUrl(subreddit: string): string {
-  return `${subredditUrl(subreddit)}submit/?type=TEXT`;
-}
+/** Where one writes a post. */
+export const openSubmitPage = (page: Page, subreddit: string): Promise<void> =>
+  visit(page, `${subredditUrl(subreddit)}submit/?type=TEXT`, TITLE_FIELDS.join(', '));
 
 /** Looks in three places, from the most complete to the one that pages always have. Never fails. */
 export async function scrapeRules(
@@ -93,7 +100,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** What the page on which one writes a post says. */
 export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<SubmitPageReading> {
-  await visit(page, submitUrl(subreddit));
+  await openSubmitPage(page, subreddit);
   const { text, flairs } = await readPage(page, readSubmitPage);
   const lines = text.split(/\n+/).map((line) => line.replace(/\s+/g, ' ').trim());
   const names = new Set<string>();

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { homeUrl, subredditOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
@@ -24,6 +25,8 @@ export interface ListingRow {
   author: string;
   stickied: boolean;
 }
+
+const DRAWN_MS = 8000;
 
 export type TimeWindow = 'day' | 'week' | 'month' | 'year';
 
@@ -135,7 +138,17 @@ async function list(
     return [];
   }
   await pause(waitMs);
+  await waitFor(() => readPage(page, isDrawn).catch(() => page.isClosed()), { ms: DRAWN_MS });
   return scrapeListing(page, options);
+}
+
+/** A search that found nothing says so, where a slow page says nothing yet. */
+function isDrawn(dom: Dom): boolean {
+  const main = dom.find('main');
+  return (
+    dom.find('a[href*="/comments/"]', main ?? document) !== null ||
+    /\bcouldn.t find any results\b/i.test(dom.textOf(main))
+  );
 }
 
 function readListing(dom: Dom, subreddit?: string): ListingRow[] {

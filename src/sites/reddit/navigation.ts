@@ -6,6 +6,7 @@ import { isNavigationAbort, type SafeGotoOptions, safeGoto } from '../../browser
 import type { EmitAgentEvent } from '../../shared/shared.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
+import { waitForElement } from '../settled.ts';
 import { subredditUrl } from './addresses.ts';
 
 export const LOAD_MS = 30_000;
@@ -28,10 +29,11 @@ export async function navigate(page: Page, url: string, options: SafeGotoOptions
   }
 }
 
-/** The same with the moment that the page needs to draw itself, for reading it. */
-export async function visit(page: Page, url: string): Promise<void> {
+/** The same with the time that the page needs to draw itself, for reading it; `wanted` is what may come late. */
+export async function visit(page: Page, url: string, wanted?: string): Promise<void> {
   await navigate(page, url);
   await pause(1200);
+  if (wanted) await waitForElement(page, wanted);
 }
 
 /** Joins a community unless the user is a member. Never fails. */

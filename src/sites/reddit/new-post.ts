@@ -7,22 +7,17 @@ import { type Action, actOnPage, type Dom, findElement, readPage } from '../page
 import { waitFor } from '../polling.ts';
 import { homeUrl, subredditOf, userName } from './addresses.ts';
 import { plainWording, timeOf } from './comments.ts';
-import { submitUrl } from './community.ts';
+import { openSubmitPage, TITLE_FIELDS } from './community.ts';
 import { visit } from './navigation.ts';
 import { countRefusals, empty } from './submit.ts';
 import { humanType } from './typing.ts';
 
-const TITLE_FIELDS = [
-  'textarea[name="title"]',
-  'input[name="title"]',
-  'textarea[aria-label*="title" i]',
-  'input[aria-label*="title" i]',
-];
 const BODY_FIELDS = [
   '[contenteditable="true"][name="body"]',
   '[contenteditable="true"][aria-label*="post body" i]',
   '[contenteditable="true"][aria-label*="body text" i]',
 ];
+const POSTS = 'a[href*="/comments/"]';
 const POST_BUTTON = ['button#inner-post-submit-button'];
 const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
@@ -43,7 +38,7 @@ export interface NewPost {
  * may be out all the same, unless the error says that Reddit refused it or nothing was released.
  */
 export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing): Promise<string> {
-  await visit(page, submitUrl(post.subreddit));
+  await openSubmitPage(page, post.subreddit);
   const title = await findElement(page, findVisible, TITLE_FIELDS);
   const body = await findElement(page, findVisible, BODY_FIELDS);
   if (!title || !body) throw nothingSent('Reddit post editor was not found.', 'composer-not-found');
@@ -100,8 +95,8 @@ export async function findRecentOwnPost(
     return isSame && isIn(subreddit, url) && !(timeOf(created) < since);
   };
   const look = async () => {
-    await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`);
-    const links = await readPage(page, readPostLinks);
+    await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`, POSTS);
+    const links = await readPage(page, readPostLinks, POSTS);
     areThere ||= links.length > 0;
     return links.find(isIt);
   };
@@ -204,8 +199,8 @@ function findVisible(dom: Dom, selectors: string[]): Element | undefined {
   return undefined;
 }
 
-function readPostLinks(dom: Dom): PostLink[] {
-  return dom.findAll('a[href*="/comments/"]').map((link) => {
+function readPostLinks(dom: Dom, posts: string): PostLink[] {
+  return dom.findAll(posts).map((link) => {
     const card = dom.enclosing('shreddit-post', link);
     return {
       url: (link as HTMLAnchorElement).href,

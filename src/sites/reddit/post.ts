@@ -2,7 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
-import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { isOnReddit, sameUser } from './addresses.ts';
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
@@ -31,12 +31,8 @@ export type PostInspection =
       body: string;
     };
 
-const DRAWN_MS = 8_000;
-
 /** Gives a slow page the time to show its post. */
-export async function waitForPost(page: Page): Promise<void> {
-  await waitFor(() => readPage(page, (dom, post) => dom.find(post) !== null, postElement), { ms: DRAWN_MS });
-}
+export const waitForPost = (page: Page): Promise<boolean> => waitForElement(page, postElement);
 
 /** What the page says of its post. Throws when the page cannot be read. */
 export async function inspectPost(page: Page, ownUsername: string): Promise<PostInspection> {

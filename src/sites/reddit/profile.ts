@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { textWeight } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { readStanding } from './account.ts';
 import { isBlockText, SoftLimitError } from './blocks.ts';
 import { type ChatAddress, chatUrlOf, profileUrl } from './chat.ts';
@@ -51,7 +52,7 @@ export async function readProfile(
   const early = await readNotices(page);
   if (isBlockText(early)) throw new SoftLimitError('reading a profile');
   if (GONE.test(early)) return 'gone';
-  await waitFor(() => readPage(page, (dom, drawn) => dom.find(drawn) !== null, DRAWN), { ms: 8000 });
+  await waitForElement(page, DRAWN);
   await pause(800);
 
   const look = () => readPage(page, read, { bio: BIO, comments: COMMENTS });

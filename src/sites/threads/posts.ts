@@ -5,9 +5,13 @@ import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { normHandle } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
 const MOST_POSTS = 15;
+const LINKS = 'a[href*="/post/"]';
+const TEXT_MS = 8000;
 
 export interface ThreadsPost {
   id: string;
@@ -18,8 +22,9 @@ export interface ThreadsPost {
   text: string;
 }
 
-/** At most 15 posts of the home feed, which the page shows already. */
+/** At most 15 posts of the home feed, where the page is already. */
 export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): Promise<ThreadsPost[]> {
+  await waitForElement(page, LINKS);
   const found = new Map<string, ThreadsPost>();
   for (let round = 0; round < scrolls; round++) {
     for (const post of await readOthers(page, ownHandle)) if (!found.has(post.id)) found.set(post.id, post);
@@ -39,6 +44,7 @@ export async function readSearch(
   await navigate(page, url);
   await pause(4000);
   if (isLoginPage(page)) return undefined;
+  await waitForElement(page, LINKS);
   return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
 }
 
@@ -47,10 +53,11 @@ export async function fetchPostText(page: Page, url: string): Promise<string> {
   try {
     await navigate(page, url, { timeout: 20_000 });
     await pause(1500);
-    return await readPage(page, (dom) => {
+    const read = (dom: Dom) => {
       const texts = dom.findAll('[dir="auto"]').map(dom.linesOf);
-      return texts.find((text) => text.length > 15) ?? '';
-    });
+      return texts.find((text) => text.length > 15);
+    };
+    return (await waitFor(() => readPage(page, read), { ms: TEXT_MS })) ?? '';
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     return '';
@@ -59,15 +66,14 @@ export async function fetchPostText(page: Page, url: string): Promise<string> {
 
 async function readOthers(page: Page, ownHandle: string): Promise<ThreadsPost[]> {
   const own = normHandle(ownHandle);
-  const posts = await readPage(page, readPosts);
+  const posts = await readPage(page, readPosts, LINKS);
   return posts.filter(({ author }) => normHandle(author) !== own);
 }
 
 const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
 
-function readPosts(dom: Dom): ThreadsPost[] {
+function readPosts(dom: Dom, links: string): ThreadsPost[] {
   const idOf = (link: Element) => /\/@?([^/]+)\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '');
-  const links = 'a[href*="/post/"]';
   const posts = new Map<string, ThreadsPost>();
   for (const link of dom.findAll(links) as HTMLAnchorElement[]) {
     const [, author, id] = idOf(link) ?? [];

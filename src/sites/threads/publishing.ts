@@ -4,8 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Editor, emptyEditor } from '../editor.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { homeUrl } from './addresses.ts';
 import { EDITORS, fillEditor, findActiveEditor, isTaken, pressPost, submitSomehow } from './composer.ts';
 import { isLoginPage, navigate } from './navigation.ts';
@@ -20,7 +21,7 @@ export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
   if (isLoginPage(page)) throw new SendError('Not logged in to Threads', 'login_required');
-  await waitFor(() => readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null), { ms: 20_000 });
+  await waitForElement(page, 'svg[aria-label="Create"]', 20_000);
 }
 
 /** On the home page. The site confirms nothing: whether the post is out shows on the profile. */

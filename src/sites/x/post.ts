@@ -3,8 +3,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { type Action, actOnPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { homeUrl } from './addresses.ts';
 import {
   COMPOSER,
@@ -31,7 +32,7 @@ export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
   if (isLoginPage(page)) throw new SendError('Not logged in to X', 'login_required');
-  await waitFor(() => readPage(page, hasAny, ENTRIES), { ms: 20_000 });
+  await waitForElement(page, ENTRIES.join(', '), 20_000);
 }
 
 /** On the home page. Gives the post's id; throws when the site did not confirm it. */
@@ -66,8 +67,6 @@ async function openComposer(page: Page): Promise<void> {
   }
   throw new SendError('Compose button not found', 'no-composer');
 }
-
-const hasAny = (dom: Dom, selectors: string[]) => selectors.some((selector) => dom.find(selector) !== null);
 
 const clickFirst: Action<[selectors: string[]], boolean> = {
   run(dom, selectors) {

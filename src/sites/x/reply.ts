@@ -3,8 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { readPage } from '../page-functions.ts';
-import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { statusId } from './addresses.ts';
 import { elementOf } from './cards.ts';
 import { discardAfter, fillComposer, focusComposer, isSendable, submitComposer } from './composer.ts';
@@ -25,8 +24,7 @@ export async function executeReply(
   await navigate(page, tweetUrl);
   await pause(4000);
   // On a slow page nobody would seem to have answered.
-  const post = elementOf(statusId(tweetUrl) ?? '');
-  await waitFor(() => readPage(page, (dom, post) => dom.find(post) !== null, post), { ms: SHOWN_MS });
+  await waitForElement(page, elementOf(statusId(tweetUrl) ?? ''), SHOWN_MS);
   await look();
   const composer = await openReplyComposer(page, tweetUrl);
   return discardAfter(page, composer, async () => {

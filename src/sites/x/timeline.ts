@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { homeUrl } from './addresses.ts';
 import { postElement, readTweets, type TweetCard } from './cards.ts';
 import { navigate } from './navigation.ts';
@@ -15,6 +16,7 @@ const MOST_POSTS = 15;
 export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 3): Promise<TweetCard[]> {
   await navigate(page, homeUrl);
   await pause(3500 + Math.random() * 2500);
+  await waitForElement(page, postElement);
   const found = new Map<string, TweetCard>();
   for (let round = 0; round < scrolls; round++) {
     for (const tweet of await readTweets(page, { ownHandle, timeline: true })) {

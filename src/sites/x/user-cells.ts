@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
-import { waitFor } from '../polling.ts';
+import { waitForElement } from '../settled.ts';
 import { profileUrl, siteUrl } from './addresses.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
@@ -35,8 +35,7 @@ export async function readFurtherPeople(page: Page): Promise<UserCell[]> {
 /** Lists are drawn late. Returns as well when nobody appears in time. */
 async function waitForPeople(page: Page): Promise<void> {
   await pause(2500 + Math.random() * 3000);
-  const hasPeople = () => readPage(page, (dom) => dom.find('[data-testid="UserCell"]') !== null);
-  await waitFor(hasPeople, { ms: 8000, everyMs: 500 });
+  await waitForElement(page, '[data-testid="UserCell"]');
 }
 
 /**

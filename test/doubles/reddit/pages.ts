@@ -64,7 +64,7 @@ export function searchPage(posts: Post[], visitor: Visitor, url: URL, subreddit?
   const query = url.searchParams.get('q') ?? '';
   return html`<h2>Results for ${query}${subreddit && ` in r/${subreddit}`}</h2>
     ${feed(posts, visitor, url)}
-    ${posts.length === 0 && html`<p class="empty">Nothing was found for “${query}”.</p>`}`;
+    ${posts.length === 0 && html`<p class="empty">We couldn’t find any results for “${query}”.</p>`}`;
 }
 
 export function communityPage(community: Community, posts: Post[], visitor: Visitor, url: URL): Markup {
