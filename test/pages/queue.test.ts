@@ -186,6 +186,16 @@ test('what is typed and what is under way outlive every event', async () => {
   await main.page.waitForFunction(() => !document.querySelector('.note, .needs-you'));
 });
 
+test('a draft that could not be removed is still there', async () => {
+  const deletePendingItem = { ok: false, error: 'The disk is full.' } as const;
+  await open({ maya: [draft('d1'), draft('d2')] }, [maya], { deletePendingItem });
+  await main.page.waitForSelector(current);
+  await press('x');
+  await press('Enter');
+  await main.reads('.toast', 'The disk is full.');
+  expect(await rows()).toEqual(['Text of d1', 'Text of d2']);
+});
+
 test('drafts that cannot be read are not taken for none', async () => {
   await open({}, [maya], { getPendingBacklog: () => Promise.reject(new Error('Locked')) });
   await main.reads('.queue .notice p', 'What waits for you could not be read.');

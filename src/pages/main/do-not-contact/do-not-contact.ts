@@ -62,7 +62,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   const modal: Overlay = openModal({
     id: 'suppression-modal',
     title: 'Do not contact',
-    subtitle: list.kicker,
+    kicker: list.kicker,
     size: 'wide',
     sticky: true,
     body: () => html`<div class="suppression">

@@ -7,7 +7,15 @@ import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
 import { nextMinute, pickedMoment } from '../schedule-panel.ts';
 import { state } from '../state.ts';
-import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './known-drafts.ts';
+import {
+  changeDraft,
+  dropDraft,
+  findDraft,
+  keyOf,
+  nowWith,
+  readDrafts,
+  underWayWith,
+} from './known-drafts.ts';
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
 
@@ -150,10 +158,13 @@ export async function rejectDraft({ agentId, draftId }: Chosen, note: string): P
   await removeDraft({ agentId, draftId });
 }
 
-/** What the page shows follows the user; what is stored is read again with the next change. */
+/** One that is stored still would be there again with the next reading, so it stays. */
 async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
-  await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
-  dropDraft(agentId, draftId);
+  const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
+  if (!answer.ok) await readDrafts(agentId);
+  if (answer.ok || !findDraft(agentId, draftId)) return dropDraft(agentId, draftId);
+  nowWith(agentId, draftId, { work: undefined });
+  showSimpleToast(answer.error || 'Could not remove this draft.');
 }
 
 export async function askWhen(chosen: Chosen): Promise<void> {
