@@ -47,7 +47,7 @@ export function campaignToStore(profile: Agent, stored: StoredCampaign | null, i
     ...stored?.settings,
     ...readCampaignSettings(input.settings ?? {}),
     sourceMode: input.source ?? input.settings?.sourceMode ?? stored?.source ?? 'organic',
-    sequenceLength: Math.min(steps.length || MOST_STEPS, MOST_STEPS),
+    sequenceLength: steps.length || MOST_STEPS,
   };
   settings.researchSchedule ??= RESEARCH_SCHEDULE;
   settings.dailyProspectQuota = dailyQuota(settings.dailyProspectQuota);

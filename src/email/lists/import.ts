@@ -121,8 +121,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     { fileName, rows }: HeldImport,
     { listType, mapping, campaign }: PayloadOf<'email-csv-import'>,
   ) {
-    const given = Array.isArray(campaign.steps) ? campaign.steps : undefined;
-    const planned = agent.emailSequence ?? [];
+    const steps = readSteps(campaign.steps?.length ? campaign.steps : (agent.emailSequence ?? []));
     const { emailAccountId, recipientTimezone, sendWindowStart, sendWindowEnd, startDate } = campaign;
     const listContext = textOf(campaign.listContext);
     return {
@@ -131,7 +130,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       goal: listContext ?? agent.messageGoal ?? null,
       source: 'csv',
       templateJson: campaign.templateJson,
-      steps: readSteps(given?.length ? given : planned),
+      steps,
       contextSnapshot: agentContextSnapshot(agent),
       settings: {
         sourceMode: 'csv',
@@ -141,7 +140,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
         ...readCampaignSettings({ recipientTimezone, sendWindowStart, sendWindowEnd, startDate }),
         listType,
         emailAccountId: emailAccountId || defaultSendingAccountId(agent),
-        sequenceLength: Math.min((given ?? planned).length || MOST_STEPS, MOST_STEPS),
+        sequenceLength: steps.length || MOST_STEPS,
       },
       listMeta: {
         fileName,
