@@ -18,7 +18,7 @@ import {
 } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import type { EmailProspect } from './prospects.ts';
+import type { EmailProspect, InCampaign } from './prospects.ts';
 import type { Protection } from './protection.ts';
 import { IN_QUEUE } from './schema.ts';
 import { json, parsed } from './values.ts';
@@ -218,9 +218,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     /** The latest changed 500. */
     listCampaignProspects: (campaignId: string): CampaignProspect[] =>
       getDb()
-        .all<
-          EmailProspect & Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at' | 'last_sent_at'>
-        >(LINKED_PROSPECTS, campaignId)
+        .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, campaignId)
         .map((row) => ({
           ...row,
           research: parsed(row.research_json),

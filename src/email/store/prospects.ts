@@ -1,32 +1,20 @@
 // The people and companies that agents researched: one for each address, and any number whose address is not known.
 
 import { randomUUID } from 'node:crypto';
-import { EMAIL_SYNTAX } from '../../shared/shared.ts';
+import { type CampaignProspect, EMAIL_SYNTAX } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { json, normDomain, normEmail } from './values.ts';
 
-export interface EmailProspect {
-  id: string;
-  email: string | null;
-  name: string | null;
-  role: string | null;
-  company: string | null;
-  domain: string | null;
-  phone: string | null;
-  location: string | null;
-  source: string | null;
-  source_url: string | null;
+/** A row of `prospects`. */
+export interface EmailProspect
+  extends Omit<CampaignProspect, keyof InCampaign | 'research' | 'replyProtection'> {
   research_json: string | null;
-  icp_score: number | null;
-  score_reasoning: string | null;
-  email_confidence: number | null;
-  email_method: string | null;
-  enrichment_provider: string | null;
-  first_seen_at: string;
-  updated_at: string;
   deleted_at: string | null;
 }
+
+/** What is known of them in one campaign. */
+export type InCampaign = Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at' | 'last_sent_at'>;
 
 export interface EmailProspectInput {
   id?: string | null;
