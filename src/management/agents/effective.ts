@@ -2,6 +2,7 @@
 
 import {
   type Agent,
+  draftsCap,
   instagramDiscoveryTermsSource,
   linkedinSources,
   REVIEW_ONLY_PLATFORMS,
@@ -101,7 +102,7 @@ export function effectiveBehavior(defaults: Defaults, agent: Agent) {
       approvalMode: REVIEW_ONLY_PLATFORMS.has(kind)
         ? 'manual (this platform is always review-first)'
         : agent.approvalMode || 'auto',
-      reviewDraftCap: DM_PLATFORMS.includes(agent.platform) ? (agent.reviewDraftCap ?? 10) : null,
+      reviewDraftCap: DM_PLATFORMS.includes(agent.platform) ? draftsCap(agent) : null,
     },
     schedulerOn: agent.schedulerOn === true,
     ...notes(defaults, agent),
