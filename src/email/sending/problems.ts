@@ -15,7 +15,7 @@ const SENTENCES: [RegExp, string][] = [
     "Timed out connecting to the SMTP server — check the host and port (e.g. 465 or 587), and that a firewall isn't blocking it.",
   ],
   [
-    /ECONNREFUSED|ENOTFOUND|EAI_AGAIN| EHOSTUNREACH/i,
+    /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH/i,
     'Could not reach the SMTP server — check the host and port.',
   ],
 ];

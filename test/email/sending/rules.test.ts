@@ -39,7 +39,10 @@ test('what may be out is not tried again by itself, whatever broke the connectio
   expect(failures.map(isMailboxFault)).toEqual([true, true, false, false]);
 });
 
-test('a failure that has a code alone is understood as well', () => {
-  const failure = Object.assign(new AggregateError([], ''), { code: 'ECONNREFUSED' });
-  expect(friendlySmtpError(failure)).toContain('Could not reach');
-});
+test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
+  'a failure that has the code %s alone is understood',
+  (code) => {
+    const failure = Object.assign(new AggregateError([], ''), { code });
+    expect(friendlySmtpError(failure)).toContain('Could not reach');
+  },
+);
