@@ -1,5 +1,6 @@
 // Times two ways to do the same thing.
 
+import type { Page } from 'puppeteer-core';
 import type { Measurement } from './bench/bench.ts';
 
 export interface Comparison {
@@ -39,3 +40,21 @@ export async function compared(
   const [own, bare] = taken.map((values) => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]);
   return { name, goal, ratio: own / bare, detail: `${own.toFixed(3)} ms beside ${bare.toFixed(3)} ms` };
 }
+
+/** What one page shows, without the scripts that have drawn it. */
+export async function copyMarkup(from: Page, to: Page): Promise<void> {
+  const markup = await from.$eval('#page', (page) => page.innerHTML);
+  await to.evaluate((all) => {
+    const page = document.getElementById('page') as HTMLElement;
+    page.innerHTML = all;
+  }, markup);
+}
+
+/** The barest way to draw a part of such a page: the browser reads its markup. */
+export const drawMarkup = (page: Page, selector: string): Promise<number> =>
+  page.$eval(selector, (element) => {
+    const all = element.innerHTML;
+    element.innerHTML = '';
+    element.innerHTML = all;
+    return document.body.offsetHeight;
+  });

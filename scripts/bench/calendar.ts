@@ -4,7 +4,7 @@
 import type { CalendarEvent } from '../../src/shared/shared.ts';
 import { agent, initial } from '../../test/pages/agents.ts';
 import { launchPages, type OpenPage } from '../../test/pages/harness.ts';
-import { compared } from '../compared.ts';
+import { compared, copyMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const AGENTS = 20;
@@ -29,14 +29,7 @@ export async function bench(): Promise<Measurement[]> {
     await drawn.send('init', initial(agents));
     await drawn.click('nav button::-p-text(Schedule)');
     await drawn.page.waitForSelector('.cal-event');
-    const markup = await drawn.page.$eval('#page', (page) => page.innerHTML);
-    await bare.page.$eval(
-      '#page',
-      (page, all) => {
-        page.innerHTML = all;
-      },
-      markup,
-    );
+    await copyMarkup(drawn.page, bare.page);
     return [await whole(drawn, bare), await oneMoved(drawn, bare)];
   } finally {
     await pages.close();

@@ -5,7 +5,7 @@ import type { EmailQueueItem } from '../../src/shared/shared.ts';
 import { initial } from '../../test/pages/agents.ts';
 import { campaign, email, profile } from '../../test/pages/emails.ts';
 import { launchPages, type OpenPage } from '../../test/pages/harness.ts';
-import { compared } from '../compared.ts';
+import { compared, copyMarkup, drawMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const DRAFTS = 500;
@@ -31,14 +31,7 @@ export async function bench(): Promise<Measurement[]> {
       {},
       DRAFTS,
     );
-    const markup = await drawn.page.$eval('#page', (page) => page.innerHTML);
-    await bare.page.$eval(
-      '#page',
-      (page, all) => {
-        page.innerHTML = all;
-      },
-      markup,
-    );
+    await copyMarkup(drawn.page, bare.page);
     return [await whole(drawn, bare), await oneChanged(drawn, bare)];
   } finally {
     await pages.close();
@@ -56,14 +49,7 @@ function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
         all.click();
         return document.body.offsetHeight;
       }),
-    () =>
-      bare.page.evaluate(() => {
-        const rows = document.querySelector('.mail-rows') as HTMLElement;
-        const all = rows.innerHTML;
-        rows.innerHTML = '';
-        rows.innerHTML = all;
-        return document.body.offsetHeight;
-      }),
+    () => drawMarkup(bare.page, '.mail-rows'),
     { goal: 2, rounds: 20 },
   );
 }

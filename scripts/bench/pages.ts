@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import type { EventName, EventPayload, LiveAgent } from '../../src/shared/shared.ts';
 import { agent, initial } from '../../test/pages/agents.ts';
 import { launchPages } from '../../test/pages/harness.ts';
-import { compared } from '../compared.ts';
+import { compared, copyMarkup, drawMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const AGENTS = 200;
@@ -26,13 +26,7 @@ export async function bench(): Promise<Measurement[]> {
     const idle = await markup(drawn.page, PLACES);
     await run(true);
     const running = await markup(drawn.page, PLACES);
-    await bare.page.evaluate(
-      (all) => {
-        const page = document.getElementById('page') as HTMLElement;
-        page.innerHTML = all;
-      },
-      await drawn.page.$eval('#page', (page) => page.innerHTML),
-    );
+    await copyMarkup(drawn.page, bare.page);
 
     const payload = await drawn.page.evaluateHandle(
       (agents) => agents,
@@ -53,14 +47,7 @@ export async function bench(): Promise<Measurement[]> {
             none,
             payload,
           ),
-        () =>
-          bare.page.evaluate(() => {
-            const page = document.getElementById('page') as HTMLElement;
-            const all = page.innerHTML;
-            page.innerHTML = '';
-            page.innerHTML = all;
-            return document.body.offsetHeight;
-          }),
+        () => drawMarkup(bare.page, '#page'),
         { goal: 2, rounds: 20 },
       ),
       await compared(

@@ -4,7 +4,7 @@
 import type { EventName, EventPayload, PendingDraft } from '../../src/shared/shared.ts';
 import { agent, initial } from '../../test/pages/agents.ts';
 import { launchPages, type OpenPage } from '../../test/pages/harness.ts';
-import { compared } from '../compared.ts';
+import { compared, copyMarkup, drawMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const AGENTS = 50;
@@ -34,22 +34,11 @@ export async function bench(): Promise<Measurement[]> {
       {},
       AGENTS * DRAFTS_EACH,
     );
-    await copy(drawn, bare);
+    await copyMarkup(drawn.page, bare.page);
     return [await whole(drawn, bare), await oneMore(drawn, bare)];
   } finally {
     await pages.close();
   }
-}
-
-async function copy(from: OpenPage, to: OpenPage): Promise<void> {
-  const markup = await from.page.$eval('#page', (page) => page.innerHTML);
-  await to.page.$eval(
-    '#page',
-    (page, all) => {
-      page.innerHTML = all;
-    },
-    markup,
-  );
 }
 
 /** By way of another agent's tab, which has 20 rows. */
@@ -63,14 +52,7 @@ function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
         all.click();
         return document.body.offsetHeight;
       }),
-    () =>
-      bare.page.evaluate(() => {
-        const rows = document.querySelector('.queue-rows') as HTMLElement;
-        const all = rows.innerHTML;
-        rows.innerHTML = '';
-        rows.innerHTML = all;
-        return document.body.offsetHeight;
-      }),
+    () => drawMarkup(bare.page, '.queue-rows'),
     { goal: 2, rounds: 20 },
   );
 }
