@@ -59,7 +59,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
       if (!isRecord(patch)) return { ok: false, error: 'Invalid campaign change' };
       const error = refusalOf(patch, hasMailbox);
       if (error) return { ok: false, error };
-      const { name, goal, settings, steps } = readCampaignPatch(patch).changes;
+      const { name, goal, settings, steps } = readCampaignPatch(patch, campaign).changes;
       db.getDb().transaction(() => {
         db.updateCampaign(campaignId, { name, goal, settings: settingsWith(campaign, settings) });
         if (steps) db.replaceSteps(campaignId, steps);

@@ -39,8 +39,13 @@ export interface CampaignChanges {
   steps?: EmailSequenceStep[];
 }
 
-/** What of a proposal can be stored, and the names of what cannot. */
-export function readCampaignPatch(patch: object): { changes: CampaignChanges; unusable: string[] } {
+/** What of a proposal can be stored, and the names of what cannot. What stands there already is as long as it is. */
+export function readCampaignPatch(
+  patch: object,
+  stored?: Pick<StoredCampaign, 'settings' | 'steps'>,
+): { changes: CampaignChanges; unusable: string[] } {
+  const hints = stored?.steps.map(({ prompt_hint: hint }) => hint) ?? [];
+  const searches = stored?.settings?.localSearchQueries ?? [];
   const changes: CampaignChanges = { settings: {} };
   const unusable = Object.entries(patch).flatMap(([name, value]) => {
     if (name === 'name' && typeof value === 'string' && value.trim()) {
@@ -50,10 +55,10 @@ export function readCampaignPatch(patch: object): { changes: CampaignChanges; un
       // A run takes the goal from the settings first.
       changes.settings.messageGoal = changes.goal;
     } else if (name === 'steps' && Array.isArray(value) && value.length > 0) {
-      changes.steps = readSteps(value).map(({ waitDays = 0, promptHint }, index) => ({
-        waitDays,
-        promptHint: (promptHint || (index === 0 ? 'initial cold email' : 'follow-up')).slice(0, LONGEST_HINT),
-      }));
+      changes.steps = readSteps(value).map(({ waitDays = 0, promptHint: given }, index) => {
+        const hint = given || (index === 0 ? 'initial cold email' : 'follow-up');
+        return { waitDays, promptHint: hints.includes(hint) ? hint : hint.slice(0, LONGEST_HINT) };
+      });
     } else {
       const setting = Object.hasOwn(SETTINGS, name) ? SETTINGS[name as keyof typeof SETTINGS] : '';
       const read = readCampaignSettings({ [setting]: value });
@@ -63,7 +68,10 @@ export function readCampaignPatch(patch: object): { changes: CampaignChanges; un
     return [];
   });
   const { settings } = changes;
-  settings.localSearchQueries &&= settings.localSearchQueries.slice(0, MOST_SEARCHES);
+  let room = MOST_SEARCHES;
+  settings.localSearchQueries &&= settings.localSearchQueries.filter(
+    (search) => searches.includes(search) || room-- > 0,
+  );
   if (settings.researchSchedule) {
     const { intervalMinutes, batchSize, ...window } = settings.researchSchedule;
     settings.researchSchedule = window;

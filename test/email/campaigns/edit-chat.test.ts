@@ -147,6 +147,24 @@ test('what the user takes is stored within its limits, and the rest stays', () =
   expect(events).toEqual([['outreach-email-updated', { agentId: 'a', campaignId }]]);
 });
 
+test('nothing of what the campaign has is cut off when something is added to it', () => {
+  const { apply, db, campaignId } = editor();
+  const localSearchQueries = Array.from({ length: 12 }, (_, index) => `potters in ${index}`);
+  const hint = 'Speak of their last fair. '.repeat(20).trim();
+  db.updateCampaign(campaignId, {
+    settings: { ...db.getCampaign(campaignId)?.settings, localSearchQueries },
+  });
+  db.replaceSteps(campaignId, [{ promptHint: hint }]);
+  const more = [...localSearchQueries, 'potters in Bonn'];
+  const steps = [{ promptHint: hint }, { waitDays: 4, promptHint: 'One line.' }];
+  expect(apply({ localSearchQueries: more, steps })).toMatchObject({
+    campaign: {
+      settings: { localSearchQueries: more },
+      steps: [{ prompt_hint: hint }, { wait_days: 4, prompt_hint: 'One line.' }],
+    },
+  });
+});
+
 test.each([
   [[], 'Invalid campaign change'],
   [
