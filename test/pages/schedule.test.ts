@@ -564,6 +564,15 @@ test('other weeks are read when they are turned to, and keys rest while a dialog
   await main.reads('.cal-toolbar h2', 'Sep 7 – Sep 13, 2026');
 });
 
+test('an e-mail that another program takes back leaves the calendar', async () => {
+  const events = [planned('mail', at(3, 9), { platform: 'email-outreach' })];
+  await open(events);
+  await stands('mail', 3, '9:00');
+  events.pop();
+  await main.send('outreach-email-updated', { agentId: 'profile' });
+  await gone(mark('mail'));
+});
+
 test('times are those of the place and the clock that the user has', async () => {
   await open([planned('p', Date.UTC(2026, 8, 17, 22, 30))]);
   const session = await main.page.createCDPSession();

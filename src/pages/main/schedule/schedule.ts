@@ -102,6 +102,7 @@ export function startSchedule(): void {
   });
   tarvo.onAction(calRefreshAll);
   tarvo.onScheduledItemPosted(calRefreshAll);
+  tarvo.onEmailOutreachUpdated(calRefreshAll);
   startKeys();
   setInterval(() => {
     if (hasTurned()) calRefreshAll();
