@@ -58,7 +58,7 @@ export function createAgents({
       watchOwnPosts(tools, { twitter: xFeed, threads }, outreach.xRelationships),
   };
   return {
-    'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
+    'reddit-reply': createRedditReply({ chat: chatFor('reddit'), store }),
     'reddit-post': createRedditPost({ chat: chatFor('reddit') }),
     twitter: x,
     'twitter-post': x,

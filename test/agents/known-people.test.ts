@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import {
+  accountRestsUntil,
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
-  instagramRestsUntil,
 } from '../../src/agents/common/common.ts';
 import { collectEngagedLinkedInProfiles } from '../../src/agents/linkedin-outreach/known-people.ts';
 import {
@@ -56,7 +56,7 @@ test('Instagram agents on one account share people, with what was said where it 
   expect(countInstagramPeerAgents(store, '', 'a')).toBe(0);
 });
 
-test('an Instagram account rests as long as the site told any of its agents', () => {
+test('an account rests as long as the site told any of its agents', () => {
   const until = (minutes: number) => Date.now() + minutes * 60_000;
   const own = { instagramHandle: 'shop' };
   const longest = until(40);
@@ -66,9 +66,11 @@ test('an Instagram account rests as long as the site told any of its agents', ()
     ['c', 'instagram-dm', { rateLimitedUntil: 'soon' }, own],
     ['clock', 'instagram', { rateLimitedUntil: until(600) }, own],
     ['other', 'instagram', { rateLimitedUntil: until(50) }, { instagramHandle: 'other' }],
+    ['site', 'reddit-reply', { rateLimitedUntil: until(50) }, { redditUsername: 'u/shop' }],
   );
-  expect(instagramRestsUntil(store, '@Shop', 'b')).toBe(longest);
-  expect(instagramRestsUntil(store, 'nobody', 'b')).toBe(0);
+  const look = (ownAccount: string) =>
+    accountRestsUntil(store, { agentId: 'b', platform: 'instagram-dm', ownAccount });
+  expect([look('@Shop'), look('nobody')]).toEqual([longest, 0]);
 });
 
 test('watched profiles of an account come once, pinned ones first, without those at rest', () => {

@@ -213,20 +213,6 @@ test(
         check(round);
       }
       await later(HOUR);
-      if (process.env.DBG)
-        console.log(
-          round,
-          JSON.stringify(reddit.trouble),
-          written()
-            .filter((o) => !byHand.has(o.comment))
-            .map((o) => o.comment.text.slice(6, 7))
-            .join(''),
-          'hand',
-          byHand.size,
-          'plan',
-          plan.length,
-          agents.map((a) => a.lines().slice(-2).join(' | ').slice(0, 160)),
-        );
     }
     reddit.trouble = {};
     expect(written().filter(({ comment }) => !byHand.has(comment)).length).toBeGreaterThan(0);

@@ -3,14 +3,16 @@
 import { createRedditReply } from '../../src/agents/reddit-reply/reddit-reply.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import type { Store } from '../../src/store/store.ts';
 import type { Setup } from '../sites/reddit-setup.ts';
 import { putToWork } from './at-work.ts';
+import { newStore } from './reddit-dm-setup.ts';
 
 /** Unless it `isNew`, it has looked at its account and joined its communities today. */
 export function redditReplyAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},
-  { isNew = false, book }: { isNew?: boolean; book?: AccountBook } = {},
+  { isNew = false, book, store = newStore() }: { isNew?: boolean; book?: AccountBook; store?: Store } = {},
 ) {
   const agent = putToWork({
     page,
@@ -23,7 +25,7 @@ export function redditReplyAgent(
       subreddits: ['r/SaaS'],
       ...settings,
     },
-    create: createRedditReply,
+    create: ({ chat }) => createRedditReply({ chat, store }),
     answers: { posts: '0, 1, 2', place: '1', reply: 'Ask for money first.' },
     questionOf(prompt) {
       if (prompt.includes('Return the numbers')) return 'posts';

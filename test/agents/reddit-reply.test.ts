@@ -1,11 +1,13 @@
 import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
+import { finder, newStore } from './reddit-dm-setup.ts';
 import { redditReplyAgent } from './reddit-reply-setup.ts';
 import { loseTwo } from './way-out.ts';
 
@@ -345,6 +347,15 @@ test.each([
   agent.change((state) => (state.rateLimitedUntil = null));
   await agent.run(true);
   expect(written()).toHaveLength(2);
+});
+
+test('what Reddit says to an agent that looks for people holds for this one, too', async () => {
+  const store = newStore(finder);
+  const rateLimitedUntil = new Date(Date.now() + 20 * MINUTE).toISOString();
+  writeWhole(store.getStateFile(finder.id, finder.platform), JSON.stringify({ rateLimitedUntil }));
+  const agent = redditReplyAgent(setup, {}, { store });
+  await agent.run(true);
+  expect(agent.lines()).toEqual(['Reddit rate-limited cooldown: 20 min remaining.']);
 });
 
 test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {

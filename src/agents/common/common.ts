@@ -3,6 +3,7 @@
 
 export { confirmAccount, isLeftToUser } from '../../engine/engine.ts';
 export { plainText } from '../../generation/generation.ts';
+export { accountRestsUntil } from './account-rest.ts';
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
@@ -12,7 +13,6 @@ export {
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
-  instagramRestsUntil,
 } from './instagram-agents.ts';
 export {
   heedLinkedIn,

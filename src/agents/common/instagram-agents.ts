@@ -3,9 +3,7 @@
 import {
   type Agent,
   type EngagedInstagramUser,
-  type InstagramDmState,
   type InstagramState,
-  type Ms,
   normHandle,
   type WatchProfile,
 } from '../../shared/shared.ts';
@@ -18,23 +16,9 @@ import {
   timeOf,
 } from './other-agents.ts';
 
-const LONGEST_REST_MS = 60 * 60_000;
-
 /** How many other agents share an Instagram account, and with it the site's patience. */
 export function countInstagramPeerAgents(store: AgentFiles, account: string, exceptId: string): number {
   return onInstagram(account, agentsOn(store, ['instagram', 'instagram-dm'], exceptId)).length;
-}
-
-/**
- * Until when the site wants the account to be left alone, as another of its agents heard; 0 when nobody did. What lies
- * further ahead than any rest is from a clock that was set back.
- */
-export function instagramRestsUntil(store: AgentFiles, account: string, exceptId: string): Ms {
-  const others = onInstagram(account, agentsOn(store, ['instagram', 'instagram-dm'], exceptId));
-  const times = gatherMemories(store, others, (state: InstagramState | InstagramDmState) => [
-    new Date(state.rateLimitedUntil ?? 0).getTime(),
-  ]);
-  return Math.max(0, ...times.filter((until) => until <= Date.now() + LONGEST_REST_MS));
 }
 
 /** People whose posts the account's comment agents answered, newest first. */

@@ -5,7 +5,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { asksForLogin, instagramRestsUntil, say, sayHeldBack } from '../common/common.ts';
+import { accountRestsUntil, asksForLogin, say, sayHeldBack } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
@@ -45,8 +45,8 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
   }
 }
 
-function pause({ stateFile, store, account, agentId }: InstagramDmWork, options: { force: boolean }) {
-  return pauseNow(loadState(stateFile), options, instagramRestsUntil(store, account, agentId));
+function pause(work: InstagramDmWork, options: { force: boolean }) {
+  return pauseNow(loadState(work.stateFile), options, accountRestsUntil(work.store, work));
 }
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {

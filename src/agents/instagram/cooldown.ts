@@ -2,7 +2,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { Ms } from '../../shared/shared.ts';
-import { instagramRestsUntil } from '../common/common.ts';
+import { accountRestsUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
 
@@ -40,11 +40,11 @@ export function endQuietTime(file: string): void {
 
 /** Also when the site said it to another agent of the account. */
 export function cooldownOf(
-  { stateFile, store, agentId, config }: Pick<InstagramWork, 'stateFile' | 'store' | 'agentId' | 'config'>,
+  work: InstagramWork,
   options?: { force: boolean },
 ): ReturnType<typeof cycleCooldown> {
-  const { rateLimitedUntil, quietUntil } = loadState(stateFile);
-  const heard = instagramRestsUntil(store, config.instagramHandle, agentId);
+  const { rateLimitedUntil, quietUntil } = loadState(work.stateFile);
+  const heard = accountRestsUntil(work.store, work);
   return cycleCooldown({ rateLimitedUntil: Math.max(rateLimitedUntil, heard), quietUntil }, options);
 }
 

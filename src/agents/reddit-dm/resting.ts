@@ -2,6 +2,7 @@
 // tomorrow. It is no ban, and the schedule stays as it is.
 
 import { type Ms, todayKey } from '../../shared/shared.ts';
+import { accountRestsUntil } from '../common/common.ts';
 import { pauseNow } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -9,25 +10,22 @@ import { changeState, loadState, type State } from './state.ts';
 const REST_MS = 30 * 60_000;
 const LIMITS_A_DAY = 2;
 
-/** It holds for whoever works with the account; the day is only over for the agent that met it twice. */
-export function restAfterLimit({ stateFile, store, config }: RedditDmWork): void {
-  const until = new Date(Date.now() + REST_MS).toISOString();
-  const others = config.accountAgents.filter((id) => id !== config.agentId);
-  for (const file of [stateFile, ...others.map((id) => store.getStateFile(id, 'reddit-dm'))]) {
-    changeState(file, (state) => {
-      state.rateLimitedUntil = until;
-      if (file === stateFile) state.softLimitsToday++;
-    });
-  }
+export function restAfterLimit({ stateFile }: Pick<RedditDmWork, 'stateFile'>): void {
+  changeState(stateFile, (state) => {
+    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
+    state.softLimitsToday++;
+  });
 }
 
 /** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
-export function whyNotNow({ stateFile, config }: RedditDmWork): string | undefined {
+export function whyNotNow(work: RedditDmWork): string | undefined {
+  const { stateFile, store, config } = work;
   const state = loadState(stateFile);
   if (isOverForToday(state)) {
     return 'Reddit rate-limited this agent twice today — resting until tomorrow.';
   }
-  return pauseNow(state, { force: config.force || state.batch?.status === 'researching' });
+  const force = config.force || state.batch?.status === 'researching';
+  return pauseNow(state, { force }, accountRestsUntil(store, work));
 }
 
 /** Undefined when the site did not object to anything. */

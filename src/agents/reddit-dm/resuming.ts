@@ -2,9 +2,9 @@
 // application was closed in the middle of it.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
-import type { Agent, Ms } from '../../shared/shared.ts';
+import { type Agent, accountOf, type Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
-import { isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
+import { accountRestsUntil, isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
 import { directMessages } from '../prospecting/prospecting.ts';
 import { activeBatch, peopleLeft } from './batch.ts';
 import { pageWindow } from './pages.ts';
@@ -37,6 +37,7 @@ export function unfinishedThread(
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
       restsUntil(state),
+      accountRestsUntil(store, { agentId, platform: kind.platform, ownAccount: accountOf(agent) }),
       accountReadyAt(state, persona.redditUsername),
       isForTomorrow ? tomorrow() : undefined,
     ),

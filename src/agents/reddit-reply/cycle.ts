@@ -22,7 +22,7 @@ type Module = AgentModule<RedditReplyConfig, State>;
 const MOST_JOINED = 8;
 
 export async function runCycle(work: RedditWork, module: Module): Promise<void> {
-  const { config, emit, stateFile } = work;
+  const { config, emit } = work;
   emit('status', 'running');
   try {
     const fault = settingsFault(config);
@@ -30,7 +30,7 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       say(work, fault, 'error');
       throw new Error(fault);
     }
-    const reason = holdBack(loadState(stateFile), config);
+    const reason = holdBack(work);
     if (reason) return sayHeldBack(work, reason.msg, reason.level);
     const rest = heldBack(work, 'reddit', 'reply');
     if (rest) return sayHeldBack(work, rest);

@@ -1,9 +1,9 @@
 // What holds the agent back before it opens a page.
 
 import type { LogLevel, RedditReplyConfig } from '../../shared/shared.ts';
-import { leftOf, say } from '../common/common.ts';
+import { accountRestsUntil, leftOf, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, type State } from './state.ts';
+import { changeState, loadState } from './state.ts';
 
 const MINUTE = 60_000;
 const BETWEEN_RUNS_MS = 30 * MINUTE;
@@ -25,23 +25,23 @@ export function settingsFault({
 }
 
 /** Why the agent does nothing now; undefined when it may work. Only the pause between runs can be forced. */
-export function holdBack(
-  state: State,
-  { commentLimitPerDay: limit, force }: Pick<RedditReplyConfig, 'commentLimitPerDay' | 'force'>,
-): { msg: string; level: LogLevel } | undefined {
-  const { redditReplyCount: today, lastRedditCycleAt } = state;
+export function holdBack(work: RedditWork): { msg: string; level: LogLevel } | undefined {
+  const { commentLimitPerDay: limit, force } = work.config;
+  const { redditReplyCount: today, lastRedditCycleAt } = loadState(work.stateFile);
   if (today >= limit) return { msg: `Reddit daily limit reached (${today}/${limit}).`, level: 'info' };
 
   const pause = Math.ceil(leftOf(BETWEEN_RUNS_MS, lastRedditCycleAt) / MINUTE);
   if (pause > 0 && !force) return { msg: `Reddit cooldown: ${pause} min until next cycle.`, level: 'info' };
 
-  const rest = siteRest(state);
+  const rest = siteRest(work);
   return rest ? { msg: rest, level: 'warn' } : undefined;
 }
 
-/** Why nobody looks at the site now, whatever for. */
-export function siteRest({ rateLimitedUntil }: Pick<State, 'rateLimitedUntil'>): string | undefined {
-  const left = rateLimitedUntil ? Math.ceil((Date.parse(rateLimitedUntil) - Date.now()) / MINUTE) : 0;
+/** Why nobody looks at the site now, whatever for. It may have told another agent of the account. */
+export function siteRest(work: RedditWork): string | undefined {
+  const { rateLimitedUntil } = loadState(work.stateFile);
+  const own = rateLimitedUntil ? Date.parse(rateLimitedUntil) : 0;
+  const left = Math.ceil((Math.max(own, accountRestsUntil(work.store, work)) - Date.now()) / MINUTE);
   return left > 0 ? `Reddit rate-limited cooldown: ${left} min remaining.` : undefined;
 }
 

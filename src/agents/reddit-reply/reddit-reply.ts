@@ -2,11 +2,10 @@
 // the poster or somebody who commented, and writes a short reply.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
 import { outlet } from './outlet.ts';
-import { settings } from './settings.ts';
+import { type RedditReplyServices, settings } from './settings.ts';
 import { enterPost, loadState, type State, saveState } from './state.ts';
 import { findTargets } from './targets.ts';
 import { writeFor } from './writing.ts';
@@ -14,15 +13,15 @@ import { writeFor } from './writing.ts';
 export { replying } from './outlet.ts';
 export { writeReply } from './writing.ts';
 
-export function createRedditReply({ chat }: { chat: LlmChat }): AgentModule<RedditReplyConfig, State> {
+export function createRedditReply(services: RedditReplyServices): AgentModule<RedditReplyConfig, State> {
   const module: AgentModule<RedditReplyConfig, State> = {
     settings,
     loadState,
     saveState,
-    runCycle: (work) => runCycle({ ...work, chat }, module),
+    runCycle: (work) => runCycle({ ...work, ...services }, module),
     answers: {
-      find: (work, options) => findTargets({ ...work, chat }, options),
-      write: (work, target) => writeFor({ ...work, chat }, target),
+      find: (work, options) => findTargets({ ...work, ...services }, options),
+      write: (work, target) => writeFor({ ...work, ...services }, target),
       remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
     },
     outlets: { reply: outlet },

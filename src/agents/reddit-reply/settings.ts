@@ -1,16 +1,23 @@
 // The agent's settings as a run reads them: complete, cleaned, and within the limits.
 
-import type { RunOptions } from '../../engine/engine.ts';
+import type { PageWork, RunOptions } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
 import {
   type Agent,
   type ContextPersona,
   type RedditReplyConfig,
   readSettings,
 } from '../../shared/shared.ts';
-import type { Browsing } from '../common/common.ts';
+import type { AgentFiles } from '../common/common.ts';
+
+export interface RedditReplyServices {
+  chat: LlmChat;
+  /** The account's agents are known from there. */
+  store: AgentFiles;
+}
 
 /** A run, a draft or a trial with these settings. */
-export type RedditWork = Browsing<RedditReplyConfig>;
+export type RedditWork = PageWork<RedditReplyConfig> & RedditReplyServices;
 
 export function settings(
   agent: Agent,

@@ -26,7 +26,7 @@ import { type Opening, openThread } from './thread.ts';
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
-  const rest = siteRest(loadState(work.stateFile));
+  const rest = siteRest(work);
   if (rest) {
     sayHeldBack(work, rest, 'warn');
     return [];
