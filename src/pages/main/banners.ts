@@ -1,8 +1,7 @@
 // What concerns the whole application stands above the page, not over it.
 
 import { html, nothing } from 'lit-html';
-import { answerTo } from '../../shared/shared.ts';
-import { region, showSimpleToast, workButton } from '../kit/kit.ts';
+import { isDone, region, workButton } from '../kit/kit.ts';
 import { syncBrowserBounds } from './browser-view.ts';
 import { state } from './state.ts';
 
@@ -40,10 +39,5 @@ function setPaused(paused: boolean): void {
 }
 
 async function resume(): Promise<void> {
-  const answer = await answerTo(tarvo.resumeAutomationSession());
-  if (answer.ok) {
-    setPaused(false);
-  } else {
-    showSimpleToast(answer.error || 'Could not resume');
-  }
+  if (await isDone(tarvo.resumeAutomationSession(), 'Could not resume')) setPaused(false);
 }

@@ -1,8 +1,8 @@
 // Stands under the card of an agent whose last run broke off, and tells why.
 
 import { html } from 'lit-html';
-import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
-import { alertDialog, workButton } from '../../kit/kit.ts';
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { isDone, workButton } from '../../kit/kit.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { agentChanged, state } from '../state.ts';
 
@@ -26,11 +26,6 @@ export function failureBanner(agent: LiveAgent) {
   if (!failure || now === 'working' || CONDITIONS[now].needsUser) return undefined;
   return html`<div class="banner waiting">
     <p><b>The last run broke off</b> <span class="reason" data-tip=${failure}>${failure}</span></p>
-    ${workButton({ label: 'Try again', look: 'small', run: () => runAgain(agent.id) })}
+    ${workButton({ label: 'Try again', look: 'small', run: () => isDone(tarvo.runNow(agent.id), 'Could not run this agent.') })}
   </div>`;
-}
-
-async function runAgain(agentId: string): Promise<void> {
-  const answer = await answerTo(tarvo.runNow(agentId));
-  if (!answer.ok) await alertDialog(answer.error || 'Could not run this agent.');
 }

@@ -1,7 +1,7 @@
 // What can be done with a campaign as a whole, from its card and from its workspace.
 
 import { answerTo, type CampaignOverview } from '../../../shared/shared.ts';
-import { confirmDialog, icon, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
+import { confirmDialog, icon, isDone, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
 import { emailActionError, emailBook, readCampaigns } from '../emails/emails.ts';
 import { openCampaignAiEditModal } from './ai-edit.ts';
 import { storeCampaign } from './edits.ts';
@@ -29,8 +29,7 @@ export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<
 export async function deleteEmailCampaign({ id, name }: CampaignOverview): Promise<void> {
   const question = `Delete “${name}”? Automation stops immediately. Its sent history remains preserved.`;
   if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
-  const answer = await answerTo(tarvo.deleteEmailCampaign(scope(id)));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.deleteEmailCampaign(scope(id))))) return;
   showSimpleToast('Campaign deleted.');
   if (emailBook.campaignId === id) showEmailCampaignHome();
   await readCampaigns();

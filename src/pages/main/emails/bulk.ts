@@ -2,7 +2,7 @@
 // question says how many.
 
 import { answerTo, several } from '../../../shared/shared.ts';
-import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView } from './known-emails.ts';
 import { expectDrafts } from './last-search.ts';
@@ -37,8 +37,7 @@ export async function sendApproved(): Promise<void> {
   const question = `Send ${several(ids.length, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
   const yes = `Send ${several(ids.length, 'email')}`;
   if (!(await confirmDialog(question, { yes, careful: true })) || !(await storeEdits(ids))) return;
-  const answer = await answerTo(tarvo.sendEmailAll({ ...scope(), limit: book.limit }));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.sendEmailAll({ ...scope(), limit: book.limit })))) return;
   await refreshEmails();
 }
 
@@ -59,7 +58,6 @@ export async function clearDone(): Promise<void> {
   if (!book.agentId || length === 0) return;
   const question = `Clear ${several(length, 'finished draft')} from this list? Sent history is kept so the agent won't re-email the same people.`;
   if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
-  const answer = await answerTo(tarvo.clearEmailQueue(scope()));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.clearEmailQueue(scope())))) return;
   await refreshEmails();
 }

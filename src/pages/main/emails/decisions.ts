@@ -2,7 +2,7 @@
 // moment, and does nothing when it is gone. Where the text on the page is not stored yet, that happens first.
 
 import { answerTo, type EmailQueueItem, type IpcResult, several } from '../../../shared/shared.ts';
-import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import {
   type saveDraftFeedback,
   saveDraftFeedback as saveFeedback,
@@ -39,8 +39,7 @@ function decide(
   return working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     if (!email || (storesEdit && !(await storeEdit(id)))) return;
-    const answer = await answerTo(request(email));
-    if (!answer.ok) return emailActionError(answer);
+    if (!(await isDone(request(email)))) return;
     if (toast) showSimpleToast(toast);
     if (isFinal) decided(id);
     await refreshEmails();
@@ -133,8 +132,8 @@ export async function releaseHold(id: string): Promise<void> {
     'Have you reviewed this message in your inbox? Resume follow-ups under the existing schedule and approval rules?';
   if (!(await confirmDialog(question, { yes: 'Resume' }))) return;
   await working(id, 'deciding', async () => {
-    const answer = await answerTo(tarvo.releaseEmailReplyHold({ messageId: id }));
-    if (!answer.ok) return showSimpleToast(answer.error || 'This hold could not be released.');
+    if (!(await isDone(tarvo.releaseEmailReplyHold({ messageId: id }), 'This hold could not be released.')))
+      return;
     await refreshEmails();
   });
 }

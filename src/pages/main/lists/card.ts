@@ -1,10 +1,18 @@
 // How far the work on a campaign's list is, and what starts and ends it.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type ListRowStatus, type ListStatus } from '../../../shared/shared.ts';
-import { confirmDialog, failedState, icon, region, showSimpleToast, workButton } from '../../kit/kit.ts';
+import type { ListRowStatus, ListStatus } from '../../../shared/shared.ts';
+import {
+  confirmDialog,
+  failedState,
+  icon,
+  isDone,
+  region,
+  showSimpleToast,
+  workButton,
+} from '../../kit/kit.ts';
 import { isList, setRunning } from '../campaigns/campaigns.ts';
-import { emailActionError, emailBook, selectedEmailCampaign } from '../emails/emails.ts';
+import { emailBook, selectedEmailCampaign } from '../emails/emails.ts';
 import { clayButton } from './clay.ts';
 import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './known-lists.ts';
 import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
@@ -145,15 +153,13 @@ function show(campaignId: string, statuses: readonly ListRowStatus[]): void {
 const scope = (campaignId: string) => ({ agentId: emailBook.agentId ?? '', campaignId });
 
 async function start(campaignId: string): Promise<void> {
-  const answer = await answerTo(tarvo.emailListProcess(scope(campaignId)));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.emailListProcess(scope(campaignId))))) return;
   showSimpleToast("Personalizing your list — drafts appear in the queue as they're ready.");
   await refreshEmailLists();
 }
 
 async function stop(campaignId: string): Promise<void> {
-  const answer = await answerTo(tarvo.emailListPause({ campaignId }));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.emailListPause({ campaignId })))) return;
   showSimpleToast('Stopping — remaining rows are kept for later.');
   await refreshEmailLists();
 }
@@ -161,8 +167,7 @@ async function stop(campaignId: string): Promise<void> {
 async function remove(campaignId: string): Promise<void> {
   const question = 'Remove this list? Drafts already in your review queue are kept.';
   if (!(await confirmDialog(question, { yes: 'Remove', danger: true }))) return;
-  const answer = await answerTo(tarvo.emailListDelete(scope(campaignId)));
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(tarvo.emailListDelete(scope(campaignId))))) return;
   lists.drawers.delete(campaignId);
   await refreshEmailLists();
 }

@@ -2,9 +2,9 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { answerTo, type IpcResult, type ListRow, type PayloadOf } from '../../../shared/shared.ts';
-import { failedState, showSimpleToast, workButton } from '../../kit/kit.ts';
-import { emailActionError, emailBook } from '../emails/emails.ts';
+import type { IpcResult, ListRow, PayloadOf } from '../../../shared/shared.ts';
+import { failedState, isDone, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { emailBook } from '../emails/emails.ts';
 import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './known-lists.ts';
 import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
 
@@ -124,8 +124,7 @@ async function retry(row: Omit<Retry, 'agentId'>): Promise<void> {
 }
 
 async function done(request: Promise<IpcResult>): Promise<void> {
-  const answer = await answerTo(request);
-  if (!answer.ok) return emailActionError(answer);
+  if (!(await isDone(request))) return;
   listsChanged();
   await refreshEmailLists();
 }

@@ -3,7 +3,7 @@
 
 import { html } from 'lit-html';
 import { answerTo, type LinkedInSafetyStatus, type LiveAgent } from '../../../shared/shared.ts';
-import { showSimpleToast, workButton } from '../../kit/kit.ts';
+import { isDone, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { agentChanged, onAgentsChange, state } from '../state.ts';
 import { writers } from './people.ts';
 import { readStanding } from './standing.ts';
@@ -27,8 +27,7 @@ export function linkedinRestBanner(agent: LiveAgent) {
 }
 
 export async function resumeLinkedIn(agentId: string): Promise<void> {
-  const answer = await answerTo(tarvo.resumeLinkedInSafety({ agentId }));
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not resume LinkedIn.');
+  if (!(await isDone(tarvo.resumeLinkedInSafety({ agentId }), 'Could not resume LinkedIn.'))) return;
   showSimpleToast('LinkedIn resumed. The next run will try again.');
   const others = writers().filter(({ platform }) => platform === 'linkedin-outreach');
   await Promise.all([readRest(), ...others.map(({ id }) => readStanding(id))]);

@@ -1,7 +1,7 @@
 // What the user does with the people whom an agent watches.
 
-import { answerTo, type ListedProfile } from '../../../shared/shared.ts';
-import { showSimpleToast } from '../../kit/kit.ts';
+import type { ListedProfile } from '../../../shared/shared.ts';
+import { isDone } from '../../kit/kit.ts';
 import { followLink } from '../follow-link.ts';
 import { people, readPeople } from './known-people.ts';
 import { askProfileRemovalReason } from './removing.ts';
@@ -14,8 +14,13 @@ export async function changePerson(
 ): Promise<void> {
   const feedback = action === 'remove' ? await askProfileRemovalReason(`@${handle}`) : {};
   if (!feedback) return;
-  const answer = await answerTo(tarvo.mutateInstagramWatchlist({ agentId, action, handle, feedback }));
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not update this profile.');
+  if (
+    !(await isDone(
+      tarvo.mutateInstagramWatchlist({ agentId, action, handle, feedback }),
+      'Could not update this profile.',
+    ))
+  )
+    return;
   await readPeople();
 }
 
@@ -27,8 +32,7 @@ export async function removeChosen(shown: Person[]): Promise<void> {
   for (const [agentId, persons] of Map.groupBy(shown, (person) => person.agentId)) {
     const handles = persons.map(({ handle }) => handle);
     const change = { agentId, action: 'remove-many', handles, feedback } as const;
-    const answer = await answerTo(tarvo.mutateInstagramWatchlist(change));
-    if (!answer.ok) return showSimpleToast(answer.error || 'Could not delete selected profiles.');
+    await isDone(tarvo.mutateInstagramWatchlist(change), 'Could not delete selected profiles.');
   }
   people.chosen.clear();
   await readPeople();
