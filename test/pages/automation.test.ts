@@ -201,7 +201,7 @@ describe('the editor', () => {
     await openEditor();
     main.answers.saveRecurringAutomation = { ok: false, error: REVISED };
     await main.click(submit);
-    await main.reads('.refusal', 'This schedule changed elsewhere. Reload latest');
+    await main.reads('footer > .error', 'This schedule changed elsewhere. Reload latest');
 
     known.agent.automationSchedule = rule({ daysOfWeek: [0, 6], revision: 9 });
     await press('Reload latest');
@@ -248,7 +248,7 @@ describe('the editor', () => {
     await main.page.select(field('start'), 'later');
     await fill('startsAt', '2026-02-01T10:00');
     await main.click(submit);
-    await main.reads('.refusal', 'This time has passed, so nobody would run.');
+    await main.reads('footer > .error', 'This time has passed, so nobody would run.');
     expect(main.count('saveTemporaryAutomation')).toBe(0);
   });
 
@@ -283,7 +283,7 @@ describe('the editor', () => {
     await preview(/^3 runs Tue, Mar 3, 3:00\sPM/);
     await fill('frequencycustom', '30');
     await main.click(submit);
-    await main.reads('.refusal', error);
+    await main.reads('footer > .error', error);
     await preview(/^4 runs/);
     expect(await main.called('saveTemporaryAutomation')).toEqual([
       {
@@ -295,7 +295,7 @@ describe('the editor', () => {
     ]);
 
     await fill('frequencycustom', '45');
-    await gone('.refusal');
+    await gone('footer > .error');
 
     main.answers.saveTemporaryAutomation = { ok: false, error: REVISED };
     known.windows = [{ ...one, frequencyMinutes: 60, revision: 5 }];

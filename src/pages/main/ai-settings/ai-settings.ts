@@ -2,15 +2,15 @@
 // has answered with exactly the settings on screen.
 
 import { html, nothing } from 'lit-html';
-import { type AiProvider, answerTo, type IpcResult } from '../../../shared/shared.ts';
+import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
 import {
+  isDone,
   isVerified,
   newDraft,
   numberText,
   openModal,
   PROVIDERS,
   providerCard,
-  showSimpleToast,
   storedLabel,
   toStored,
   workButton,
@@ -44,9 +44,8 @@ export async function openAiSettings(): Promise<void> {
   };
 
   async function finish(request: Promise<IpcResult>): Promise<void> {
-    const answer = await answerTo(request);
+    if (!(await isDone(request, 'The default could not be changed.'))) return;
     modal.close();
-    if (!answer.ok) showSimpleToast(answer.error || 'The default could not be changed.');
     for (const listener of listeners) listener();
   }
   const save = async () => {

@@ -148,7 +148,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
       const refusal = editor.refusals[shown];
       const { submit, isWrong } = editor.forms[shown].preview();
       return html`
-        ${refusal ? html`<p class="refusal" role="alert">${explained(refusal)}</p>` : nothing}
+        ${refusal ? html`<p class="error" role="alert">${explained(refusal)}</p>` : nothing}
         <p class="aside">Tarvo must remain running and your computer must be awake.</p>
         <button class="button primary" form="automation-${shown}" ?disabled=${isBusy || isWrong} aria-busy=${isBusy}>${submit}</button>`;
     },

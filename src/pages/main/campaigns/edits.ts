@@ -1,9 +1,9 @@
 // What the user has typed into the tabs of each campaign and not saved yet. No reading takes it away: e-mails may go
 // out every minute, and he may look at another tab meanwhile.
 
-import { answerTo, type CampaignInput, type CampaignOverview } from '../../../shared/shared.ts';
-import { type Form, showSimpleToast } from '../../kit/kit.ts';
-import { emailActionError, emailBook, readCampaigns, selectedEmailCampaign } from '../emails/emails.ts';
+import type { CampaignInput, CampaignOverview } from '../../../shared/shared.ts';
+import { type Form, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { emailBook, readCampaigns, selectedEmailCampaign } from '../emails/emails.ts';
 import { isMailboxGone } from '../mailboxes/mailboxes.ts';
 import { state } from '../state.ts';
 import { CHANGES } from './changes.ts';
@@ -55,11 +55,8 @@ function forget(id: string, isMeant: (name: keyof CampaignForm) => boolean): voi
 }
 
 /** False when it was refused, and said. */
-export async function storeCampaign(changes: CampaignInput & { id: string }): Promise<boolean> {
-  const agentId = emailBook.agentId ?? '';
-  const answer = await answerTo(tarvo.saveEmailCampaign({ agentId, campaign: changes }));
-  if (!answer.ok) emailActionError(answer);
-  return answer.ok;
+export function storeCampaign(changes: CampaignInput & { id: string }): Promise<boolean> {
+  return isDone(tarvo.saveEmailCampaign({ agentId: emailBook.agentId ?? '', campaign: changes }));
 }
 
 /** What somebody else than the user's keyboard has changed holds over what was typed there before. */

@@ -2,7 +2,7 @@
 // moment, and does nothing when it is gone.
 
 import { answerTo, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
-import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';
+import { datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
 import { nextMinute, pickedMoment } from '../schedule-panel.ts';
@@ -67,8 +67,7 @@ export function isBack(chosen: Chosen, why: Parameters<typeof stays>[1]): void {
 
 /** Its turn has not come yet. */
 export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
-  const answer = await answerTo(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }));
-  if (!answer.ok) showSimpleToast(answer.error || 'Too late: it is on its way.');
+  await isDone(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }), 'Too late: it is on its way.');
 }
 
 export function hasTurn({ agentId, draftId }: Chosen, isWaiting?: boolean): void {
@@ -96,8 +95,7 @@ export async function patchDraft(
     ...patch,
     context: { ...draft.context, ...Object.fromEntries(inContext) },
   });
-  const answer = await answerTo(tarvo.patchPendingItem({ agentId, itemId: draftId, patch }));
-  if (!answer.ok) showSimpleToast(answer.error || 'Could not save this draft.');
+  await isDone(tarvo.patchPendingItem({ agentId, itemId: draftId, patch }), 'Could not save this draft.');
 }
 
 export async function regenerateDraft(chosen: Chosen): Promise<void> {

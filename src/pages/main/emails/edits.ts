@@ -1,8 +1,9 @@
 // What the user is at with each e-mail: typed text that is not stored yet, open panels, requests under way. No drawing
 // takes it away, and it stays when the row is left.
 
-import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
-import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
+import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { isDone } from '../../kit/kit.ts';
+import { book, changeEmail, emailChanged } from './known-emails.ts';
 
 export interface Typed {
   subject: string;
@@ -63,13 +64,8 @@ export async function storeEdit(id: string): Promise<boolean> {
   const { typed } = underWayWith(id);
   const text = textOf(email);
   const [subject, bodyText] = [text.subject.trim(), text.bodyText];
-  const answer = await answerTo(
-    tarvo.updateEmailDraft({ agentId: email.agentId, messageId: id, subject, bodyText }),
-  );
-  if (!answer.ok) {
-    emailActionError(answer);
-    return false;
-  }
+  const request = tarvo.updateEmailDraft({ agentId: email.agentId, messageId: id, subject, bodyText });
+  if (!(await isDone(request))) return false;
   changeEmail(id, { subject, bodyText });
   // The user may have gone on typing meanwhile.
   if (underWayWith(id).typed === typed) nowWith(id, { typed: undefined });
