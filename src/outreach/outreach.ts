@@ -23,14 +23,13 @@ import { createStore, type XRelationshipStore } from './x-relationships.ts';
 export {
   type AccountBook,
   accountKey,
-  type BookEntry,
   type Claim,
   createAccountBook,
   type Remembered,
   SUSPECTED,
 } from './account-book.ts';
 export type { EarlierContact } from './evaluations.ts';
-export { publicHandle, shownHandle, slugKey, storageHandle } from './handles.ts';
+export { publicHandle, shownHandle, storageHandle } from './handles.ts';
 export { instagramDraftAccountMatches } from './instagram-account.ts';
 export type {
   CandidateDetails,
@@ -38,48 +37,26 @@ export type {
   CandidateStatus,
   LinkedInCandidate,
 } from './linkedin-candidates.ts';
-export type { BatchCounts, LinkedInAction, SendCheck } from './linkedin-checks.ts';
+export type { LinkedInAction, SendCheck } from './linkedin-checks.ts';
 export { warmupCaps, weeklyCounts } from './linkedin-checks.ts';
-export {
-  type LinkedInAgent,
-  limitsFor as linkedinLimitsFor,
-  PREMIUM_DEFAULTS as LINKEDIN_PREMIUM_LIMITS,
-} from './linkedin-limits.ts';
+export type { LinkedInAgent } from './linkedin-limits.ts';
 export { classifyPause } from './linkedin-pauses.ts';
-export type { LinkedInSafety, ResearchCheck } from './linkedin-safety.ts';
-export type { LinkedInSafetyState } from './linkedin-safety-file.ts';
+export type { LinkedInSafety } from './linkedin-safety.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
-export type { DraftInput, MessageRow, MessageStep, StoredMessage } from './messages.ts';
-export {
-  type AccountPages,
-  agentPageShare,
-  type PageBudget,
-  type PageBudgetOptions,
-  type PageCeiling,
-} from './page-budget.ts';
-export type { OutreachProspect, ProspectInput } from './prospects.ts';
+export type { DraftInput, MessageStep, StoredMessage } from './messages.ts';
+export { agentPageShare, type PageBudget, type PageBudgetOptions, type PageCeiling } from './page-budget.ts';
 export { createResearchCache } from './research-cache.ts';
 export { dmSendCapFor } from './send-cap.ts';
-export {
-  type ConversationInput,
-  type ConversationState,
-  identityKey,
-  type RelationshipCheck,
-  type SocialRelationship,
-} from './social-relationships.ts';
+export type { ConversationState, SocialRelationship } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
 export { DAY, HOUR } from './values.ts';
-export type { XAction } from './x-actions.ts';
-export { limits } from './x-allowances.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,
   hadLastLook,
-  type XAccessFacts,
-  type XRelationshipStart,
   type XRelationshipStore,
 } from './x-relationships.ts';
-export { isXSuppressed, normalizeXHandle, parseXHandle, suppressedXHandles } from './x-suppression.ts';
+export { isXSuppressed, parseXHandle, suppressedXHandles } from './x-suppression.ts';
 
 export type Outreach = ReturnType<typeof openOutreach>;
 

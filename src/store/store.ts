@@ -17,24 +17,8 @@ import { readJson, writeJson, writeWhole } from './json-file.ts';
 import { type KeptByAgent, keptLists } from './kept-lists.ts';
 
 export { configRevision } from './config-revision.ts';
-export {
-  type Database,
-  type DatabaseOptions,
-  keepDatabase,
-  type Migration,
-  openDatabase,
-  type SqlParams,
-  type SqlValue,
-} from './database.ts';
-export {
-  type AccountUser,
-  changeAgent,
-  changeAgents,
-  findAgent,
-  type Host,
-  type LogInput,
-  type Session,
-} from './host.ts';
+export { type Database, keepDatabase, type Migration, openDatabase, type SqlValue } from './database.ts';
+export { type AccountUser, changeAgent, changeAgents, findAgent, type Host, type Session } from './host.ts';
 export { inTurns } from './in-turns.ts';
 export {
   fileStamp,

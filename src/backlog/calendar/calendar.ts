@@ -21,8 +21,6 @@ import { scheduledEmail } from './emails.ts';
 import { type EmailCalendar, outreachEvents } from './outreach-events.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
-export type { EmailCalendar } from './outreach-events.ts';
-
 export interface CalendarServices {
   activity: Pick<Activity, 'listActions'>;
   outreach: Pick<Outreach, 'listActivity'>;

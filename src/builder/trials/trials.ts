@@ -14,8 +14,6 @@ import { threadsTrial } from './threads.ts';
 import { createTrialDesk, type TrialServices } from './trial-desk.ts';
 import { xTrial } from './x.ts';
 
-export type { TrialServices } from './trial-desk.ts';
-
 export function createTrials(
   host: Host,
   services: TrialServices & RedditPostTrialServices & MessageTrialServices & EmailTrialServices,

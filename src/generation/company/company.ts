@@ -15,12 +15,10 @@ import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
 import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
-export { extractFromHtml } from './html.ts';
 export { attributesOf, lowered, plain, readableText, readMarkup, visibleText } from './markup.ts';
 export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
-export type { VoiceInput } from './voice-prompt.ts';
 
 export interface CompanyWriter {
   /** Throws a sentence for the user when no profile could be written. */

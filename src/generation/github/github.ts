@@ -8,9 +8,6 @@ import type { Commit } from './commit.ts';
 import { localCommits, newestTag, type Tag, verifyLocal } from './local.ts';
 import { remoteCommits, verifyRemote } from './remote.ts';
 
-export type { Commit } from './commit.ts';
-export type { Tag } from './local.ts';
-
 /** As on an agent, in its run's config and while it is set up. */
 export type GithubSettings = Pick<
   Agent,

@@ -12,19 +12,12 @@ import { callProvider, refuseWithoutKey } from './providers.ts';
 import { accumulateUsage } from './stats.ts';
 
 export { effectiveAi } from './agent-model.ts';
-export {
-  type ChatMessage,
-  type ContentPart,
-  isDailyLimit,
-  type LlmCallConfig,
-  LlmError,
-  type LlmStats,
-} from './call.ts';
+export { type ChatMessage, isDailyLimit, type LlmCallConfig, LlmError } from './call.ts';
 export { type LlmCaller, mainCaller } from './callers.ts';
 export { CLAUDE_MODELS, OPENAI_MODELS } from './catalogues.ts';
-export { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
+export { providerEndpoints } from './endpoints.ts';
 export { callProvider } from './providers.ts';
-export { accumulateUsage, llmStatsForEntry, resetLlmStats } from './stats.ts';
+export { llmStatsForEntry, resetLlmStats } from './stats.ts';
 
 /**
  * The client of the main process. Uses a provider only with what it takes to reach it, a key or an endpoint

@@ -5,7 +5,6 @@ export {
   buildContext,
   buildDmContext,
   buildTargetingContext,
-  type FeedbackContext,
   formatFeedbackForPrompt,
   getFeedbackContext,
 } from './context.ts';

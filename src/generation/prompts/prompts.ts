@@ -2,14 +2,11 @@
 // they ask for.
 
 export {
-  isRefusal,
   OWN_REPLY_ENVELOPE_RULE,
   parseReplyEnvelope,
   parseTaggedBlock,
   REPLY_ENVELOPE_RULE,
-  type ReplyEnvelope,
   readHeaded,
-  type TaggedBlock,
   UNREADABLE,
   USELESS_MODEL,
   withoutFence,

@@ -3,5 +3,5 @@
 
 export { botchedParts, isRepeated } from './botched.ts';
 export { delicateParts, isHostile } from './delicate.ts';
-export { type OutgoingRules, outgoingViolations } from './outgoing.ts';
+export { outgoingViolations } from './outgoing.ts';
 export { hasSecurityThreat } from './threats.ts';

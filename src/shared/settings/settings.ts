@@ -21,16 +21,7 @@ import { xDm, xDmSkill } from './x-dm.ts';
 
 export { NEW_AGENT } from './new-agent.ts';
 export { knowsWhom, ownNotes } from './outreach.ts';
-export type {
-  AskingStep,
-  Card,
-  Check,
-  Objection,
-  Paragraph,
-  Question,
-  Skill,
-  StepTexts,
-} from './question.ts';
+export type { AskingStep, Card, Paragraph, Question, Skill, StepTexts } from './question.ts';
 export { PROPOSED_TONES, type ReplyTone } from './replies.ts';
 export type * from './run-config.ts';
 export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
