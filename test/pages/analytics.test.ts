@@ -71,6 +71,13 @@ function action(fields: Partial<ActivityAction>): ActivityAction {
   } as ActivityAction;
 }
 
+test('in the smallest window the table scrolls, not the page', async () => {
+  const answers = { getAnalyticsSummary: summary({ content: 1 }), getAnalyticsActions: [action({})] };
+  await open(answers, { viewport: { width: 860, height: 720 } });
+  await main.reads('.activity tbody tr', /Maya/);
+  expect(await main.page.evaluate(() => document.documentElement.scrollWidth)).toBe(860);
+});
+
 test('figures, charts and actions tell whom the agents reached', async () => {
   await open({
     getAnalyticsSummary: summary(

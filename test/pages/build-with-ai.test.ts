@@ -92,7 +92,7 @@ describe('the company', () => {
     await page.reads('#ai-site-result h2', 'Northwind');
     await replace('#ai-site-url', 'b.example');
     await page.click('#ai-next-site');
-    await page.reads('#ai-site-error', 'HTTP 500. No problem, you can describe it in the chat instead.');
+    await page.reads('#ai-site-error', /^The site answered with HTTP 500\. No problem, you can describe it/);
     await page.click('#ai-next-site');
     await page.click('#ai-goal-other');
     await type('#ai-goal-extra', 'ab');

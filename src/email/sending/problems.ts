@@ -9,6 +9,7 @@ const SENTENCES: [RegExp, string][] = [
     /wrong version number|ssl routines|wrong.*record/is,
     'TLS/port mismatch — port 465 needs TLS on, ports 587/25 need TLS off (STARTTLS). Check the port and TLS toggle.',
   ],
+  [/port should be/i, 'There is no such port. Most servers use 465 or 587.'],
   [/self.signed|certificate/i, 'TLS certificate problem — check host/port and the TLS toggle.'],
   [
     /ETIMEDOUT|timeout|greeting never received/i,

@@ -120,6 +120,7 @@ test('a refused e-mail has not been sent, and can be sent again', async () => {
 test.each([
   { fault: 'whose password is refused', change: { secret_enc: 'x' }, error: /^Login failed/ },
   { fault: 'whose server is away', change: { smtp_port: 1 }, error: /^Could not reach the SMTP server/ },
+  { fault: 'whose port cannot be', change: { smtp_port: 70_000 }, error: /^There is no such port/ },
   { fault: 'whose server is unknown', change: { smtp_host: 'no.invalid' }, error: /^Could not reach/ },
 ])('a mailbox $fault is tried once, and its other e-mails wait', async ({ change, error }) => {
   const { mailbox, draft, ask, outcome, db, secrets, sending } = senderAt(server());

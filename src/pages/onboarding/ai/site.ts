@@ -70,7 +70,8 @@ async function press(): Promise<boolean> {
     agent.scrapedSite = { ...answer, requestedUrl: url };
     return true;
   }
-  warning = `${answer.error || 'Could not read site'}. No problem, you can describe it in the chat instead.`;
+  const reason = (answer.error || 'Could not read site').replace(/^HTTP \d+$/, 'the site answered with $&');
+  warning = `${reason.charAt(0).toUpperCase()}${reason.slice(1)}. No problem, you can describe it in the chat instead.`;
   draw();
   return false;
 }
