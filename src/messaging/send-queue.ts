@@ -235,8 +235,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);
-    const msg = `Couldn't send to ${who}: ${error}. Draft kept — send it manually via Open DM.`;
-    log('warn', msg.replace('..', '.'), agentId);
+    const reason = error.replace(/\.?( Draft kept( for review)?\.)?$/, '');
+    log('warn', `Couldn't send to ${who}: ${reason}. Draft kept — send it manually via Open DM.`, agentId);
     if (kept > 0) log('warn', `${several(kept, 'more draft')} kept as well.`, agentId);
   }
 

@@ -74,7 +74,7 @@ test('a page that is lost once the message has left makes no second one', async 
 });
 
 test('what the site refuses is a draft again, as it was', async () => {
-  const { ask, draft, site, progress, outreach } = messagingOf();
+  const { ask, draft, site, progress, outreach, lines } = messagingOf();
   const [messageId, next] = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds: [messageId, next] });
   const before = outreach.getMessage(messageId);
@@ -82,11 +82,12 @@ test('what the site refuses is a draft again, as it was', async () => {
     site.received.pop();
     // At night this happens by itself.
     outreach.archiveResolved();
-    throw new SendError('X rests.', 'rate-limited', { isRefused: true });
+    throw new SendError('X rests. Draft kept.', 'rate-limited', { isRefused: true });
   };
   await ask('outreach-send-all', { agentId: 'a' });
-  expect(await progress()).toEqual(['mila X rests.']);
-  expect(outreach.getMessage(messageId)).toEqual({ ...before, last_error: 'X rests.' });
+  expect(await progress()).toEqual(['mila X rests. Draft kept.']);
+  expect(outreach.getMessage(messageId)).toEqual({ ...before, last_error: 'X rests. Draft kept.' });
+  expect(lines()).toContainEqual(expect.stringMatching(/X rests\. Draft kept — send it manually/));
   expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: null });
 });
 
