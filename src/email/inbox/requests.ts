@@ -88,7 +88,8 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
     'email-release-reply-hold': orRefusal(({ messageId }) => {
       const message = db.getMessage(messageId);
       if (!message) return { ok: false, error: 'Message not found.' };
-      const released = db.releaseReplyHold(message.email, message.campaign_id);
+      const { email, campaign_id: campaignId } = message;
+      const released = db.releaseReplyHold(email, db.holdOn(email, campaignId)?.campaign_id ?? campaignId);
       host.emit('outreach-email-updated', { agentId: message.agent_id });
       return { ok: released > 0 };
     }),

@@ -41,7 +41,7 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
 }
 
 const DOUBTFUL =
-  'An email of another campaign may have reached this address. Check Sent mail, and release that one first.';
+  'An email of another campaign may have reached this address. Check Sent mail before you resume this one.';
 const unseenAnswers = (mailbox: string) =>
   `An answer to the email before this one would be at ${mailbox}, which was removed here. Look there, then send this one by itself.`;
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

@@ -14,11 +14,16 @@ export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> & Partia
 
 export const UNCERTAIN_DELIVERY = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
 
+/** Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign back. */
+const counts = (
+  campaign: string,
+) => `(r.campaign_id IN ('', ${campaign}) OR r.reason = '${UNCERTAIN_DELIVERY}')
+  AND (r.until_at IS NULL OR r.until_at > :now)`;
+
 const keptBack = (except = '') => `(
   EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email)
   OR EXISTS (SELECT 1 FROM email_reply_protection r
-    WHERE r.email = p.email AND r.campaign_id IN ('', m.campaign_id) AND (r.until_at IS NULL OR r.until_at > :now)
-      ${except}))`;
+    WHERE r.email = p.email AND ${counts('m.campaign_id')} ${except}))`;
 
 /** At the time `:now`, for a message `m` to the person `p`. */
 export const NO_FOLLOW_UP = keptBack();
@@ -48,18 +53,15 @@ export function createProtection({ getDb }: Connection) {
           blocked: true,
         };
       }
-      return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime(), isFirst) ?? null;
+      const values = { address, campaignId, now: isoTime(), isFirst };
+      return getDb().get<ReplyProtection>(GOVERNING, values) ?? null;
     },
 
-    /**
-     * What the user has to look at before a campaign may write to an address, also when an answer to another e-mail is
-     * known. A delivery in doubt keeps every campaign back.
-     */
+    /** What the user has to look at before a campaign may write to an address, also when an answer is known. */
     holdOn: (email: unknown, campaignId: string) =>
       getDb().get<{ campaign_id: string; reason: string }>(HOLD, {
-        email: normEmail(email),
+        address: normEmail(email),
         campaignId,
-        doubt: UNCERTAIN_DELIVERY,
         now: isoTime(),
       }),
 
@@ -79,16 +81,13 @@ export function createProtection({ getDb }: Connection) {
   };
 }
 
+const OF_ADDRESS = `FROM email_reply_protection r WHERE r.email = :address AND ${counts(':campaignId')}`;
+
 const HOLD = `
-  SELECT campaign_id, reason FROM email_reply_protection
-  WHERE email = :email AND kind = 'held' AND (until_at IS NULL OR until_at > :now)
-    AND (campaign_id IN ('', :campaignId) OR reason = :doubt)
-  ORDER BY campaign_id = :campaignId DESC LIMIT 1`;
+  SELECT campaign_id, reason ${OF_ADDRESS} AND kind = 'held' ORDER BY campaign_id = :campaignId DESC LIMIT 1`;
 
 const GOVERNING = `
-  SELECT * FROM email_reply_protection
-  WHERE email = ? AND campaign_id IN ('', coalesce(?, '')) AND (until_at IS NULL OR until_at > ?)
-  ORDER BY (kind = 'replied') <> ? DESC, updated_at DESC LIMIT 1`;
+  SELECT * ${OF_ADDRESS} ORDER BY (kind = 'replied') <> :isFirst DESC, updated_at DESC LIMIT 1`;
 
 function decide(db: Database, decision: Decision): number {
   const { kind, reason, messageId, prospectId } = decision;
