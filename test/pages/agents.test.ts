@@ -14,8 +14,6 @@ async function open(agents: LiveAgent[], options: OpenOptions = {}) {
 afterEach(() => main.close());
 
 const card = (id: string) => `#agent-card-${id}`;
-const texts = (selector: string) =>
-  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
 const shown = (selector: string) =>
   main.page.$$eval(selector, (all) => all.filter((one) => one.checkVisibility()).map(({ id }) => id));
 const choose = async (id: string, item: string) => {
@@ -68,7 +66,7 @@ describe('a card', () => {
     await main.reads(`${card('a')} .meta`, 'LinkedIn Post · @<i>ada · auto-posts');
     await main.reads(`${card('maya')} .meta`, 'Reddit Reply · u/maya_builds · auto-posts');
     await main.reads(`#drafts-grid ${card('half')} h3`, 'Unnamed AgentDraft');
-    expect(await texts('.agent-card h3')).toHaveLength(3);
+    expect(await main.texts('.agent-card h3')).toHaveLength(3);
     await main.click(`${card('half')} button::-p-text(Finish setup)`);
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
@@ -125,7 +123,7 @@ describe('a card', () => {
 
     await main.send('status', { agentId: 'maya', status: 'idle' });
     await main.send('agent-status', { agentId: 'maya', running: false });
-    expect(await texts('.needs-you')).toEqual(['Needs you', 'Needs you']);
+    expect(await main.texts('.needs-you')).toEqual(['Needs you', 'Needs you']);
     await main.click('nav button::-p-text(Agents)');
     main.answers.openBrowserForRedditLogin = { ok: false, error: 'Nobody logged in.' };
     await main.click('.banner button');
@@ -168,7 +166,7 @@ describe('the groups', () => {
     await main.page.reload();
     await main.send('init', initial([maya, half, scout]));
     expect(await shown('.agent-card')).toEqual(['agent-card-scout', 'agent-card-half']);
-    expect(await texts('[role=tab] .count')).toEqual(['2', '1', '1']);
+    expect(await main.texts('[role=tab] .count')).toEqual(['2', '1', '1']);
   });
 
   test('widen for an agent to which the sidebar leads', async () => {
@@ -216,7 +214,7 @@ describe('the menu of a card', () => {
   test('offers no such choice to agents that must ask first', async () => {
     await open([agent('dm', { platform: 'twitter-dm' })]);
     await main.click('#overflow-menu-dm button');
-    expect(await texts('.menu [role=menuitem]')).toEqual([
+    expect(await main.texts('.menu [role=menuitem]')).toEqual([
       'Edit with AI',
       'Edit manually',
       'Learnings',
@@ -313,7 +311,9 @@ test('an agent that found nothing says so and can be tried again', async () => {
   await open([paused, { ...paused, id: 'on', schedulerOn: true }], {
     answers: { runNow: { ok: false, error: 'Runs are paused.' }, getAgents: [paused] },
   });
-  expect(await texts('.banner p')).toEqual(['Paused — not finding posts Reddit could not read any posts.']);
+  expect(await main.texts('.banner p')).toEqual([
+    'Paused — not finding posts Reddit could not read any posts.',
+  ]);
   await main.click('.banner button');
   await main.reads('.toast', 'Runs are paused.');
   expect(main.count('startScheduler')).toBe(0);
@@ -323,7 +323,7 @@ test('an agent that found nothing says so and can be tried again', async () => {
   main.answers.getAgents = [{ ...maya, schedulerOn: true }];
   await main.click('.banner button:enabled');
   await main.reads('.toast', 'Resumed. We will pause it again if discovery keeps coming back empty.');
-  await main.page.waitForSelector('.banner', { hidden: true });
+  await main.gone('.banner');
 });
 
 test('why a run broke off stands on the card until the next one begins', async () => {
@@ -333,14 +333,14 @@ test('why a run broke off stands on the card until the next one begins', async (
   await fail('A text that was scheduled did not go out.');
   await tell(true);
   await fail('Agent error: Ollama does not answer.');
-  expect(await texts('.banner')).toEqual([]);
+  expect(await main.texts('.banner')).toEqual([]);
   await tell(false);
   await main.reads('.banner p', 'The last run broke off Ollama does not answer.');
   await main.click('.banner button');
   expect(await main.called('runNow')).toEqual(['maya']);
   await tell(true);
   await tell(false);
-  expect(await texts('.banner')).toEqual([]);
+  expect(await main.texts('.banner')).toEqual([]);
 });
 
 test('counts begin again at midnight', async () => {

@@ -33,15 +33,8 @@ const press = (provider: AiProvider, label: string) =>
 const type = async (provider: AiProvider, field: string, text: string) => {
   await main.page.type(`${fields(provider)} ${field}`, text);
 };
-const exists = async (selector: string) => (await main.page.$(selector)) !== null;
-const canSave = () => exists(`${SAVE}:enabled`);
-const canPress = (provider: AiProvider) =>
-  main.page.$$eval(`${fields(provider)} > .button:enabled`, (all) =>
-    all.map((one) => one.textContent?.trim()),
-  );
-const entered = (selector: string) => main.page.$eval(selector, (field) => (field as HTMLInputElement).value);
-const texts = (selector: string) =>
-  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
+const canSave = () => main.has(`${SAVE}:enabled`);
+const canPress = (provider: AiProvider) => main.texts(`${fields(provider)} > .button:enabled`);
 
 describe('a provider that answers can be saved', () => {
   const small = { id: 'small', name: 'Small' };
@@ -85,7 +78,7 @@ describe('a provider that answers can be saved', () => {
         await main.reads(`${fields('claude')} .endpoint`, 'Endpoint: localhost:8080');
         await pickSmall('claude');
         await main.page.focus(`${fields('claude')} ${SEARCH}`);
-        expect(await entered(`${fields('claude')} ${ENDPOINT}`)).toBe('http://localhost:8080');
+        expect(await main.value(`${fields('claude')} ${ENDPOINT}`)).toBe('http://localhost:8080');
       },
       method: 'testClaude',
       sent: { apiKey: '', baseUrl: 'http://localhost:8080', model: 'small' },
@@ -110,7 +103,7 @@ describe('a provider that answers can be saved', () => {
       provider: 'gemini',
       async enter() {
         await type('gemini', KEY, 'key-3');
-        expect(await entered(`${fields('gemini')} select`)).toBe('gemini-2.5-flash');
+        expect(await main.value(`${fields('gemini')} select`)).toBe('gemini-2.5-flash');
         await main.page.select(`${fields('gemini')} select`, 'gemini-1.5-pro');
       },
       method: 'testGemini',
@@ -141,7 +134,7 @@ describe('a provider that answers can be saved', () => {
     await main.reads(`${fields(provider)} > .button:last-of-type`, 'Test connection');
     await main.click('#ai-settings-modal .check input');
     await main.click(`${SAVE}:enabled`);
-    await main.page.waitForSelector('#ai-settings-modal', { hidden: true });
+    await main.gone('#ai-settings-modal');
     expect(await main.called(method as 'testOpenAI')).toEqual([sent]);
     expect(await main.called('setDefaultAi')).toEqual([
       { aiProvider: provider, customBaseUrl: '', visionEnabled: false, ...saved },
@@ -203,7 +196,7 @@ describe('what is stored', () => {
 
   test('is named, and needs a new test', async () => {
     await open();
-    expect(await exists('.ai-settings > p:nth-of-type(2)')).toBe(false);
+    expect(await main.has('.ai-settings > p:nth-of-type(2)')).toBe(false);
     for (const [stored, label] of [
       [{ aiProvider: 'openrouter', openrouterModel: 'maker/model' }, 'maker/model (OpenRouter)'],
       [{ aiProvider: 'gemini' }, 'Gemini (Gemini)'],
@@ -214,15 +207,15 @@ describe('what is stored', () => {
     ] satisfies [DefaultAiSettings, string][]) {
       await store(stored);
       await main.reads('.ai-settings > p:nth-of-type(2)', `Current default: ${label}`);
-      expect(await exists(`${card(stored.aiProvider)} > label > :checked`)).toBe(true);
-      expect(await exists('#ai-settings-modal .check :checked')).toBe(stored.visionEnabled !== false);
+      expect(await main.has(`${card(stored.aiProvider)} > label > :checked`)).toBe(true);
+      expect(await main.has('#ai-settings-modal .check :checked')).toBe(stored.visionEnabled !== false);
       expect(await canSave()).toBe(false);
     }
   });
 
   test('its key is masked, and can be revealed, copied and replaced', async () => {
     await open();
-    const shown = () => entered(`${fields('openai')} ${KEY}`);
+    const shown = () => main.value(`${fields('openai')} ${KEY}`);
     const keep = (apiKey: string) => store({ aiProvider: 'openai', apiKey, openaiModel: 'gpt-4o' });
     await keep('secret');
     expect(await shown()).toBe('••••••');
@@ -260,15 +253,15 @@ describe('what is stored', () => {
     await type('gemini', KEY, 'key-3');
     await main.click('#ai-settings-modal button::-p-text(Clear Default)');
     await main.reads('.toast', 'The disk is full.');
-    expect(await entered(`${fields('gemini')} ${KEY}`)).toBe('key-3');
+    expect(await main.value(`${fields('gemini')} ${KEY}`)).toBe('key-3');
     main.answers.clearDefaultAi = { ok: true };
     await main.click('#ai-settings-modal button:enabled::-p-text(Clear Default)');
-    await main.page.waitForSelector('#ai-settings-modal', { hidden: true });
+    await main.gone('#ai-settings-modal');
   });
 });
 
 describe('the list of models', () => {
-  const entries = (provider: AiProvider) => texts(`${fields(provider)} .model-list label`);
+  const entries = (provider: AiProvider) => main.texts(`${fields(provider)} .model-list label`);
   const search = async (provider: AiProvider, text: string) => {
     await main.page.locator(`${fields(provider)} ${SEARCH}`).fill(text);
   };

@@ -38,8 +38,6 @@ async function open(
 }
 afterEach(() => main.close());
 
-const texts = (selector: string) =>
-  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
 const period = (label: string) => main.click(`#runs-dashboard [role=tab]::-p-text(${label})`);
 
 type Summary = Extract<Exclude<Answers['getAnalyticsSummary'], undefined>, { totals: unknown }>;
@@ -110,13 +108,13 @@ test('figures, charts and actions tell whom the agents reached', async () => {
     ],
   });
   await main.reads('.activity tbody tr', /Maya/);
-  expect(await texts('.figures .card')).toEqual([
+  expect(await main.texts('.figures .card')).toEqual([
     'Unique people reached 1,234▲ 1,200Deduplicated within each channel',
     'Engaged publicly 7▼ 35 comments, 4 replies',
     'Contacted directly 0No change0 DMs, 0 emails',
     'Content published 2No changePosts published by your agents',
   ]);
-  expect(await texts('.charts tr')).toEqual([
+  expect(await main.texts('.charts tr')).toEqual([
     'TimeComments and repliesDMsEmail',
     'Mar 5, 2:00 PM300',
     'Mar 5, 4:00 PM001',
@@ -124,7 +122,7 @@ test('figures, charts and actions tell whom the agents reached', async () => {
     'Github Twitter1,230',
     'Other4',
   ]);
-  expect(await texts('.activity tbody tr')).toEqual([
+  expect(await main.texts('.activity tbody tr')).toEqual([
     'Mar 5, 2:07 PM Comment / reply ada Maya Hello View',
     'Mar 5, 2:07 PM Connection request <b>Jo</b> Maya Hello View',
     'Mar 5, 2:07 PM Email ada Maya Hi: Hello',
@@ -133,12 +131,12 @@ test('figures, charts and actions tell whom the agents reached', async () => {
   for (const row of [1, 2]) await main.click(`.activity tbody tr:nth-child(${row}) button`);
   expect(await main.called('openUrl', 2)).toEqual(['https://there.example', 'https://source.example']);
 
-  expect(await texts('.activity [aria-label="Channel"] option')).toEqual([
+  expect(await main.texts('.activity [aria-label="Channel"] option')).toEqual([
     'All channels',
     'Github Twitter',
     'Reddit',
   ]);
-  expect(await texts('.activity [aria-label="Agent"] option')).toEqual(['All agents', 'Maya', 'Agent']);
+  expect(await main.texts('.activity [aria-label="Agent"] option')).toEqual(['All agents', 'Maya', 'Agent']);
   main.answers.getAnalyticsActions = [];
   await main.page.select('.activity [aria-label="Channel"]', 'reddit');
   await main.reads('.activity .nothing', 'No confirmed activity matches these filters.');
@@ -262,19 +260,19 @@ describe('the export', () => {
     await period('7 days');
     await main.click('#tab-runs .tab-header button');
     await main.reads('#analytics-export-modal .aside', '1,200 rows');
-    expect(await texts('.export .field > span')).toEqual(FIELDS);
+    expect(await main.texts('.export .field > span')).toEqual(FIELDS);
     await main.reads('.export .banner', /recipient identities/);
     await select('Fields', 'metadata');
-    await main.page.waitForSelector('.export .banner', { hidden: true });
+    await main.gone('.export .banner');
     await select('Fields', 'custom');
-    expect(await texts('.export .check')).toEqual(['Occurred at', 'Content']);
+    expect(await main.texts('.export .check')).toEqual(['Occurred at', 'Content']);
     await main.click('.export .check:nth-of-type(1) input');
     await main.page.waitForSelector(`${SAVE}:enabled`);
     await main.click('.export .check:nth-of-type(2) input');
     await main.page.waitForSelector(`${SAVE}:disabled`);
     await select('Dataset', 'runs');
     await select('Channel', 'reddit');
-    expect(await texts('.export .check:has(:checked)')).toEqual(['Run ID']);
+    expect(await main.texts('.export .check:has(:checked)')).toEqual(['Run ID']);
 
     await main.click(`${SAVE}:enabled`);
     await main.called('exportAnalyticsCsv');
@@ -285,7 +283,7 @@ describe('the export', () => {
     main.answers.exportAnalyticsCsv = { ok: true, path: '/a.csv', count: 1200 };
     await main.click(`${SAVE}:enabled`);
     await main.reads('.toast', 'Exported 1,200 rows.');
-    expect(await main.page.$('#analytics-export-modal')).toBe(null);
+    expect(await main.has('#analytics-export-modal')).toBe(false);
     expect((await main.called('exportAnalyticsCsv')).at(-1)).toEqual({
       dataset: 'runs',
       range: '7d',
@@ -314,7 +312,7 @@ describe('the export', () => {
     await main.page.keyboard.press('Enter');
     await main.reads('.question .modal-body', '"a.csv" exists already. Replace it?');
     await main.click('.question .danger');
-    await main.page.waitForSelector('#save-modal', { hidden: true });
+    await main.gone('#save-modal');
     // A second question takes the place of the first, and is not answered with it.
     await ask();
     await ask();

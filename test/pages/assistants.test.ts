@@ -32,7 +32,7 @@ test('an assistant is connected, and the page shows what the server says', async
   await main.click('#btn-profile');
   await main.click('.menu [role=menuitem]::-p-text(Connect Claude)');
   await main.reads('#mcp-state', 'Off');
-  expect(await main.page.$('.connecting')).toBeNull();
+  expect(await main.has('.connecting')).toBe(false);
 
   // What could not be switched does not look switched.
   await main.click('#mcp-modal input');

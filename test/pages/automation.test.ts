@@ -50,7 +50,6 @@ const openEditor = async () => {
   await main.page.waitForSelector(modal);
 };
 const press = (label: string) => main.click(`${modal} button::-p-text(${label})`);
-const gone = (selector: string) => main.page.waitForSelector(selector, { hidden: true });
 /** In the form that shows. */
 const field = (name: string) => `${modal} form:not([hidden]) [name="${name}"]`;
 const fill = (name: string, value: string) =>
@@ -178,7 +177,7 @@ describe('the editor', () => {
         },
       },
     ]);
-    await gone(modal);
+    await main.gone(modal);
     await row('Scheduled');
     expect(await main.page.evaluate(() => document.activeElement?.ariaLabel)).toBe(
       'Schedule automation of maya',
@@ -210,7 +209,7 @@ describe('the editor', () => {
     await main.click(submit);
     const saved = (await main.called('saveRecurringAutomation', 2))[1];
     expect([saved.expectedRevision, saved.schedule.daysOfWeek]).toEqual([9, [0, 6]]);
-    await gone(modal);
+    await main.gone(modal);
   });
 
   test('one-time runs are counted, and only what fits can be chosen', async () => {
@@ -218,14 +217,13 @@ describe('the editor', () => {
     await openEditor();
     await press('One-time run');
     await preview(/^5 runs Tue, Mar 3, 2:00\sPM · 2:00\sPM, 2:20\sPM, 2:40\sPM \+2 more$/);
-    const greyed = () =>
-      main.page.$$eval(`${field('frequency')} option:disabled`, (all) => all.map((one) => one.textContent));
+    const greyed = () => main.texts(`${field('frequency')} option:disabled`);
     expect(await greyed()).toEqual(['Every 2 hours', 'Every 5 hours']);
 
     await fill('frequency', '60');
     await fill('duration', '30');
     await preview(/^2 runs/);
-    expect(await main.page.$eval(field('frequency'), (it) => (it as HTMLSelectElement).value)).toBe('20');
+    expect(await main.value(field('frequency'))).toBe('20');
 
     await fill('frequency', 'custom');
     await fill('frequencycustom', '45');
@@ -266,7 +264,7 @@ describe('the editor', () => {
       );
     }
     answer();
-    await gone(modal);
+    await main.gone(modal);
     const [startsAt, endsAt] = [NOW + 5 * MINUTE, NOW + 95 * MINUTE];
     expect(await main.called('saveTemporaryAutomation')).toEqual([
       { agentId: 'maya', schedule: { startsAt, endsAt, frequencyMinutes: 20, enabled: true } },
@@ -295,7 +293,7 @@ describe('the editor', () => {
     ]);
 
     await fill('frequencycustom', '45');
-    await gone('footer > .error');
+    await main.gone('footer > .error');
 
     main.answers.saveTemporaryAutomation = { ok: false, error: REVISED };
     known.windows = [{ ...one, frequencyMinutes: 60, revision: 5 }];
@@ -318,7 +316,7 @@ describe('the editor', () => {
     await main.click(`${modal} li:nth-of-type(2) .danger`);
     await main.reads('.question .modal-body', /^Cancel this automation schedule\? \S/);
     await main.click('.question button::-p-text(Keep it)');
-    await gone('.question');
+    await main.gone('.question');
     expect(main.count('mutateAutomationSchedule')).toBe(0);
 
     main.answers.mutateAutomationSchedule = () => {
@@ -327,7 +325,7 @@ describe('the editor', () => {
     };
     await main.click(`${modal} li:nth-of-type(2) .danger`);
     await main.click('.question .danger');
-    await gone(`${modal} li:nth-of-type(2)`);
+    await main.gone(`${modal} li:nth-of-type(2)`);
     await main.reads(`${card} #auto-state-maya`, 'Paused');
   });
 });

@@ -196,7 +196,7 @@ describe('the conversation', () => {
     await page.click('input[value="threads-reply"]');
     await page.click('#ai-next-skill');
     await shows('.bubble.typing');
-    expect(await page.page.$('.chat-card, #ai-skip-to-review')).toBeNull();
+    expect(await page.has('.chat-card, #ai-skip-to-review')).toBe(false);
     const asked = (await page.called('agentBuilderChat', 3)).at(-1);
     expect(asked).toMatchObject({ platform: 'threads-reply', agentGoal: 'drive-traffic' });
     expect(asked?.history).toHaveLength(4);
@@ -555,7 +555,7 @@ describe('the trial', () => {
       target: { index: 2, author: 'bea', text: 'Why?' },
     });
     await shows('#back-7:disabled');
-    expect(await page.page.$('.step-row.done:enabled')).toBeNull();
+    expect(await page.has('.step-row.done:enabled')).toBe(false);
     out.resolve({ ok: true });
     await page.reads('#trial-done h2', 'Replied in r/SaaS');
     // Whoever looks back finds it done.
@@ -619,7 +619,7 @@ describe('the trial', () => {
     page.answers.generateTrialRedditReply = { reply: '' };
     await page.click('#btn-regen');
     await page.reads('.declined', /^Skipped this post/);
-    expect(await page.page.$('#btn-approve')).toBeNull();
+    expect(await page.has('#btn-approve')).toBe(false);
     const late = Promise.withResolvers<{ reply: string }>();
     page.answers.generateTrialRedditReply = () => late.promise;
     await page.click('#btn-regen');
@@ -656,7 +656,7 @@ describe('the trial', () => {
     const error = 'Reddit is logged in as "eve", but this agent writes as "ada".';
     await toTrial({ findTrialRedditPost: { ok: false, error, code: 'other-account' } });
     await page.reads('#trial-finding-text', error);
-    expect(await page.page.$('#btn-search-again')).toBeNull();
+    expect(await page.has('#btn-search-again')).toBe(false);
     await page.click('#btn-change-account');
     await shows('#ai-review-content');
   });
@@ -721,7 +721,7 @@ describe('the trial', () => {
     await toTrial({ findTrialRedditPost: () => new Promise(() => {}) }, Date.UTC(2027, 0, 1));
     await shows('#trial-finding-text');
     await page.pass(119_000);
-    expect(await page.page.$('#btn-skip-trial')).toBeNull();
+    expect(await page.has('#btn-skip-trial')).toBe(false);
     await page.pass(1_000);
     await page.click('#btn-skip-trial');
     await shows('#btn-launch');
@@ -729,6 +729,6 @@ describe('the trial', () => {
     await toTrial({}, Date.UTC(2027, 0, 1));
     await shows('#btn-approve:enabled');
     await page.pass(121_000);
-    expect(await page.page.$('#btn-skip-trial'), 'beside a draft there are other ways on').toBeNull();
+    expect(await page.has('#btn-skip-trial'), 'beside a draft there are other ways on').toBe(false);
   });
 });

@@ -75,8 +75,7 @@ async function open(agents: LiveAgent[], answers: Answers = {}) {
 
 const modal = '#eo-profile-modal';
 const press = (text: string) => main.click(`${modal} footer button::-p-text(${text})`);
-const value = (field: string) =>
-  main.page.$eval(`#profile-${field}`, (one) => (one as HTMLInputElement).value);
+const value = (field: string) => main.value(`#profile-${field}`);
 const error = `${modal} footer .error`;
 
 describe('a new profile', () => {

@@ -213,7 +213,6 @@ const openCampaign = async (view: string) => {
   await main.click('.campaign-card .open');
   await main.click(`.campaign-workspace [role=tab]::-p-text(${view})`);
 };
-const value = (id: string) => main.page.$eval(id, (one) => (one as HTMLInputElement).value);
 const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
 
 test('whoever works in a campaign is left alone while e-mails go out', async () => {
@@ -238,7 +237,7 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
     () => (document.querySelector('#campaign-goal') as HTMLInputElement).value === 'A visit',
   );
   await main.page.keyboard.type(' month');
-  expect(await value('#campaign-offer')).toBe('A trial month');
+  expect(await main.value('#campaign-offer')).toBe('A trial month');
 
   // A refusal takes nothing away, and neither does a look at another view.
   const { saveEmailCampaign } = main.answers;
@@ -269,7 +268,7 @@ test('the tab begins with its home, and a card opens without its buttons', async
 
   await main.page.click('.campaign-card:nth-child(2) dl');
   await main.reads('.campaign-head h1', 'Campaign c2');
-  expect(await main.page.$('.email-tools button::-p-text(Find prospects)')).toBeNull();
+  expect(await main.has('.email-tools button::-p-text(Find prospects)')).toBe(false);
   await main.click('[role=tab]::-p-text(Review queue)');
   await main.reads('#tab-outreach .notice p', /works through your list/);
   await main.click('nav button::-p-text(Agents)');
@@ -332,14 +331,14 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   main.answers.recommendEmailResearchPlan = { ok: true, plan };
   await main.click('button::-p-text(Ask AI to rethink)');
   await main.page.waitForSelector('#campaign-searches input');
-  expect(await value('#campaign-audience')).toBe('Dental practices in Kiel');
-  expect(await value('#campaign-offer')).toBe('A trial');
+  expect(await main.value('#campaign-audience')).toBe('Dental practices in Kiel');
+  expect(await main.value('#campaign-offer')).toBe('A trial');
   // What is saved by hand afterwards is not taken back with it.
   const undo = '.campaign-form button::-p-text(Undo)';
   await main.page.type('#campaign-searches input', ' am Main');
   await main.click('button::-p-text(Save campaign)');
   await main.reads('.toast', 'Campaign saved.');
-  expect(await main.page.$(undo)).toBeNull();
+  expect(await main.has(undo)).toBe(false);
   await main.click('button::-p-text(Ask AI to rethink)');
   await main.click(undo);
   await main.page.waitForFunction(
@@ -347,7 +346,7 @@ test('the model chooses new sources, and one step back undoes it', async () => {
       (document.querySelector('#campaign-searches input') as HTMLInputElement).value ===
       'dentists in Kiel am Main',
   );
-  expect(await value('#campaign-offer')).toBe('A trial');
+  expect(await main.value('#campaign-offer')).toBe('A trial');
 });
 
 test('a change that was talked about holds over what was typed before, for its own fields', async () => {
@@ -382,8 +381,8 @@ test('a change that was talked about holds over what was typed before, for its o
     (field) => field.getBoundingClientRect().bottom,
   );
   expect(bottom).toBeLessThan(420);
-  expect(await value('#campaign-goal')).toBe('A visit');
-  expect(await value('#campaign-offer')).toBe('A trial');
+  expect(await main.value('#campaign-goal')).toBe('A visit');
+  expect(await main.value('#campaign-offer')).toBe('A trial');
 });
 
 describe('a new campaign', () => {

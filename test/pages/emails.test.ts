@@ -119,7 +119,6 @@ const current = '.mail-row.current';
 const row = (id: string) => `.mail-row[data-key="${id}"]`;
 const body = `${current} .body`;
 const button = (text: string) => `${current} footer button::-p-text(${text})`;
-const text = (selector: string) => main.page.$eval(selector, (field) => (field as HTMLTextAreaElement).value);
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
 const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
 const progress = (fields: object) =>
@@ -140,7 +139,7 @@ describe('who writes is left alone', () => {
     await main.page.waitForSelector(row('c'));
     await main.reads(`${row('a')} .status`, 'Sent');
     await main.page.keyboard.type('old ');
-    expect(await text(body)).toBe('Dear old Text b');
+    expect(await main.value(body)).toBe('Dear old Text b');
     expect(
       await main.page.$$eval('.mail-row', (all) => all.map((one) => one.getAttribute('data-key'))),
     ).toEqual(['c', 'b', 'a']);
@@ -172,7 +171,7 @@ describe('who writes is left alone', () => {
     });
     await main.page.mouse.click(at.x, at.y);
     await main.page.keyboard.type('!');
-    expect(await text(body)).toBe('One two\n\n!three four');
+    expect(await main.value(body)).toBe('One two\n\n!three four');
   });
 });
 
@@ -183,7 +182,7 @@ describe('what goes out is what stands on the page', () => {
     await main.click(button('Approve'));
     await main.reads('.toast', 'Draft not found');
     expect(main.count('approveEmail')).toBe(0);
-    expect(await text(body)).toBe('Text a, one word more');
+    expect(await main.value(body)).toBe('Text a, one word more');
 
     delete main.answers.updateEmailDraft;
     main.answers.updateEmailDraft = { ok: true };
@@ -216,9 +215,9 @@ describe('what goes out is what stands on the page', () => {
     await main.click(button('Polish'));
     await main.click('.menu button::-p-text(Make it concise)');
     await main.reads('.toast', 'Tightened — hit Save edit to keep it');
-    expect(await text(body)).toBe('Short.');
+    expect(await main.value(body)).toBe('Short.');
     await main.click(button('Undo'));
-    expect(await text(body)).toBe('Text a');
+    expect(await main.value(body)).toBe('Text a');
     expect(main.count('updateEmailDraft')).toBe(0);
 
     await main.page.type(body, '!');
@@ -362,7 +361,7 @@ test('a wrong address is mended for every draft to the person', async () => {
   await main.page.keyboard.type('b@example.org');
   await main.page.keyboard.press('Enter');
   await main.reads('.toast', 'That address is suppressed');
-  expect(await text(`${current} .address input`)).toBe('b@example.org');
+  expect(await main.value(`${current} .address input`)).toBe('b@example.org');
 });
 
 test('the drafts of a campaign are found behind those of a newer one', async () => {

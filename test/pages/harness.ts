@@ -65,6 +65,14 @@ export interface OpenPage {
   pass(ms: number): Promise<void>;
   /** Waits until the element's text is (or matches) this. */
   reads(selector: string, text: string | RegExp): Promise<void>;
+  /** Waits until no such element shows. */
+  gone(selector: string): Promise<void>;
+  /** Whether there is such an element now. */
+  has(selector: string): Promise<boolean>;
+  /** What all such elements read now, in one line each. */
+  texts(selector: string): Promise<(string | undefined)[]>;
+  /** What stands in a field now. */
+  value(selector: string): Promise<string>;
   close(): Promise<void>;
 }
 
@@ -173,6 +181,13 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
       const is = await page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));
       throw new Error(`${selector} reads ${JSON.stringify(is)}, not ${text}`);
     },
+    async gone(selector) {
+      await page.waitForSelector(selector, { hidden: true, timeout: PATIENCE });
+    },
+    has: async (selector) => (await page.$(selector)) !== null,
+    texts: (selector) =>
+      page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim())),
+    value: (selector) => page.$eval(selector, (field) => (field as HTMLInputElement).value),
     async close() {
       const { problems } = tab;
       await page.goto('about:blank');

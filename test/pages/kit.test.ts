@@ -11,8 +11,6 @@ beforeEach(async () => {
 afterEach(() => sample.close());
 
 const focused = () => sample.page.evaluate(() => document.activeElement?.id);
-const exists = async (selector: string) => (await sample.page.$(selector)) !== null;
-const gone = (selector: string) => sample.page.waitForSelector(selector, { hidden: true });
 
 /** In the page itself, where the sample has put the kit and its own state. */
 const inPage = <T>(script: string): Promise<T> => sample.page.evaluate(script) as Promise<T>;
@@ -51,17 +49,17 @@ describe('a modal', () => {
     };
     for (const way of ['escape', 'beside', 'cross'] as const) {
       if (clean[way] === null) {
-        expect(await exists('.modal-close-btn')).toBe(false);
+        expect(await sample.has('.modal-close-btn')).toBe(false);
         continue;
       }
-      if (!(await exists('#form-modal'))) await sample.click(`#open-${kind}`);
+      if (!(await sample.has('#form-modal'))) await sample.click(`#open-${kind}`);
       await ways[way]();
-      expect(await exists('#form-modal'), way).toBe(!clean[way]);
+      expect(await sample.has('#form-modal'), way).toBe(!clean[way]);
     }
-    if (!(await exists('#form-modal'))) await sample.click(`#open-${kind}`);
+    if (!(await sample.has('#form-modal'))) await sample.click(`#open-${kind}`);
     await sample.page.type('#form-name', 'Maya');
     if (clean.cross) await ways.cross();
-    expect(await exists('.question')).toBe(typed === 'asks');
+    expect(await sample.has('.question')).toBe(typed === 'asks');
   });
 
   test('keeps typed input until the user agrees to lose it', async () => {
@@ -70,22 +68,22 @@ describe('a modal', () => {
     await sample.page.keyboard.press('Escape');
     await sample.reads('.question .modal-body', 'Discard your unsaved changes?');
     await sample.page.keyboard.press('Escape');
-    await gone('.question');
-    expect(await sample.page.$eval('#form-name', (input) => (input as HTMLInputElement).value)).toBe('Maya');
+    await sample.gone('.question');
+    expect(await sample.value('#form-name')).toBe('Maya');
     expect(await focused()).toBe('form-name');
 
     await sample.page.mouse.click(5, 5);
     await (await sample.page.waitForSelector('.question .danger'))?.click();
-    await gone('#form-modal');
+    await sample.gone('#form-modal');
     await sample.click('#open-guarded');
     await sample.page.keyboard.press('Escape');
-    expect(await exists('#form-modal')).toBe(false);
+    expect(await sample.has('#form-modal')).toBe(false);
   });
 
   test('stays when text is selected and the mouse let go beside it', async () => {
     await sample.click('#open-plain');
     await drag('#form-name', { x: 5, y: 5 });
-    expect(await exists('#form-modal')).toBe(true);
+    expect(await sample.has('#form-modal')).toBe(true);
   });
 
   test('stays when Escape ends the writing of a word in another script', async () => {
@@ -94,7 +92,7 @@ describe('a modal', () => {
     const client = await sample.page.createCDPSession();
     await client.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
     await sample.page.keyboard.press('Escape');
-    expect(await exists('#form-modal')).toBe(true);
+    expect(await sample.has('#form-modal')).toBe(true);
   });
 
   test('holds the keyboard and gives it back, also through a second one on top', async () => {
@@ -115,7 +113,7 @@ describe('a modal', () => {
     await sample.page.keyboard.press('Enter');
     expect(await inPage('kit.openOverlays().map(({id}) => id).join()')).toBe('form-modal,second-modal');
     await sample.page.keyboard.press('Escape');
-    expect(await exists('#form-modal')).toBe(true);
+    expect(await sample.has('#form-modal')).toBe(true);
     expect(await focused()).toBe('open-second');
     await sample.page.keyboard.press('Escape');
     expect(await focused()).toBe('open-plain');
@@ -150,7 +148,7 @@ describe('a menu', () => {
     }
     expect(walked).toEqual(['Edit with AI', 'Delete', 'Edit with AI', 'Delete']);
     await sample.page.keyboard.press('Escape');
-    expect(await exists('.menu')).toBe(false);
+    expect(await sample.has('.menu')).toBe(false);
     expect(await focused()).toBe('open-menu');
 
     // Opened by the mouse nothing has the focus: up goes to the last item.
@@ -159,7 +157,7 @@ describe('a menu', () => {
     expect(await item()).toBe('Delete');
     await sample.page.keyboard.press('Enter');
     expect(await sample.page.title()).toBe('deleted');
-    expect(await exists('.menu')).toBe(false);
+    expect(await sample.has('.menu')).toBe(false);
   });
 
   test('stays beside its button while the page grows above it', async () => {
@@ -181,10 +179,10 @@ describe('a menu', () => {
     await sample.click('#open-menu');
     expect(await sample.page.$eval('#open-menu', (button) => button.ariaExpanded)).toBe('true');
     await sample.page.mouse.click(5, 5);
-    expect(await exists('.menu')).toBe(false);
+    expect(await sample.has('.menu')).toBe(false);
     await sample.click('#open-menu');
     await sample.click('.menu [role=menuitem]');
-    expect(await exists('.menu')).toBe(false);
+    expect(await sample.has('.menu')).toBe(false);
     await sample.page.keyboard.press('Escape');
     expect(await focused()).toBe('open-menu');
   });
@@ -193,7 +191,7 @@ describe('a menu', () => {
     await sample.page.$eval('#open-menu', (button) => button.scrollIntoView());
     await sample.click('#open-menu');
     await inPage(`document.querySelector('.sample').scrollBy(0, -40)`);
-    await gone('.menu');
+    await sample.gone('.menu');
   });
 });
 
@@ -203,7 +201,7 @@ test('a key that is held down answers no question, and Enter destroys nothing', 
   await sample.page.focus('#open-menu');
   await hold();
   await hold();
-  expect(await exists('.menu')).toBe(true);
+  expect(await sample.has('.menu')).toBe(true);
   await keyboard.up('Enter');
   await keyboard.press('Escape');
 
@@ -212,7 +210,7 @@ test('a key that is held down answers no question, and Enter destroys nothing', 
   await hold();
   await sample.page.waitForSelector('.question');
   await hold();
-  expect(await exists('.question')).toBe(true);
+  expect(await sample.has('.question')).toBe(true);
   await keyboard.up('Enter');
   await keyboard.press('Enter');
   await sample.page.waitForFunction(() => document.title === 'false');
@@ -264,7 +262,7 @@ test('a tooltip shows for the pointer and for the keyboard', async () => {
   await sample.page.waitForSelector('.tip:popover-open');
   await sample.reads('.tip', 'trash');
   await sample.page.mouse.move(5, 5);
-  await gone('.tip');
+  await sample.gone('.tip');
   await sample.page.focus('#open-menu');
   await sample.page.keyboard.down('Shift');
   await sample.page.keyboard.press('Tab');

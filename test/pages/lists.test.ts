@@ -223,7 +223,7 @@ test('a row is mended where it stands, and typing goes on while others are worke
   await main.click('.list-card button::-p-text(Show more)');
   await main.page.waitForSelector('.list-rows > li + li');
   expect((await main.called('emailListRows')).at(-1)).toMatchObject({ statuses: ['drafted'], cursor: 500 });
-  expect(await main.page.$('.list-card button::-p-text(Show more)')).toBeNull();
+  expect(await main.has('.list-card button::-p-text(Show more)')).toBe(false);
 });
 
 test('a file becomes a campaign that is worked on at once', async () => {
@@ -261,7 +261,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
 
   await main.click('#list-import button::-p-text(Add context docs)');
   await main.click('[aria-label="Remove a.pdf"]');
-  expect(await main.page.$('#import-brief')).toBeNull();
+  expect(await main.has('#import-brief')).toBe(false);
   await main.page.type('#import-name', ' east');
   await main.page.select('#import-count', '2');
   await main.page.$eval('#import-secondWait', (field) => (field as HTMLInputElement).select());

@@ -128,9 +128,7 @@ describe('a new mailbox', () => {
     await main.click('button::-p-text(Other mailbox)');
     resolve({ ok: true, connectionId: 'g1', email: 'maya@northwind.example' });
     await main.click('[role=tab]::-p-text(Google)');
-    expect(await main.page.$eval('#mailbox-fromEmail', (field) => (field as HTMLInputElement).value)).toBe(
-      '',
-    );
+    expect(await main.value('#mailbox-fromEmail')).toBe('');
 
     main.answers.connectGoogleEmail = { ok: true, connectionId: 'g2', email: 'maya@northwind.example' };
     await main.click('.google button');
@@ -222,9 +220,7 @@ test('typed text survives what the inbox tells, and is not thrown away without a
   Object.assign(accounts[0], { inbox_status: 'error', inbox_error: 'Login refused' });
   await main.send('email-inbox-status', null);
   await main.reads('.inbox-health p', /Inbox needs attentionLogin refused/);
-  expect(await main.page.$eval('#mailbox-fromName', (field) => (field as HTMLInputElement).value)).toBe(
-    'Maya Lindt!',
-  );
+  expect(await main.value('#mailbox-fromName')).toBe('Maya Lindt!');
   await main.page.keyboard.press('Escape');
   await main.click('#email-account-modal .modal-close-btn');
   await main.reads('.question p', 'Discard your unsaved changes?');

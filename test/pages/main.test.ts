@@ -24,9 +24,6 @@ async function open(options: OpenOptions = {}) {
 }
 afterEach(() => main.close());
 
-const texts = (selector: string) =>
-  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
-const exists = async (selector: string) => (await main.page.$(selector)) !== null;
 const navigate = (label: string) => main.click(`nav button::-p-text(${label})`);
 const openFromMenu = async (label: string) => {
   await main.click('#btn-profile');
@@ -36,7 +33,7 @@ const openFromMenu = async (label: string) => {
 describe('the sidebar', () => {
   test('lists the agents as they are and shows who runs', async () => {
     await open();
-    expect(await texts('.agent-row')).toEqual(['r Maya', 'X <i>Scout</i>Needs you', 'f Half doneDraft']);
+    expect(await main.texts('.agent-row')).toEqual(['r Maya', 'X <i>Scout</i>Needs you', 'f Half doneDraft']);
     expect(
       await main.page.$eval('.agent-row:nth-of-type(2)', (row) => (row as HTMLElement).dataset.tip),
     ).toBe('Needs you');
@@ -45,16 +42,16 @@ describe('the sidebar', () => {
 
     await main.send('agent-status', { agentId: 'scout', running: true });
     await main.reads('#sb-live .line', '<i>Scout</i> is running');
-    expect(await exists('#sb-nav-live')).toBe(true);
+    expect(await main.has('#sb-nav-live')).toBe(true);
     await main.send('agent-status', { agentId: 'scout', running: false });
-    expect(await exists('#sb-live, #sb-nav-live')).toBe(false);
+    expect(await main.has('#sb-live, #sb-nav-live')).toBe(false);
   });
 
   test('its rows lead to the agent, or to the rest of its setup', async () => {
     await open();
     await navigate('Analytics');
     await main.click('.agent-row:nth-of-type(1)');
-    expect(await exists('#tab-dashboard:not([hidden])')).toBe(true);
+    expect(await main.has('#tab-dashboard:not([hidden])')).toBe(true);
     await main.click('.agent-row.draft');
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
@@ -66,7 +63,7 @@ describe('the sidebar', () => {
       initial([], { user: { email: 'sales.team@acme.example', avatarUrl: 'data:image/png;base64,AAAA' } }),
     );
     await main.reads('#btn-profile', 'STAccount');
-    expect(await texts('#sb-agents')).toEqual(['No agents yet']);
+    expect(await main.texts('#sb-agents')).toEqual(['No agents yet']);
   });
 });
 
@@ -91,7 +88,7 @@ describe('the state of the agents', () => {
     await main.send('mcp-mutated', { path: '/v1/agents' });
     await main.reads('#agents-summary', '1 agent · 1 scheduled');
     await main.send('agent-status', { agentId: 'scout', running: false });
-    expect(await texts('.agent-row')).toEqual(['r Maya']);
+    expect(await main.texts('.agent-row')).toEqual(['r Maya']);
   });
 
   test('a burst of outside changes gives one reading', async () => {
@@ -111,7 +108,7 @@ describe('the state of the agents', () => {
     await navigate('Actions');
     const until = Date.now() + 60_000;
     const line = () =>
-      texts('.log-line').then((lines) =>
+      main.texts('.log-line').then((lines) =>
         lines
           .at(-1)
           ?.replace(/^.*?(Rate)/, '$1')
@@ -126,9 +123,9 @@ describe('the state of the agents', () => {
       expect(await line()).toBe(`Rate limited — paused 24h, retries at T.${slower}`);
     }
     const dot = '.agent-row:nth-of-type(1) .dot';
-    expect(await exists(`${dot}[aria-label="Resting"]`)).toBe(true);
+    expect(await main.has(`${dot}[aria-label="Resting"]`)).toBe(true);
     await main.send('rate-limit-cleared', { agentId: 'maya', restoredFreqHrs: 4 });
-    expect(await exists(`${dot}[aria-label="Scheduled"]`)).toBe(true);
+    expect(await main.has(`${dot}[aria-label="Scheduled"]`)).toBe(true);
   });
 });
 
@@ -176,14 +173,14 @@ describe('the live browser', () => {
   test('a run brings it forward only when it is told to', async () => {
     await open();
     await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: false });
-    expect(await exists('#tab-dashboard:not([hidden])')).toBe(true);
+    expect(await main.has('#tab-dashboard:not([hidden])')).toBe(true);
     await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: true });
     await main.reads('#browser-agent', 'Running: Maya');
     await main.send('browser-meta', { url: 'data:text/html,x' });
-    expect(await exists('#browser-host-empty')).toBe(true);
+    expect(await main.has('#browser-host-empty')).toBe(true);
     await main.send('browser-meta', { url: 'https://www.reddit.com/r/SaaS' });
     await main.reads('#browser-url', 'https://www.reddit.com/r/SaaS');
-    expect(await exists('#browser-host-empty')).toBe(false);
+    expect(await main.has('#browser-host-empty')).toBe(false);
 
     await main.send('agent-status', { agentId: 'maya', running: true });
     await main.send('agent-status', { agentId: 'maya', running: false });
@@ -204,7 +201,7 @@ describe('the log', () => {
     await say('earlier', 'maya');
     await main.send('log-history', [{ level: 'warn', msg: 'earlier', agentId: 'maya', ts: 0 }]);
     await navigate('Actions');
-    expect(await texts('.log-line')).toHaveLength(1);
+    expect(await main.texts('.log-line')).toHaveLength(1);
     for (const [msg, by] of [
       ['1', 'maya'],
       ['2', 'scout'],
@@ -214,14 +211,20 @@ describe('the log', () => {
       ['6', 'deleted'],
     ])
       await say(msg, by);
-    expect(await texts('.log-agent')).toEqual(['r Maya', 'X <i>Scout</i>', 'r Maya', 'r Maya', 'deleted']);
-    expect((await texts('.log-line')).at(-2)).toMatch(/<b>5<\/b>$/);
+    expect(await main.texts('.log-agent')).toEqual([
+      'r Maya',
+      'X <i>Scout</i>',
+      'r Maya',
+      'r Maya',
+      'deleted',
+    ]);
+    expect((await main.texts('.log-line')).at(-2)).toMatch(/<b>5<\/b>$/);
   });
 
   test('lets the frame of the browser glow for a while', async () => {
     await open({ clock: 0 });
     await navigate('Actions');
-    const glows = () => exists('#browser-host.ai-active');
+    const glows = () => main.has('#browser-host.ai-active');
     await say('without an agent');
     expect(await glows()).toBe(false);
     await say('1', 'maya');
@@ -246,8 +249,8 @@ describe('the log', () => {
       ts: 0,
     }));
     await main.send('log-history', many);
-    expect((await texts('.log-line')).length).toBe(1000);
-    expect(await texts('.log-agent')).toEqual(['r Maya']);
+    expect((await main.texts('.log-line')).length).toBe(1000);
+    expect(await main.texts('.log-agent')).toEqual(['r Maya']);
     const isAtEnd = () =>
       main.page.$eval('#browser-log-feed', (feed) => {
         const [panel, last] = [feed, feed.querySelector('.log-line:last-child')];
@@ -289,7 +292,7 @@ test('feedback is sent once it has words, and says when it was not', async () =>
   main.answers.submitFeedback = { ok: true };
   await main.click(send);
   await main.reads(`${send}:disabled`, 'Sent ✓');
-  await main.page.waitForSelector('#feedback-modal', { hidden: true });
+  await main.gone('#feedback-modal');
   expect(await main.called('submitFeedback')).toEqual([
     { rating: null, message: 'Good.' },
     { rating: 4, message: 'Good.' },
@@ -314,16 +317,16 @@ describe("what's new", () => {
 
   test('is nothing on a fresh installation', async () => {
     await open({ storage: {} });
-    expect(await exists(NEWS)).toBe(false);
+    expect(await main.has(NEWS)).toBe(false);
     expect(await main.page.evaluate(() => localStorage.getItem('whatsNewSeen'))).toBe(LATEST);
   });
 
   test('opens by itself after an update and is then seen', async () => {
     await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
-    expect(await exists(NEWS)).toBe(true);
+    expect(await main.has(NEWS)).toBe(true);
     await main.pass(900);
-    expect(await exists('#whats-new-modal')).toBe(true);
-    expect(await exists(NEWS)).toBe(false);
+    expect(await main.has('#whats-new-modal')).toBe(true);
+    expect(await main.has(NEWS)).toBe(false);
     expect(await main.called('trackEvent')).toEqual([
       { event: 'whats_new_opened', properties: { version: LATEST } },
     ]);
@@ -333,8 +336,8 @@ describe("what's new", () => {
     await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
     await openFromMenu('Give feedback');
     await main.pass(900);
-    expect(await exists('#whats-new-modal')).toBe(false);
-    expect(await exists(NEWS)).toBe(true);
+    expect(await main.has('#whats-new-modal')).toBe(false);
+    expect(await main.has(NEWS)).toBe(true);
   });
 });
 
@@ -352,7 +355,7 @@ test('an update installs on a click, or waits until the agents have finished', a
   await main.reads('.update-pill', 'Update queuedInstalls when agents finish');
   await main.click('.update-pill');
   await main.send('update-status', { state: 'error' });
-  expect(await exists('.update-pill')).toBe(false);
+  expect(await main.has('.update-pill')).toBe(false);
   expect(main.count('installUpdateNow')).toBe(1);
 });
 
@@ -371,7 +374,7 @@ test('paused automation stays announced until it could be resumed', async () => 
   await main.reads('.toast', /The disk is full\./);
   main.answers.resumeAutomationSession = { ok: true };
   await main.click('.session-paused button:enabled');
-  await main.page.waitForSelector('.session-paused', { hidden: true });
+  await main.gone('.session-paused');
 });
 
 test('an expired session hides the browser and says what to do', async () => {

@@ -158,7 +158,7 @@ const pressMain = async () => {
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
 const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
 const focused = () => main.page.evaluate(() => document.activeElement?.textContent?.trim());
-const texts = () => main.page.$$eval('.queue-row .text', (all) => all.map((one) => one.textContent));
+const texts = () => main.texts('.queue-row .text');
 
 describe('from the keyboard', () => {
   test('messages are read, mended, approved and skipped, and only then sent', async () => {
@@ -426,7 +426,7 @@ test('people are put on the list and taken off it', async () => {
   await main.click('#outreach-more');
   await main.page.waitForSelector('.menu');
   // Nobody can tell which of the two it would be.
-  expect(await main.page.$('.menu button::-p-text(Edit agent)')).toBeNull();
+  expect(await main.has('.menu button::-p-text(Edit agent)')).toBe(false);
   await main.click('.menu button::-p-text(X do not contact list)');
   await main.reads('.suppression .notice p', 'The list could not be read.');
   main.answers.listXSuppression = () => ({ ok: true, entries });
@@ -435,7 +435,7 @@ test('people are put on the list and taken off it', async () => {
   await main.page.type('#suppression-input', '???');
   await main.click('#suppression-add');
   await main.reads('#suppression-report', /^None of that looked like an X account/);
-  const typed = () => main.page.$eval('#suppression-input', (it) => (it as HTMLTextAreaElement).value);
+  const typed = () => main.value('#suppression-input');
   expect(await typed()).toBe('???');
   const invalid = ['1', '2', '3', '4', '5'];
   main.answers.addXSuppression = { ok: true, added: 1, skipped: 0, invalid, retracted: 1, entries };
@@ -516,5 +516,5 @@ test('while LinkedIn restricts the account, the cards of its other agents say so
     );
   }
   await main.click('#agent-card-linkedin-post + .banners button');
-  await main.page.waitForSelector('.banner', { hidden: true });
+  await main.gone('.banner');
 });

@@ -309,7 +309,6 @@ async function lookThrough(schedule?: string): Promise<void> {
   await press('Enter');
 }
 
-const typed = (selector: string) => page.page.$eval(selector, (field) => (field as HTMLInputElement).value);
 const clear = async (selector: string) => {
   await page.page.click(selector, { count: 3 });
   await press('Backspace');
@@ -396,7 +395,7 @@ describe('what is stored, and when', () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');
     await page.reads('#skill-flow h2', 'Facebook agent');
-    expect(await typed('input[name="platform"]:checked')).toBe('twitter-post');
+    expect(await page.value('input[name="platform"]:checked')).toBe('twitter-post');
     await page.click('#next-1');
     await page.page.waitForSelector('#ob-handle');
     expect(page.count('saveOnboardingConfig')).toBe(0);
@@ -464,7 +463,7 @@ describe('what is stored, and when', () => {
     await page.click('input[value="reddit-post"]');
     for (const step of [1, 2]) await page.click(`#next-${step}`);
     await page.page.type('#ob-rd-post-subreddits', 'SaaS');
-    expect(await typed('#ob-rd-post-product-url')).toBe('https://wrong.example/');
+    expect(await page.value('#ob-rd-post-product-url')).toBe('https://wrong.example/');
     await clear('#ob-rd-post-product-url');
     await page.page.type('#ob-rd-post-product-url', 'https://right.example');
     await page.click('#next-3');
@@ -530,7 +529,7 @@ describe('what is stored, and when', () => {
     await page.click('#next-1');
     await page.click('#next-2');
     await page.reads('#next-2', 'Looks good, continue →');
-    expect(await typed('#persona-preview')).toBe('Plain words.');
+    expect(await page.value('#persona-preview')).toBe('Plain words.');
     await page.click('#next-2');
     await page.page.waitForSelector('#th-topics-list li');
     expect(page.count('generatePersona')).toBe(1);
@@ -553,7 +552,7 @@ test('what another program changes is taken over, but for what the user changed'
   await page.send('mcp-mutated', { path: '/v1/agents/other' });
   await page.send('mcp-mutated', { path: '/v1/agents/a/semantic/identity' });
   await page.page.waitForFunction(() => document.querySelector<HTMLInputElement>('#ob-bio')?.value === 'New');
-  expect(await typed('#ob-name')).toBe('Ada!');
+  expect(await page.value('#ob-name')).toBe('Ada!');
 
   Object.assign(outside, { personaName: 'Eve', productDesc: 'Q' });
   await page.send('mcp-mutated', { path: '/v1/agents/a' });
@@ -562,7 +561,7 @@ test('what another program changes is taken over, but for what the user changed'
   await page.page.waitForFunction(
     () => document.querySelector<HTMLInputElement>('#ob-name')?.value === 'Eve',
   );
-  expect(await typed('#ob-product')).toBe('Q');
+  expect(await page.value('#ob-product')).toBe('Q');
 });
 
 test('what another program has stopped does not go on when its user is done with it', async () => {
@@ -614,7 +613,7 @@ describe('the voice', () => {
     await page.page.type('#ob-bio', 'Bakes bread');
     await page.click('#next-2');
     await page.reads('#next-2', 'Continue →');
-    expect(await typed('#persona-preview')).toBe('Bakes bread');
+    expect(await page.value('#persona-preview')).toBe('Bakes bread');
   });
 
   test('of a known company stays while nothing new is said of it', async () => {
@@ -629,16 +628,16 @@ describe('the voice', () => {
       updatedAt: '',
     };
     await toPersona({ getDefaultCompany: company });
-    expect(await typed('#ob-name')).toBe('Ada');
+    expect(await page.value('#ob-name')).toBe('Ada');
     await page.click('#next-2');
     await page.reads('#next-2', 'Looks good, continue →');
-    expect(await typed('#persona-preview')).toBe('Warm.');
+    expect(await page.value('#persona-preview')).toBe('Warm.');
     await page.close();
     await toPersona({ getDefaultCompany: company });
     await page.page.type('#ob-product', '!');
     await page.click('#next-2');
     await page.reads('#next-2', 'Looks good, continue →');
-    expect(await typed('#persona-preview')).toBe('Plain words.');
+    expect(await page.value('#persona-preview')).toBe('Plain words.');
   });
 
   test('leaves the words alone that a finished agent works with', async () => {
@@ -653,7 +652,7 @@ describe('the voice', () => {
   test('can be another one, and the agent then forgets what it learned in the old one', async () => {
     const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'Old' };
     await toPersona({ generatePersona: () => Promise.reject(new Error('no')) }, agent);
-    const hasReset = async () => (await page.page.$('#reset-learning')) !== null;
+    const hasReset = async () => await page.has('#reset-learning');
     expect(await hasReset()).toBe(false);
     await page.page.type('#persona-preview', '!');
     expect(await hasReset()).toBe(true);
@@ -661,7 +660,7 @@ describe('the voice', () => {
     expect(await hasReset()).toBe(false);
     await page.click('#btn-regenerate-persona');
     await answered('Voice profile regeneration failed. Please try again.');
-    expect(await typed('#persona-preview')).toBe('Old');
+    expect(await page.value('#persona-preview')).toBe('Old');
   });
 });
 
@@ -737,13 +736,13 @@ describe('the language model', () => {
     await toModel({ ...agent, aiProvider: 'tarvo-ai' }, { testTarvoAi: { ok: false, error: 'Too busy.' } });
     await page.click(`${card('tarvo-ai')} .provider-fields .button`);
     await page.reads('#test-result-tarvo-ai', /Too busy\.$/);
-    expect(await page.page.$('#next-5:enabled')).not.toBeNull();
+    expect(await page.has('#next-5:enabled')).toBe(true);
   });
 
   test('of this computer that is in use needs no new test, also where the agent does not name it', async () => {
     await toModel({ ...agent, aiProvider: 'ollama' }, { detectOllamaModels: ['small', 'qwen3:14b'] });
     await page.page.waitForSelector('[id="ollama-model-qwen3:14b"]:checked');
-    expect(await page.page.$('#next-5:enabled')).not.toBeNull();
+    expect(await page.has('#next-5:enabled')).toBe(true);
     await page.click('#ollama-model-small');
     await page.page.waitForSelector('#next-5:disabled');
   });
@@ -772,8 +771,8 @@ test('an agent for messages to commenters is made with the communities of the on
   await page.page.type('#ob-rd-post-subreddits', 'r/SaaS, saas, startups');
   await page.click('#btn-create-rd-dm-companion');
   await page.reads('#rd-post-dm-create-status', /^Ada Reddit DM was created, linked, and left paused\./);
-  expect(await typed('#ob-linked-reddit-dm-agent')).toBe('dm');
-  expect(await page.page.$('#btn-create-rd-dm-companion')).toBeNull();
+  expect(await page.value('#ob-linked-reddit-dm-agent')).toBe('dm');
+  expect(await page.has('#btn-create-rd-dm-companion')).toBe(false);
   const stored = (await page.called('saveOnboardingConfig')).map(({ subreddits }) => subreddits);
   expect(stored).toContainEqual(['SaaS', 'startups']);
 });
@@ -808,11 +807,13 @@ describe('what was worked out for one product says nothing about another', () =>
     await analyzeSite('wrong.example');
     await analyzeSite('right.example');
     expect((await page.called('generateIcpProfile', 2))[1]).toMatchObject({ userIcpHint: '' });
-    expect(await typed('#ob-dm-icp')).toBe('People who have long been waiting for right.example.');
-    expect(await typed('#ob-dm-keywords')).toBe('right.example');
+    expect(await page.value('#ob-dm-icp')).toBe('People who have long been waiting for right.example.');
+    expect(await page.value('#ob-dm-keywords')).toBe('right.example');
     await page.page.type('#ob-dm-icp', ' No agencies.');
     await analyzeSite('third.example');
-    expect(await typed('#ob-dm-icp'), 'what the user wrote stays').toMatch(/right\.example\. No agencies\.$/);
+    expect(await page.value('#ob-dm-icp'), 'what the user wrote stays').toMatch(
+      /right\.example\. No agencies\.$/,
+    );
   });
 
   test('when another address is only typed', async () => {
@@ -862,7 +863,7 @@ test('a repository that is private asks for its token, and a folder for none', a
   );
   for (const step of [1, 2]) await page.click(`#next-${step}`);
   await page.page.waitForSelector('#btn-github-verify');
-  expect(await page.page.$('[data-setting="githubToken"]')).toBeNull();
+  expect(await page.has('[data-setting="githubToken"]')).toBe(false);
   await page.click('input[name="github-source"][value="remote"]');
   await page.page.type('#ob-github-repo-url', 'https://github.com/ada/secret');
   await page.click('#btn-github-verify');

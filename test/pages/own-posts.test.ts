@@ -77,9 +77,7 @@ test('cards show what became of published posts, and let the user decide', async
   onTestFinished(main.close);
   await main.send('init', initial(agents));
 
-  const banners = await main.page.$$eval('.banner > p, .own-posts > p', (all) =>
-    all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()),
-  );
+  const banners = await main.texts('.banner > p, .own-posts > p');
   expect(banners).toEqual([
     'Paused. Start this agent to keep answering replies on your posts. · 1 waiting for you',
     'Waiting for you: @pia asks about pricing, support, or a call · "Price?"',

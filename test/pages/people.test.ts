@@ -61,8 +61,7 @@ async function open(people: ListedProfile[], answers: Answers = {}) {
   await main.reads('#queue-title', 'Curated people');
 }
 
-const handles = () =>
-  main.page.$$eval('.watched-person > header b', (all) => all.map(({ textContent }) => textContent));
+const handles = () => main.texts('.watched-person > header b');
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
 
 test('people stand in order, each with what the agent would say to them, and only that is decided about', async () => {

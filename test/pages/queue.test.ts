@@ -62,7 +62,7 @@ async function open(drafts: Record<string, PendingDraft[]>, agents = [maya], ans
   return { told, remove };
 }
 
-const rows = () => main.page.$$eval('.queue-row .text', (all) => all.map((one) => one.textContent));
+const rows = () => main.texts('.queue-row .text');
 const current = '.queue-row.current';
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
 const pressMain = async () => {
@@ -219,9 +219,7 @@ test('the editor counts as the site does, and a refused text stays in it', async
   await press('Backspace');
   await pressMain();
   await main.reads('.toast', 'Disk full');
-  expect(await main.page.$eval('#draft-text', (it) => (it as HTMLTextAreaElement).value)).toBe(
-    `${content}!!`,
-  );
+  expect(await main.value('#draft-text')).toBe(`${content}!!`);
   await press('Escape');
   await main.click('.question button::-p-text(Discard)');
 });
@@ -362,7 +360,7 @@ test('agents have tabs, counts and caps of their own', async () => {
   // An automatic agent leaves with its last draft.
   await main.click(`${tabs}::-p-text(Auto)`);
   await main.page.waitForSelector(current);
-  expect(await main.page.$('.cap-row')).toBeNull();
+  expect(await main.has('.cap-row')).toBe(false);
   await press('x');
   await press('Enter');
   await main.page.waitForFunction(() => document.querySelectorAll('.queue-tabs [role=tab]').length === 3);

@@ -91,7 +91,6 @@ const stands = (id: string, day: number, time: string) =>
 const toast = (text: string | RegExp) => main.reads('.calendar-toasts .toast:last-child span', text);
 const undo = () => main.click('.calendar-toasts .toast:last-child .link');
 const press = (label: string) => main.click(`#post-detail-modal button::-p-text(${label})`);
-const gone = (selector: string) => main.page.waitForSelector(selector, { hidden: true });
 
 async function middle(selector: string) {
   const element = await main.page.waitForSelector(selector);
@@ -121,7 +120,7 @@ describe('what is planned is moved by hand', () => {
       { agentId: 'poster', id: 'p', scheduledAt: at(4, 14, 25) },
     ]);
     // A drag is no click.
-    expect(await main.page.$('#post-detail-modal')).toBeNull();
+    expect(await main.has('#post-detail-modal')).toBe(false);
     await undo();
     await stands('p', 3, '9:25');
   });
@@ -220,7 +219,7 @@ describe('empty hours', () => {
     await main.page.type('#compose-text', 'Half of it');
     // Whatever closes the form, the text is there again.
     await main.page.keyboard.press('Escape');
-    await gone('#post-detail-modal');
+    await main.gone('#post-detail-modal');
     await main.page.click(slot(3, 16));
     await main.click('.menu button::-p-text(Create post…)');
     await main.page.waitForSelector('#compose-text');
@@ -232,7 +231,7 @@ describe('empty hours', () => {
     expect(item.content).toContain('Half of it');
     await stands(item.id, 3, '4:00');
     await undo();
-    await gone(mark(item.id));
+    await main.gone(mark(item.id));
   });
 
   test('of an hour that has passed start a run at once, after a question', async () => {
@@ -353,7 +352,7 @@ describe('a planned text', () => {
     await write('x'.repeat(281));
     await main.pass(600);
     await hint('Too long for Twitter Post — trim to 280 to save');
-    expect(await main.page.$('#post-detail-modal button:disabled::-p-text(Post now)')).not.toBeNull();
+    expect(await main.has('#post-detail-modal button:disabled::-p-text(Post now)')).toBe(true);
     expect((await main.called('updateScheduledItem')).map(({ content }) => content)).toEqual([
       'Good',
       'Better',
@@ -537,9 +536,7 @@ test('a run becomes a reply that the user has time to read', async () => {
   answer = { ok: true, draft, item: { ...draft, scheduledAt: 0, awaitsApproval: true } };
   await press('Find Target');
   await main.page.waitForSelector('#scheduled-text');
-  expect(await main.page.$eval('#scheduled-text', (field) => (field as HTMLTextAreaElement).value)).toBe(
-    'Ask first.',
-  );
+  expect(await main.value('#scheduled-text')).toBe('Ask first.');
   const asked = await main.called('generateRunDraft', 2);
   expect(asked[1]).toEqual({ agentId: 'maya', runId: 'r', scheduledAt: NOW + HOUR / 4 });
 });
@@ -570,7 +567,7 @@ test('an e-mail that another program takes back leaves the calendar', async () =
   await stands('mail', 3, '9:00');
   events.pop();
   await main.send('outreach-email-updated', { agentId: 'profile' });
-  await gone(mark('mail'));
+  await main.gone(mark('mail'));
 });
 
 test('times are those of the place and the clock that the user has', async () => {
@@ -614,7 +611,7 @@ test('from the card of an agent the way leads to its next free hour', async () =
   await main.click('.menu button::-p-text(Open calendar…)');
   await main.pass(0);
   await main.reads('.cal-day .menu-head', 'Wed 12:00 PM');
-  await gone(mark('p'));
+  await main.gone(mark('p'));
   await main.page.keyboard.press('Enter');
   await toast('Maya runs Wed, Sep 16, 12:00 PM.');
   expect(await main.called('scheduleAgentRun')).toEqual([{ agentId: 'maya', runAt: at(2, 12) }]);
@@ -636,7 +633,7 @@ test('agents are taken off the calendar and painted anew', async () => {
   const reply = planned('m', at(3, 12), { agentId: 'maya', agentName: 'Maya' });
   await open([planned('p', at(3, 9)), reply], { agents: [poster, maya] as LiveAgent[] });
   await main.click('#cal-agent-maya');
-  await gone(mark('m'));
+  await main.gone(mark('m'));
   await main.click('#cal-agent-poster');
   // Nobody chosen is everybody.
   await stands('m', 3, '12:00');

@@ -7,7 +7,7 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main.close());
 
-const isOpen = async (id: string) => (await main.page.$(`#${id}`)) !== null;
+const isOpen = async (id: string) => await main.has(`#${id}`);
 
 describe('after a sleep', () => {
   const wake = (...names: string[]) =>
