@@ -102,6 +102,15 @@ test.each<[string, () => unknown, string]>([
   expect(written()).toEqual([]);
 });
 
+test('a text that the site finds too long is not even tried', async () => {
+  const release = vi.fn();
+  const tooLong = 'Long. '.repeat(90);
+  await expect(reply(posts[1], tooLong, release)).rejects.toThrow('its Post button stays off');
+  await site.openHome(setup.page);
+  await expect(site.executePost(setup.page, outgoing(tooLong, release))).rejects.toThrow('stays off');
+  expect(release).not.toHaveBeenCalled();
+});
+
 test('what must not go out does not stay in the editor', async () => {
   const refuse = async () => {
     throw new Error('No.');
@@ -145,4 +154,5 @@ test('a search gives the latest posts, none, or a login page', async () => {
   setup.threads.logOut();
   expect(await search('money')).toBeUndefined();
   await expect(site.openHome(setup.page)).rejects.toThrow('Not logged in to Threads');
+  await expect(reply(posts[1])).rejects.toMatchObject({ code: 'login_required' });
 });

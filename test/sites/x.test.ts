@@ -175,6 +175,8 @@ test('a post that does not go out leaves nothing behind, and says so', async () 
   expect(written()).toMatchObject([{ text: 'Something else.' }]);
   setup.x.logOut();
   await expect(post(TEXT)).rejects.toThrow('Not logged in to X');
+  // Strangers see posts as well, and it is no fault of theirs that nobody can answer.
+  await expect(reply(posts[1])).rejects.toMatchObject({ code: 'login_required' });
 });
 
 test('a timeline gives what other people wrote, page after page', async () => {

@@ -6,6 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { offersLogin } from '../strangers.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
 import { detectBlockPage } from './blocks.ts';
 import { hasAnswered, POST, scrapeComments } from './comments.ts';
@@ -140,7 +141,7 @@ async function demand(page: Page, result: ComposerResult, postUrl: string): Prom
   if (ok) return;
   // The page still looks as it did when the session ended.
   if (!error) await open(page, postUrl).catch(() => {});
-  if (await readPage(page, asksForLogin).catch(() => false)) {
+  if (await offersLogin(page, 'shreddit-post, shreddit-comment').catch(() => false)) {
     throw new SendError('You are logged out of Reddit. Log in, then send this again.', 'login_required');
   }
   throw new SendError(error ? WHY[error] : UNSEEN, error ?? 'unverified');
@@ -157,15 +158,5 @@ const WHY: Record<NonNullable<ComposerResult['error']>, string> = {
   'composer-not-focused': DISTURBED,
   'composer-disturbed': DISTURBED,
 };
-
-function asksForLogin(dom: Dom): boolean {
-  if (/^\/login/.test(location.pathname)) return true;
-  const links = dom.findAll('a[href]') as HTMLAnchorElement[];
-  // People link to it as well.
-  const byPeople = 'shreddit-post, shreddit-comment';
-  return links.some(
-    (link) => /^\/login/.test(link.pathname) && dom.isVisible(link) && !link.closest(byPeople),
-  );
-}
 
 const norm = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();

@@ -28,8 +28,11 @@ export async function fillEditor(page: Page, editor: Editor, wanted: string): Pr
   await pause(600);
 }
 
-/** Whether the editor's own control can be pressed, and presses it unless somebody only wants to know that. */
-export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<boolean> {
+/**
+ * Presses the editor's own control if it can be pressed, unless somebody only wants to know that. It is `dead` for a text
+ * that is too long.
+ */
+export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<'live' | 'dead' | 'none'> {
   return editor.evaluate((element, onlyLook) => {
     const named = (root: Element) =>
       [...root.querySelectorAll<HTMLElement>('div[role="button"], button')].filter((control) =>
@@ -43,15 +46,16 @@ export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<bo
       }
     }
     const isOff = (control: HTMLElement) => control.ariaDisabled === 'true' || control.matches(':disabled');
-    const control = panel && named(panel).find((one) => !isOff(one));
+    const controls = panel ? named(panel) : [];
+    const control = controls.find((one) => !isOff(one));
     if (!onlyLook) control?.click();
-    return Boolean(control);
+    return control ? 'live' : controls.length > 0 ? 'dead' : 'none';
   }, onlyLook);
 }
 
 /** The same by other means, for posts. */
 export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
-  if (await pressPost(editor)) return;
+  if ((await pressPost(editor)) === 'live') return;
   const control = await findElement(page, (dom) => dom.find('div.xc26acl'));
   if (control) {
     await control.evaluate((element) => (element as HTMLElement).click());

@@ -5,11 +5,13 @@ import type { Page } from 'puppeteer-core';
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { offersLogin } from '../strangers.ts';
 import { isSamePage, postId } from './addresses.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
 const READY_MS = 20_000;
 const LOOK_MS = 500;
+const POSTS = '[data-pressable-container="true"]';
 
 type Failure = 'error' | 'unavailable';
 
@@ -42,8 +44,8 @@ export async function ensurePostReady(
 
 function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'login' | 'ready' | undefined> {
   const look = async () => {
-    if (isLoginPage(page)) return 'login' as const;
-    const failure = await readPage(page, readFailure);
+    if (isLoginPage(page) || (await offersLogin(page, POSTS))) return 'login' as const;
+    const failure = await readPage(page, readFailure, POSTS);
     if (failure) return failure;
     const control = await findReplyControl(page, postUrl);
     await control?.dispose();
@@ -57,7 +59,7 @@ export function findReplyControl(page: Page, postUrl: string) {
   return findElement(page, findControl, postId(postUrl) ?? '');
 }
 
-function readFailure(dom: Dom): Failure | null {
+function readFailure(dom: Dom, posts: string): Failure | null {
   const lines = dom.linesOf(document.body).split('\n');
   const buttons = dom.findAll('button, [role="button"]');
   const hasRetry = buttons.some((button) => dom.textOf(button) === 'Retry');
@@ -67,7 +69,7 @@ function readFailure(dom: Dom): Failure | null {
     /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i;
   const count = (texts: string[]) => texts.filter((line) => gone.test(line.trim())).length;
   // People can write the same.
-  const written = dom.findAll('[data-pressable-container="true"]').map(dom.linesOf).join('\n');
+  const written = dom.findAll(posts).map(dom.linesOf).join('\n');
   return count(lines) > count(written.split('\n')) ? 'unavailable' : null;
 }
 

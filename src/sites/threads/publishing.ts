@@ -78,7 +78,9 @@ async function writeOrEmpty(
   await fillEditor(page, editor, outgoing.text);
   try {
     // What nobody can send must not count as sent.
-    if (needsButton && !(await waitFor(() => pressPost(editor, { onlyLook: true }), { ms: 5000 }))) {
+    const look = () => pressPost(editor, { onlyLook: true });
+    const isLive = await waitFor(async () => (await look()) === 'live', { ms: 5000 });
+    if (!isLive && (needsButton || (await look()) === 'dead')) {
       throw new SendError('Threads does not take this text: its Post button stays off', 'not-submitted');
     }
     await outgoing.release();

@@ -4,8 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { waitForElement } from '../settled.ts';
+import { offersLogin } from '../strangers.ts';
 import { statusId } from './addresses.ts';
-import { elementOf } from './cards.ts';
+import { elementOf, postElement } from './cards.ts';
 import { discardAfter, fillComposer, focusComposer, isSendable, submitComposer } from './composer.ts';
 import { confirmTweet, listenForTweet } from './confirmation.ts';
 import { navigate } from './navigation.ts';
@@ -25,6 +26,7 @@ export async function executeReply(
   await pause(4000);
   // On a slow page nobody would seem to have answered.
   await waitForElement(page, elementOf(statusId(tweetUrl) ?? ''), SHOWN_MS);
+  if (await offersLogin(page, postElement)) throw new SendError('Not logged in to X', 'login_required');
   await look();
   const composer = await openReplyComposer(page, tweetUrl);
   return discardAfter(page, composer, async () => {

@@ -15,6 +15,7 @@ export function page(x: XDouble, name: string | undefined, title: string, main: 
     <body data-settings="${settings}">
     ${x.trouble.notice && html`<p class="notice">${x.trouble.notice}</p>`}
     <header role="banner"><a class="brand" href="/home" aria-label="X">𝕏</a><span class="stand-in">stand-in</span>
+      ${!name && html`<a href="/i/flow/login" class="button" data-testid="loginButton">Log in</a>`}
       ${
         name &&
         html`<a href="/home" data-testid="AppTabBar_Home_Link">Home</a>

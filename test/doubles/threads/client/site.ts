@@ -7,6 +7,8 @@ const settings: { name?: string; loses?: 'click' | 'post'; takesAtOnce?: number 
   document.body.dataset.settings ?? '{}',
 );
 
+const LONGEST = 500;
+
 for (const place of document.querySelectorAll<HTMLElement>('[data-composer]')) {
   if (settings.name) fillComposer(place, place.dataset.replyTo);
 }
@@ -26,7 +28,7 @@ function fillComposer(place: HTMLElement, parent: string | undefined, close = ()
   send.className = 'button';
   send.textContent = 'Post';
   const draw = () => {
-    send.ariaDisabled = String(!editor.text());
+    send.ariaDisabled = String(!editor.text() || editor.text().length > LONGEST);
   };
   const editor = createEditor('Empty text field. Type to compose a new post.', draw, settings);
   editor.element.dataset.lexicalEditor = 'true';

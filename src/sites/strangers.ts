@@ -1,0 +1,23 @@
+// Sites show some pages to everybody. Whose session has ended sees them as a stranger does, who may write nothing.
+
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from './page-functions.ts';
+
+/** Whether the page offers a login. `byPeople` are the places where people write: they link to it as well. */
+export const offersLogin = (page: Page, byPeople: string): Promise<boolean> =>
+  readPage(page, hasLogin, byPeople);
+
+function hasLogin(dom: Dom, byPeople: string): boolean {
+  const isLogin = (path: string) => /^\/(i\/flow\/)?login(\/|$)/.test(path);
+  const links = dom.findAll('a[href]') as HTMLAnchorElement[];
+  return (
+    isLogin(location.pathname) ||
+    links.some(
+      (link) =>
+        link.host === location.host &&
+        isLogin(link.pathname) &&
+        dom.isVisible(link) &&
+        !link.closest(byPeople),
+    )
+  );
+}
