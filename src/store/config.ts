@@ -4,7 +4,7 @@ import type { SecretBox } from '../platform/platform.ts';
 import type { Agent, AgentDefaults } from '../shared/shared.ts';
 import { inShape } from './agent-shape.ts';
 import { agentsOfFile, upgradeAgents } from './agent-upgrades.ts';
-import { isUnreadable, keepAside, leaveAlone, readJson, writeJson } from './json-file.ts';
+import { isUnreadable, keepAside, leaveAlone, readRecord, writeJson } from './json-file.ts';
 import { createSealedFields } from './sealed-fields.ts';
 import type { Store } from './store.ts';
 
@@ -27,7 +27,7 @@ export function createConfig(file: string, secrets: SecretBox): Config {
 
   /** As on disk, with its secrets sealed. */
   const read = (): Stored => {
-    const content = readJson<Record<string, unknown>>(file, HOLDS);
+    const content = readRecord<Record<string, unknown>>(file, HOLDS);
     const agents = content && agentsOfFile(content);
     // One of an earlier version whose user never set up an agent is nothing to tell about.
     if (content && !agents && (content.version ?? 1) !== 1) {
@@ -64,7 +64,7 @@ export function createConfig(file: string, secrets: SecretBox): Config {
     write(stored, agents, openDefaults(stored));
   };
 
-  const found = readJson<Record<string, unknown>>(file, HOLDS);
+  const found = readRecord<Record<string, unknown>>(file, HOLDS);
   const isOurs = found !== undefined && agentsOfFile(found) !== undefined;
   return {
     wasWithoutBook: isOurs && found.accountBook === undefined,

@@ -40,6 +40,14 @@ export function readJson<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
+/** The same where nobody ever writes a list: one in place of the object is none of ours. */
+export function readRecord<T>(file: string, holds?: string): T | undefined {
+  const content = readJson<T>(file, holds);
+  if (!Array.isArray(content)) return content;
+  leaveAlone(file, 'cannot be read', holds);
+  return undefined;
+}
+
 /** It exists, and whoever asks for it is told nothing. */
 export const isUnreadable = (file: string): boolean => unread.has(file);
 

@@ -1,25 +1,37 @@
 // A file that holds a list for each agent. Pages look at such lists all the time, and each change writes all of
 // them: so they are parsed once, and every item becomes text once.
 
-import { readKept, writeKept } from './json-file.ts';
+import { isRecord } from '../shared/shared.ts';
+import { leaveAlone, readKept, writeKept } from './json-file.ts';
 
 /** Nobody changes an item or a list in here: whoever wants another one makes it. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
 
 export function keptLists<Item extends { id: string }>(file: string) {
   return {
-    load: () => readKept<KeptByAgent<Item>>(file, listsIn),
+    load: () =>
+      readKept<KeptByAgent<Item>>(file, (content) => {
+        // The next change writes only what was read.
+        if (content && !isWhole(content)) leaveAlone(file, 'can only be read in part', 'the rest');
+        return listsIn(content);
+      }),
     save: (lists: KeptByAgent<Item>) => writeKept(file, lists, [...textsOf(lists)]),
   };
 }
 
 /** What is no item, whoever wrote it there, keeps nobody else's from being found. */
 function listsIn<Item extends { id: string }>(content: unknown): KeptByAgent<Item> {
-  const lists = Object.entries(content ?? {}).filter(([, items]) => Array.isArray(items));
+  const lists = Object.entries(isRecord(content) ? content : {});
   return Object.fromEntries(
-    lists.map(([agentId, items]) => [agentId, items.filter((item: Item) => item?.id).map(inShape)]),
+    lists.flatMap(([agentId, items]) =>
+      Array.isArray(items) ? [[agentId, items.filter((item: Item) => item?.id).map(inShape)]] : [],
+    ),
   );
 }
+
+const isWhole = (content: unknown) =>
+  isRecord(content) &&
+  Object.values(content).every((items) => Array.isArray(items) && items.every((item) => item?.id));
 
 /** Whoever reads a draft finds a text and a context in it, however it was spoilt. */
 function inShape<Item extends { id: string }>(item: Item): Item {

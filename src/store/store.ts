@@ -13,7 +13,7 @@ import {
   stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
-import { readJson, writeJson, writeWhole } from './json-file.ts';
+import { readRecord, writeJson, writeWhole } from './json-file.ts';
 import { type KeptByAgent, keptLists } from './kept-lists.ts';
 
 export { configRevision } from './config-revision.ts';
@@ -26,6 +26,7 @@ export {
   keepAside,
   leaveAlone,
   readJson,
+  readRecord,
   UNREADABLE_FILE,
   writeJson,
   writeWhole,
@@ -73,10 +74,7 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
   const dataDir = join(userDataDir, 'tarvo-ai');
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const inDataDir = (name: string) => join(dataDir, name.replace(/[^\w.-]/g, '_'));
-  const record = <T>(name: string) => {
-    const content = readJson<T>(inDataDir(name));
-    return content && !Array.isArray(content) ? content : ({} as T);
-  };
+  const record = <T>(name: string) => readRecord<T>(inDataDir(name)) ?? ({} as T);
 
   const pending = keptLists<PendingDraft>(inDataDir('pending-backlog.json'));
   const scheduled = keptLists<ScheduledItem>(inDataDir('scheduled-backlog.json'));

@@ -213,10 +213,11 @@ test('a key that this keychain cannot open waits for the one that can, until a n
 test.each([
   ['cut off in the middle', '{"version": 2, "agents": [{"id": "a"'],
   ['of a later version', '{"version": 3, "agents": {"a": {}}}'],
+  ['that is a list', '[{"version": 2, "agents": [{"id": "a"}]}]'],
 ])('a config.json %s reads as no agents and is kept aside before it is replaced', (_what, content) => {
   const { store, put, path, text } = temporaryStore();
   put('config.json', content);
-  expect(store.loadAgents()).toEqual([]);
+  expect([store.loadAgents(), store.knowsAgents()]).toEqual([[], false]);
   store.saveAgents([agent('b', 'linkedin-post')]);
   store.saveAgents([agent('c', 'linkedin-post')]);
   const aside = readdirSync(path('.')).filter((name) => name.includes('unreadable'));

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type PendingDraft, todayKey } from '../../src/shared/shared.ts';
-import { type KeptByAgent, readJson, writeJson } from '../../src/store/store.ts';
+import { type KeptByAgent, readJson, type Store, writeJson } from '../../src/store/store.ts';
 import { temporaryFolder, temporaryStore } from './temporary.ts';
 
 test('state files are named after the agent, the older X kinds and unknown ones alike', () => {
@@ -35,6 +35,23 @@ test('flags and backlogs read as unset and empty when their file is broken', () 
   store.setFlag('mcpEnabled', true);
   expect(json('flags.json')).toEqual({ mcpEnabled: true });
   expect(store.getFlag('mcpEnabled')).toBe(true);
+});
+
+test.each([
+  ['flags.json', ['of other agents'], (store: Store) => store.setFlag('mcpEnabled', true)],
+  ['scheduled-runs.json', [{ a: [{ id: '1' }] }], (store: Store) => store.saveScheduledRuns({})],
+  ['pending-backlog.json', [{ a: [{ id: '1' }] }], (store: Store) => store.savePendingBacklog({})],
+  ['scheduled-backlog.json', { a: { id: '1' }, b: [] }, (store: Store) => store.saveScheduledBacklog({})],
+])('what nobody finds in a spoilt %s stays beside it', (name, spoilt, change) => {
+  const { store, put, path, text } = temporaryStore();
+  put(name, spoilt);
+  const before = text(name);
+  expect([store.getFlag('mcpEnabled'), store.loadScheduledRuns()]).toEqual([false, {}]);
+  expect([store.loadPendingBacklog().a, store.loadScheduledBacklog().a]).toEqual([undefined, undefined]);
+  change(store);
+  change(store);
+  const aside = readdirSync(path('.')).filter((other) => other.startsWith(`${name}.unreadable-`));
+  expect(aside.map(text)).toEqual([before]);
 });
 
 test('lists are read once and written as everybody writes them, without what is no item', () => {

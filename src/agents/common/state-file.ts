@@ -5,7 +5,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { AgentState, Iso, Ms } from '../../shared/shared.ts';
-import { readJson, shortenLog, writeJson } from '../../store/store.ts';
+import { readRecord, shortenLog, writeJson } from '../../store/store.ts';
 
 export interface StateFile<State extends AgentState> {
   loadState(file: string): State;
@@ -17,7 +17,7 @@ export interface StateFile<State extends AgentState> {
 export function stateFile<State extends AgentState>(
   asOfToday: (stored: Partial<State>) => State,
 ): StateFile<State> {
-  const loadState = (file: string) => asOfToday(readJson<Partial<State>>(file) ?? {});
+  const loadState = (file: string) => asOfToday(readRecord<Partial<State>>(file) ?? {});
   const saveState = (file: string, state: State) => {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     shortenLog(file, state);
