@@ -456,6 +456,18 @@ describe('a planned text', () => {
     await main.pass(1000);
     await main.called('updateEmailDraft');
     expect(main.count('rescheduleEmail')).toBe(0);
+    // A double click sends it once, with all that was typed.
+    let stored = () => {};
+    main.answers.updateEmailDraft = () => new Promise((next) => (stored = () => next({ ok: true })));
+    main.answers.sendEmailNow = { ok: true };
+    await main.page.locator('#post-detail-modal textarea').fill('The whole text');
+    await press('Send now');
+    await press('Send now');
+    await main.called('updateEmailDraft', 2);
+    stored();
+    await main.gone('#post-detail-modal');
+    await toast('Sending to bea@example.org — watch the Outreach tab for progress.');
+    expect(await main.called('sendEmailNow')).toEqual([{ agentId: 'poster', messageId: '7' }]);
   });
 
   test('that failed is tried again at the time that it is given', async () => {

@@ -67,7 +67,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
     actions: () => html`
       ${workButton({ label: 'Cancel schedule', look: 'quiet', run: unschedule })}
       <button class="button" @click=${openOutreach}>Open in Outreach</button>
-      <button class="button primary" ?disabled=${!autosave.canStore()} @click=${send}>Send now</button>`,
+      ${workButton({ label: 'Send now', look: 'primary', disabled: !autosave.canStore(), run: send })}`,
     onClose: () => autosave.left(),
   });
 }
