@@ -283,10 +283,10 @@ test('feedback is sent once it has words, and says when it was not', async () =>
   const send = '#feedback-modal .primary';
   await openFromMenu('Give feedback');
   await main.click(send);
-  await main.reads('.feedback-warning', 'Please write a message before sending.');
+  await main.reads('#feedback-modal .error', 'Please write a message before sending.');
   await main.page.type('#feedback-modal textarea', '  Good.  ');
   await main.click(send);
-  await main.reads('.feedback-warning', 'Failed to send — please try again. (not_logged_in)');
+  await main.reads('#feedback-modal .error', 'Failed to send — please try again. (not_logged_in)');
   await main.reads(`${send}:enabled`, 'Send Feedback');
   await main.click('.rating label:nth-child(4) input');
   main.answers.submitFeedback = { ok: true };

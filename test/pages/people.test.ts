@@ -108,15 +108,15 @@ test('people who cannot be read are not taken for none', async () => {
   await main.reads('.watched-person > header b', '@mila');
 });
 
-test('a refusal stands where the handle was typed', async () => {
+test('a refusal stands under the handle that was typed', async () => {
   const error = 'This watchlist is limited to 30 profiles. Remove one first.';
   await open([], { mutateInstagramWatchlist: { ok: false, error } });
   await main.page.locator('.add-person').click();
   await press('Enter');
-  await main.reads('#add-person .refusal', 'Enter an Instagram handle.');
+  await main.reads('#add-person .error', 'Enter an Instagram handle.');
   await main.page.keyboard.type(' @Mila');
   await press('Enter');
-  await main.reads('#add-person .refusal', error);
+  await main.reads('#add-person .error', error);
   expect(await main.called('mutateInstagramWatchlist', 1)).toEqual([
     { agentId: 'ig', action: 'add', handle: 'Mila' },
   ]);

@@ -315,7 +315,7 @@ describe('empty hours', () => {
     await drag(slot(1, 9), slot(1, 10));
     await main.click('#block-modal label::-p-text(Just this week)');
     await main.click('#block-modal .primary');
-    await main.reads('#block-modal .bad', 'This time has passed, so nobody would run.');
+    await main.reads('#block-modal .error', 'This time has passed, so nobody would run.');
     expect(main.count('saveTemporaryAutomation')).toBe(0);
   });
 

@@ -60,9 +60,8 @@ export function openFeedback(): void {
         placeholder="What's on your mind? Bugs, ideas, anything…"
         autofocus
         @input=${(event: InputEvent) => (message = (event.target as HTMLTextAreaElement).value)}
-      ></textarea>
-      ${warning ? html`<p class="feedback-warning" role="alert">${warning}</p>` : nothing}`,
-    actions: () => html`<button
+      ></textarea>`,
+    actions: () => html`${warning ? html`<p class="error" role="alert">${warning}</p>` : nothing}<button
       class="button primary"
       ?disabled=${sending !== 'no'}
       aria-busy=${sending === 'under way'}

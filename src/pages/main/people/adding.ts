@@ -1,6 +1,6 @@
 // Adds somebody whom the user knows.
 
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
 import { openModal } from '../../kit/kit.ts';
 import { readPeople } from './known-people.ts';
@@ -46,9 +46,9 @@ export function addPerson(agentId: string): void {
           autofocus
           @input=${(event: Event) => (handle = (event.target as HTMLInputElement).value)}
         /></span></label>
-      <p class="refusal" role="status">${error}</p>
     </form>`,
-    actions: () => html`<button class="button" @click=${() => modal.close()}>Cancel</button>
+    actions: () => html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
+      <button class="button" @click=${() => modal.close()}>Cancel</button>
       <button class="button primary" form="add-person-form" ?disabled=${isBusy} aria-busy=${isBusy}>${isBusy ? 'Adding…' : 'Add profile'}</button>`,
   });
 }

@@ -118,7 +118,6 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
       </div>
       <p class="well" role="status">${count} ${count === 1 ? 'run' : 'runs'} per ${repeat().per}</p>
       ${rule ? html`<p class="banner waiting"><span>Replaces: ${recurringSummary(rule, agent() as LiveAgent)}</span></p>` : nothing}
-      ${refusal ? html`<p class="banner bad" role="alert"><span>${refusal}</span></p>` : nothing}
     </div>`;
   };
 
@@ -128,6 +127,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     size: 'narrow',
     body,
     actions: () => html`
+      ${refusal ? html`<p class="error" role="alert">${refusal}</p>` : nothing}
       <button class="button" @click=${() => modal.close()}>Cancel</button>
       <button class="button primary" ?disabled=${isSaving || !agent() || !chosen.start || !chosen.end} aria-busy=${isSaving} @click=${save}>${
         isSaving ? 'Saving…' : replaced() ? 'Replace schedule' : 'Schedule'
