@@ -234,6 +234,14 @@ describe('empty hours', () => {
     await main.gone(mark(item.id));
   });
 
+  test('offer no text by an agent that could not publish it', async () => {
+    await open([], { agents: [agent('posts', { platform: 'reddit-post' })] });
+    await main.page.click(slot(3, 16));
+    await main.click('.menu button::-p-text(Create post…)');
+    await main.reads('#post-detail-modal .save-hint', 'This agent cannot publish a written post.');
+    await main.page.waitForSelector('#post-detail-modal button:disabled::-p-text(Generate)');
+  });
+
   test('of an hour that has passed start a run at once, after a question', async () => {
     await open([]);
     await main.click(slot(1, 14));

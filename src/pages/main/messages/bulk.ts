@@ -67,7 +67,8 @@ export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
   if (!answer.ok) return showSimpleToast(answer.error || 'The sending could not be stopped.');
   emptySendQueue();
-  showSimpleToast(`Stopping — ${several(answer.dropped, 'draft')} kept for later.`);
+  const kept = answer.dropped > 0 ? ` — ${several(answer.dropped, 'draft')} kept for later` : '';
+  showSimpleToast(`Stopping${kept}.`);
 }
 
 /** Nobody on the list is written to again because of this: they stay on file. */

@@ -146,7 +146,7 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       <button class="button quiet" @click=${cancel}>Cancel</button>
       <span class="aside"></span>
       ${editor.improveButton()}
-      ${workButton({ label: html`${icon('sparkle')}Generate`, waiting: 'Generating…', run: generate })}
+      ${workButton({ label: html`${icon('sparkle')}Generate`, waiting: 'Generating…', disabled: cannotPublish() !== '', run: generate })}
       <button class="button primary" ?disabled=${!maySchedule()} aria-busy=${isSaving} @click=${schedule}>Schedule</button>`,
   });
   modal.element.querySelector('textarea')?.focus();
