@@ -29,7 +29,10 @@ export async function buildMain() {
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
     },
-    plugins: [{ name: 'places', setup: keepPlaces }],
+    plugins: [
+      { name: 'http', setup: requireHttp },
+      { name: 'places', setup: keepPlaces },
+    ],
     logLevel: 'error',
     write: false,
   });
@@ -59,4 +62,15 @@ function keepPlaces(bundler) {
       .replaceAll('import.meta.dirname', `(import.meta.dirname + ${JSON.stringify(`/${dirname(source)}`)})`);
     return { contents, loader: 'ts' };
   });
+}
+
+/**
+ * Whoever imports `http` has every export of it read, and one of them loads a whole second client: the window's browser
+ * would start later. What is required is read when it is used.
+ */
+function requireHttp(bundler) {
+  bundler.onResolve({ filter: /^node:http$/ }, () => ({ path: 'http', namespace: 'required' }));
+  bundler.onLoad({ filter: /./, namespace: 'required' }, () => ({
+    contents: "module.exports = process.getBuiltinModule('node:http');",
+  }));
 }

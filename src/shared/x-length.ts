@@ -1,7 +1,8 @@
 // How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count once; Chinese,
 // Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
 
-const LETTERS = new Intl.Segmenter('en', { granularity: 'grapheme' });
+/** Takes long to make: the application and each of its pages would start later. */
+let letters: Intl.Segmenter | undefined;
 const EMOJI = /\p{Extended_Pictographic}\ufe0f?|\p{Regional_Indicator}{2}|\ufe0f?\u20e3/u;
 const LIGHT = [
   [0, 4351],
@@ -11,8 +12,9 @@ const LIGHT = [
 ];
 
 export function lengthOnX(text: string): number {
+  letters ??= new Intl.Segmenter('en', { granularity: 'grapheme' });
   let length = 0;
-  for (const { segment } of LETTERS.segment(text.normalize('NFC'))) {
+  for (const { segment } of letters.segment(text.normalize('NFC'))) {
     if (EMOJI.test(segment) && !/^[©®™]$/u.test(segment)) length += 2;
     else for (const letter of segment) length += isLight(letter.codePointAt(0) ?? 0) ? 1 : 2;
   }

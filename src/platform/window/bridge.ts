@@ -75,18 +75,20 @@ export async function connectBridge(
     else tell(caller, await answer(channels.get(message.method), message.id, message.payload));
   });
 
-  await client.send('Page.enable');
-  await client.send('Runtime.enable');
-  await client.send('Runtime.addBinding', { name: binding });
-  await client.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: pageScript({
-      name: options.globalName,
-      binding,
-      receiver,
-      methods: [...channels.keys()],
-      subscriptions: options.subscriptions,
+  await Promise.all([
+    client.send('Page.enable'),
+    client.send('Runtime.enable'),
+    client.send('Runtime.addBinding', { name: binding }),
+    client.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: pageScript({
+        name: options.globalName,
+        binding,
+        receiver,
+        methods: [...channels.keys()],
+        subscriptions: options.subscriptions,
+      }),
     }),
-  });
+  ]);
 
   return {
     send(event, payload) {

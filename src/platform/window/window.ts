@@ -121,25 +121,27 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const [page] = await browser.pages();
   // On a busy computer the start page arrives late, and would end whatever is asked of the page before.
   const started = () => location.protocol === 'file:' && document.readyState === 'complete';
-  await page.waitForFunction(started, { polling: 20 });
+  const isThere = await page.evaluate(started).catch(() => false); // one question in place of ten
+  if (!isThere) await page.waitForFunction(started, { polling: 20 });
   const client = await page.createCDPSession();
 
   const resized: (() => void)[] = [];
   const left: (() => void)[] = [];
   const crashed: (() => void)[] = [];
   const closed: (() => void)[] = [];
-  const place = await keepPlace(page, client, placeFile(options), options.minimum);
-  const bridge = await connectBridge(client, options, (url) => isPageOf(pagesDir, url), {
-    onResized() {
-      place.settled();
-      for (const listener of resized) listener();
-    },
-    onPageLeft() {
-      for (const listener of left) listener();
-    },
-  });
-
-  const clipboard = await createClipboard(page);
+  const [place, bridge, clipboard] = await Promise.all([
+    keepPlace(page, client, placeFile(options), options.minimum),
+    connectBridge(client, options, (url) => isPageOf(pagesDir, url), {
+      onResized() {
+        place.settled();
+        for (const listener of resized) listener();
+      },
+      onPageLeft() {
+        for (const listener of left) listener();
+      },
+    }),
+    createClipboard(page),
+  ]);
 
   browser.on('targetcreated', async (target) => {
     if (target.type() !== 'page' || target === page.target()) return;
