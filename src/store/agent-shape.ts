@@ -20,15 +20,22 @@ const kinds = new Map<string, Kind>([
     'id platform calendarColor dailyRunTime healthReason researchGoal aiProvider customBaseUrl',
   ),
   ...named('text', 'openaiModel openaiModelName claudeModel claudeModelName openrouterModel ollamaModel'),
-  ...named('text', 'openrouterModelName geminiModel geminiModelName approvalMode'),
+  ...named('text', 'openrouterModelName geminiModel geminiModelName'),
   ...named('flag', 'isDraft onboardingComplete schedulerOn visionEnabled webResearchEnabled'),
   ...named('number', 'nextRunAt postFreqHrs rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes'),
-  ...named('number', 'automationRevision zeroYieldStreak healthPausedAt pausedAt'),
+  ...named('number', 'automationRevision zeroYieldStreak healthPausedAt'),
 ]);
 
 function named(kind: Kind, names: string): [string, Kind][] {
   return names.split(' ').map((name) => [name, kind]);
 }
+
+/** What keeps an agent from sending by itself goes on doing so where it can no longer be read, until the user has looked. */
+const holdingBack = new Map<string, (value: unknown) => unknown>([
+  ['automationSchedule', ruleIn],
+  ['approvalMode', (value) => (value === 'auto' || value === '' || value === null ? value : 'manual')],
+  ['pausedAt', (value) => (value ? (valueIn(value, 'number') ?? 1) : value)],
+]);
 
 /**
  * The same record when nothing was wrong with it. `index` names an agent that has lost its id, or has that of one
@@ -37,7 +44,8 @@ function named(kind: Kind, names: string): [string, Kind][] {
 export function inShape(agent: Agent, index: number, all: Agent[]): Agent {
   const mended: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(agent)) {
-    const meant = name === 'automationSchedule' ? ruleIn(value) : valueIn(value, kinds.get(name));
+    const careful = holdingBack.get(name);
+    const meant = careful ? careful(value) : valueIn(value, kinds.get(name));
     if (meant !== value) mended[name] = meant;
   }
   if (!agent.id) mended.id = `agent-unnamed-${index}`;

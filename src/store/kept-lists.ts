@@ -7,24 +7,28 @@ import { leaveAlone, readKept, writeKept } from './json-file.ts';
 /** Nobody changes an item or a list in here: whoever wants another one makes it. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
 
-export function keptLists<Item extends { id: string }>(file: string) {
+/** `shape` makes of an item what it should be. */
+export function keptLists<Item extends { id: string }>(file: string, shape: (item: Item) => Item) {
   return {
     load: () =>
       readKept<KeptByAgent<Item>>(file, (content) => {
         // The next change writes only what was read.
         if (content && !isWhole(content)) leaveAlone(file, 'can only be read in part', 'the rest');
-        return listsIn(content);
+        return listsIn(content, shape);
       }),
     save: (lists: KeptByAgent<Item>) => writeKept(file, lists, [...textsOf(lists)]),
   };
 }
 
 /** What is no item, whoever wrote it there, keeps nobody else's from being found. */
-function listsIn<Item extends { id: string }>(content: unknown): KeptByAgent<Item> {
+function listsIn<Item extends { id: string }>(
+  content: unknown,
+  shape: (item: Item) => Item,
+): KeptByAgent<Item> {
   const lists = Object.entries(isRecord(content) ? content : {});
   return Object.fromEntries(
     lists.flatMap(([agentId, items]) =>
-      Array.isArray(items) ? [[agentId, items.filter((item: Item) => item?.id).map(inShape)]] : [],
+      Array.isArray(items) ? [[agentId, items.filter((item: Item) => item?.id).map(shape)]] : [],
     ),
   );
 }
@@ -34,7 +38,7 @@ const isWhole = (content: unknown) =>
   Object.values(content).every((items) => Array.isArray(items) && items.every((item) => item?.id));
 
 /** Whoever reads a draft finds a text and a context in it, however it was spoilt. */
-function inShape<Item extends { id: string }>(item: Item): Item {
+export function draftInShape<Item extends { id: string }>(item: Item): Item {
   const { content, context } = item as { content?: unknown; context?: unknown };
   const hasContext = typeof context === 'object' && context !== null;
   if (typeof content === 'string' && hasContext) return item;

@@ -14,7 +14,8 @@ import {
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
 import { readRecord, writeJson, writeWhole } from './json-file.ts';
-import { type KeptByAgent, keptLists } from './kept-lists.ts';
+import { draftInShape, type KeptByAgent, keptLists } from './kept-lists.ts';
+import { runInShape, textInShape } from './plans.ts';
 
 export { configRevision } from './config-revision.ts';
 export { type Database, keepDatabase, type Migration, openDatabase, type SqlValue } from './database.ts';
@@ -38,8 +39,6 @@ export { readLog, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';
-
-type ByAgent<T> = Record<string, T[]>;
 
 export interface Store {
   /** Per-user data folder; the databases lie directly in it. */
@@ -66,8 +65,8 @@ export interface Store {
   savePendingBacklog(backlog: KeptByAgent<PendingDraft>): void;
   loadScheduledBacklog(): KeptByAgent<ScheduledItem>;
   saveScheduledBacklog(backlog: KeptByAgent<ScheduledItem>): void;
-  loadScheduledRuns(): ByAgent<ScheduledRun>;
-  saveScheduledRuns(runs: ByAgent<ScheduledRun>): void;
+  loadScheduledRuns(): KeptByAgent<ScheduledRun>;
+  saveScheduledRuns(runs: KeptByAgent<ScheduledRun>): void;
 }
 
 export function createStore({ userDataDir, secrets }: { userDataDir: string; secrets: SecretBox }): Store {
@@ -76,8 +75,11 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
   const inDataDir = (name: string) => join(dataDir, name.replace(/[^\w.-]/g, '_'));
   const record = <T>(name: string) => readRecord<T>(inDataDir(name)) ?? ({} as T);
 
-  const pending = keptLists<PendingDraft>(inDataDir('pending-backlog.json'));
-  const scheduled = keptLists<ScheduledItem>(inDataDir('scheduled-backlog.json'));
+  const pending = keptLists<PendingDraft>(inDataDir('pending-backlog.json'), draftInShape);
+  const scheduled = keptLists<ScheduledItem>(inDataDir('scheduled-backlog.json'), (item) =>
+    textInShape(draftInShape(item)),
+  );
+  const runs = keptLists(inDataDir('scheduled-runs.json'), runInShape);
 
   return {
     userDataDir,
@@ -104,7 +106,7 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     savePendingBacklog: pending.save,
     loadScheduledBacklog: scheduled.load,
     saveScheduledBacklog: scheduled.save,
-    loadScheduledRuns: () => record('scheduled-runs.json'),
-    saveScheduledRuns: (runs) => writeJson(inDataDir('scheduled-runs.json'), runs),
+    loadScheduledRuns: runs.load,
+    saveScheduledRuns: runs.save,
   };
 }

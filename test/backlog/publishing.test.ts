@@ -520,6 +520,22 @@ test('while runs are paused nothing goes out, and a deleted agent takes its item
   expect(site.texts).toEqual([]);
 });
 
+test.each([{ scheduledAt: null }, { scheduledAt: '5' }, { status: ['failed'] }, { awaitsApproval: null }])(
+  'a planned text waits for the user when its plan is spoilt by %j',
+  async (spoilt) => {
+    const { site, store, ask, tick } = backlogOf();
+    const file = join(store.dataDir, 'scheduled-backlog.json');
+    writeFileSync(file, JSON.stringify({ a: [{ ...planned(), ...spoilt }] }));
+    await tick();
+    expect(site.texts).toEqual([]);
+    const error = expect.stringContaining('choose a time');
+    expect(store.loadScheduledBacklog().a).toMatchObject([{ status: 'failed', error }]);
+    expect(await ask('retry-scheduled-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
+    await tick();
+    expect(site.texts).toHaveLength(1);
+  },
+);
+
 test('a post goes to no time at which what it was written from is too old, also when it has failed', async () => {
   const until = Date.now() + 7 * DAY;
   const studied = { studiedPosts: { holdsUntil: () => until, flawsOf: () => undefined } };

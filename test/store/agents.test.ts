@@ -234,6 +234,8 @@ test('a record that somebody has spoilt is in shape again, and the others are le
     visionEnabled: false,
     keywords: ['a'],
     automationSchedule: null,
+    approvalMode: 'auto',
+    pausedAt: null,
     redditUsername: null,
     unknown: { of: 'a later version' },
   });
@@ -247,6 +249,8 @@ test('a record that somebody has spoilt is in shape again, and the others are le
         topics: ['one', null, 2],
         keywords: 'two',
         schedulerOn: 'yes',
+        approvalMode: ['manual'],
+        pausedAt: 'since yesterday',
         postFreqHrs: '4',
         nextRunAt: {},
         productDesc: ['a'],
@@ -269,6 +273,8 @@ test('a record that somebody has spoilt is in shape again, and the others are le
       platform: 'linkedin-post',
       personaName: '5',
       topics: ['one', '2'],
+      approvalMode: 'manual',
+      pausedAt: 1,
       postFreqHrs: 4,
       automationSchedule: {
         id: 'r',

@@ -54,6 +54,14 @@ test.each([
   expect(aside.map(text)).toEqual([before]);
 });
 
+test('a run whose time nobody can read does not begin, and says so', () => {
+  const { store, put } = temporaryStore();
+  const run = { id: '1', runAt: 5, status: 'scheduled' };
+  put('scheduled-runs.json', { a: [run, { ...run, runAt: null }, { ...run, runAt: '5' }] });
+  const spoilt = { id: '1', status: 'failed', runAt: expect.any(Number), error: expect.any(String) };
+  expect(store.loadScheduledRuns().a).toEqual([run, spoilt, spoilt]);
+});
+
 test('lists are read once and written as everybody writes them, without what is no item', () => {
   const { store, put, text } = temporaryStore();
   const draft = (id: string) => ({ id, content: 'Two\nlines', context: { options: [] } }) as never;

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { RunSummary } from '../../../src/engine/at-work.ts';
 import { createAutomations } from '../../../src/engine/automations/automations.ts';
@@ -9,6 +10,7 @@ import type {
   PayloadOf,
   ScheduledRun,
 } from '../../../src/shared/shared.ts';
+import { writeJson } from '../../../src/store/store.ts';
 import { testHost } from '../../shell/host.ts';
 
 export const MINUTE = 60_000;
@@ -44,7 +46,8 @@ export function automations(now: string, agents: Agent[], runs: Record<string, S
   vi.useFakeTimers({ toFake: ['Date'], now: at(now) });
   const { host, store, events } = testHost();
   store.saveAgents(agents);
-  store.saveScheduledRuns(runs);
+  // As an earlier start, or whoever spoilt it, has left the file.
+  writeJson(join(store.dataDir, 'scheduled-runs.json'), runs);
   const enqueueAgentRun = vi.fn(async (): Promise<RunAnswer> => ({ ok: true }));
   const lastRuns = new Map<string, RunSummary>();
   const pause = { paused: false };

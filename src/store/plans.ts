@@ -1,0 +1,27 @@
+// Planned texts and runs begin by themselves once their time has come. Where the plan of one is spoilt, nobody knows
+// any more what kept it back: it waits until the user has looked.
+
+import type { ScheduledItem, ScheduledRun } from '../shared/shared.ts';
+
+const TEXT = 'The plan of this text can no longer be read. Look at the text, and choose a time for it.';
+const RUN = 'The time of this run can no longer be read. Choose another one.';
+
+/** The same item when nothing is wrong with its plan. */
+export function textInShape(item: ScheduledItem): ScheduledItem {
+  const { scheduledAt, status = 'pending', awaitsApproval = false } = item;
+  const isKnown = ['pending', 'executing', 'failed'].includes(status) && typeof awaitsApproval === 'boolean';
+  if (Number.isFinite(scheduledAt) && isKnown) return item;
+  return {
+    ...item,
+    scheduledAt: timeIn(scheduledAt),
+    status: 'failed',
+    error: TEXT,
+    awaitsApproval: awaitsApproval === true || undefined,
+  };
+}
+
+export const runInShape = (run: ScheduledRun): ScheduledRun =>
+  Number.isFinite(run.runAt) ? run : { ...run, runAt: timeIn(run.runAt), status: 'failed', error: RUN };
+
+/** What has no time of its own shows in the calendar of today. */
+const timeIn = (at: number) => (Number.isFinite(at) ? at : Date.now());
