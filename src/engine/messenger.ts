@@ -22,6 +22,8 @@ export interface Messenger<Config = AnyConfig> {
   refusal?(agent: Agent, message: StoredMessage, byHand?: boolean): string | undefined;
   /** The person takes no messages yet: those that are sent together go without this one. */
   waits?(agent: Agent, message: StoredMessage): boolean;
+  /** What the user has to do before the agent goes on with a person who takes no messages yet, as a sentence. */
+  needs?(agent: Agent, person: Pick<StoredMessage, 'handle'>): string | undefined;
   /** Why a text may not be sent as it stands, as a sentence; asked of every text that the user edits. */
   flaw?(agent: Agent, message: StoredMessage, text: string): string | undefined;
 

@@ -11,6 +11,7 @@ import {
   orRefusal,
   quietly,
   type SkippedMessages,
+  type XRelationship,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letters } from './letters.ts';
@@ -82,15 +83,18 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         const agents = store.loadAgents();
         const relationships = outreach.xRelationships();
         relationships.migrate(agents);
-        const accounts = new Map(agents.map(({ id, twitterHandle = '' }) => [id, twitterHandle]));
         const messages = outreach.listMessages(wish?.agentId).map((message) => {
           // On file it counts as sent, in case that we never hear of it again.
           const status = inHand(message.id);
           if (status) return { ...message, status, lastError: null };
-          if (message.platform !== 'twitter-dm') return message;
+          const agent = agents.find(({ id }) => id === message.agentId);
+          if (message.platform !== 'twitter-dm' || !agent) return message;
+          const relationship = relationships.get(agent.twitterHandle ?? '', message.handle);
+          if (!relationship) return message;
+          const need = letters.messengerOf(agent)?.needs?.(agent, message);
           return withRelationship(
             message,
-            relationships.get(accounts.get(message.agentId) ?? '', message.handle),
+            need ? { ...relationship, reason: need, next_check: null } : relationship,
           );
         });
         return { ok: true, messages };
@@ -212,11 +216,7 @@ function whyNot(
   return status === 'approved' ? undefined : `is ${status}`;
 }
 
-function withRelationship(
-  message: OutreachMessage,
-  relationship: OutreachMessage['relationship'] | null,
-): OutreachMessage {
-  if (!relationship) return message;
+function withRelationship(message: OutreachMessage, relationship: XRelationship): OutreachMessage {
   const isReady = relationship.state === 'ready' && !relationship.paused;
   return {
     ...message,

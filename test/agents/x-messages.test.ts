@@ -26,7 +26,7 @@ function writer() {
     followQualifiedProspects: true,
   };
   const work = { page: setup.page, persona: { twitterHandle: 'ada' } } as PageWork<XDmConfig>;
-  const messenger = createMessenger({ outreach, stop: vi.fn() });
+  const messenger = createMessenger({ outreach, needs: () => undefined, stop: vi.fn() });
   const id = outreach.insertDraft({ agentId: 'a', handle: 'mila', draft: TEXT });
   const message = () => outreach.getMessage(id);
   return {

@@ -124,6 +124,31 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
   expect(agent.kept).toEqual([]);
 });
 
+test('who waits for an agent that is paused or gone waits with a reason, until the user has mended it', async () => {
+  const agent = xFinder(setup, WINS_OVER);
+  await agent.run();
+  const [message] = agent.drafts();
+  const needs = () => agent.module.messenger?.needs?.(agent.agent, message);
+  const become = (changes: object, one = replier) =>
+    agent.store.saveAgents(
+      [{ ...finder, ...WINS_OVER }, replier].map((now) => (now.id === one.id ? { ...now, ...changes } : now)),
+    );
+  expect(needs()).toBeUndefined();
+  become({ schedulerOn: false });
+  expect(await nextDay(agent)).toMatchObject({ state: 'qualified', reply: null });
+  expect(needs()).toContain('Linked X Reply agent is paused or missing');
+  become({ linkedTwitterReplyAgentId: undefined }, finder);
+  expect(needs()).toContain('Linked X Reply agent is paused or missing');
+  become({ schedulerOn: false }, finder);
+  expect(needs()).toContain('This agent is paused');
+  become({});
+  expect(needs()).toBeUndefined();
+  expect(await nextDay(agent)).toMatchObject({ state: 'waiting_for_follow_back' });
+  agent.outreach.xRelationships().update('ada', 'pia', { state: 'ready' });
+  become({ schedulerOn: false });
+  expect(needs(), 'the message can go out').toBeUndefined();
+});
+
 test('a reply that the user turned down waits for nobody any longer', async () => {
   const store = newStore({ ...finder, ...WINS_OVER }, { ...replier, approvalMode: 'manual' });
   const agent = xFinder(setup, WINS_OVER, { store });

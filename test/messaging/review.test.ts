@@ -52,7 +52,7 @@ test('a draft is signed off, changed and taken back, each with its reason', asyn
 });
 
 test('the queue tells how far the agent has come with people on X', async () => {
-  const { ask, draft, outreach } = messagingOf([writer('a', { followQualifiedProspects: true })]);
+  const { ask, draft, outreach, messenger } = messagingOf([writer('a', { followQualifiedProspects: true })]);
   const [messageId] = draft(['mila']);
   outreach.setFollowWait(messageId);
   const queue = async () => (await ask('get-outreach-queue', { agentId: 'a' })).messages?.[0];
@@ -61,6 +61,11 @@ test('the queue tells how far the agent has come with people on X', async () => 
     lastError: null,
     relationship: { account: 'ada', handle: 'mila', state: 'waiting_for_follow_back' },
   });
+  messenger.needs = () => 'Start the other agent.';
+  expect(await queue()).toMatchObject({
+    relationship: { reason: 'Start the other agent.', next_check: null },
+  });
+  messenger.needs = undefined;
   outreach.xRelationships().update('ada', 'mila', { state: 'ready' });
   expect(await queue()).toMatchObject({ followState: 'ready' });
   await ask('outreach-relationship-pause', { agentId: 'a', messageId, paused: true });

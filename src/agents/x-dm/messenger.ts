@@ -3,19 +3,21 @@
 
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
-import { type Agent, normHandle, type XDmConfig } from '../../shared/shared.ts';
+import { type Agent, normHandle, type XDmConfig, type XRelationship } from '../../shared/shared.ts';
 import { readyForFirstMessage, SendError, sendMessage, watchForMessage, x } from '../../sites/sites.ts';
 
 type Work = PageWork<XDmConfig>;
 
 export interface MessengerServices {
   outreach: Outreach;
+  /** What the user has to do before the agent goes on with this person. */
+  needs(relationship: XRelationship): string | undefined;
   /** Nobody is won over any more for a message that the user turned down. */
   stop(account: string, handle: string): unknown;
 }
 
-export function createMessenger({ outreach, stop }: MessengerServices): Messenger<XDmConfig> {
-  const relationship = (account: string, { handle }: StoredMessage) =>
+export function createMessenger({ outreach, needs, stop }: MessengerServices): Messenger<XDmConfig> {
+  const relationship = (account: string, { handle }: Pick<StoredMessage, 'handle'>) =>
     outreach.xRelationships().get(account, handle);
 
   /** Why the person must not be written to as things stand with them; undefined for people without such a story. */
@@ -57,6 +59,11 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
       // They took no message at that time.
       const { follow_state: state, next_follow_check_at: nextAt } = message;
       return state === 'waiting' && nextAt !== null && Date.parse(nextAt) > Date.now();
+    },
+    needs({ twitterHandle = '' }, person) {
+      const known = relationship(twitterHandle, person);
+      const isUnderWay = known && !known.paused && known.state !== 'ready' && known.state !== 'stopped';
+      return isUnderWay ? needs(known) : undefined;
     },
     pauseAfter: () => 7500 + Math.random() * 15_000,
 

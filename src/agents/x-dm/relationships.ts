@@ -22,6 +22,8 @@ export interface Relationships {
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
   /** Somebody's turn has come. */
   isDue(account: string): boolean;
+  /** What the user has to do before the agent goes on with this person, as a sentence. */
+  needs(relationship: XRelationship): string | undefined;
   /** The user turned the message down. */
   stop(account: string, handle: string): XRelationship | null;
 }
@@ -36,6 +38,18 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
   let isWatched = false;
   const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
     schedulerOn === true && automationSchedule?.enabled !== false;
+
+  function needs({ agent_id: agentId, engage }: XRelationship): string | undefined {
+    const agents = store.loadAgents();
+    const agent = agents.find(({ id }) => id === agentId);
+    if (!agent) return undefined;
+    if (!isOn(agent)) return 'This agent is paused. Start it, so that it goes on with this person.';
+    if (!agent.engageBeforeMessaging || !engage) return undefined;
+    const replier = replyAgentOf(agents, agent);
+    return agent.linkedTwitterReplyAgentId && replier && isOn(replier)
+      ? undefined
+      : "Linked X Reply agent is paused or missing. Start it, or select another one in this agent's settings.";
+  }
 
   function end({ account, handle }: XRelationship, reason: string): XRelationship | null {
     const ended = book().stop(account, handle, reason);
@@ -69,21 +83,20 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
         return false;
       }
     }
-    if (!agent?.onboardingComplete || !isOn(agent) || normHandle(agent.twitterHandle) !== account)
-      return false;
+    if (!agent?.onboardingComplete || normHandle(agent.twitterHandle) !== account) return false;
     if (!known?.message_id || known.paused || known.state === 'stopped') return false;
     if (hadLastLook(known)) return false;
     if ((agent.rateLimitedUntil ?? 0) > Date.now()) return false;
     const { rateLimitedUntil } = loadState(store.getStateFile(agentId, 'twitter-dm'));
     if (rateLimitedUntil && Date.parse(rateLimitedUntil) > Date.now()) return false;
-    if (!agent.engageBeforeMessaging || !known.engage) return true;
-    const replier = replyAgentOf(store.loadAgents(), agent);
-    return Boolean(agent.linkedTwitterReplyAgentId && replier && isOn(replier));
+    return !needs(known);
   }
 
   const check = createCheck(tools, { ...services, mayGoOn });
 
   return {
+    needs,
+
     isDue(account) {
       book().migrate(store.loadAgents());
       return book().due(account).length > 0;

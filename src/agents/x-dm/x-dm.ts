@@ -55,7 +55,11 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
           ? 0
           : finding.waitingForReview(agentId),
     },
-    messenger: createMessenger({ outreach, stop: (account, handle) => relationships?.stop(account, handle) }),
+    messenger: createMessenger({
+      outreach,
+      needs: (relationship) => relationships?.needs(relationship),
+      stop: (account, handle) => relationships?.stop(account, handle),
+    }),
     services(tools) {
       relationships = createRelationships(tools, services);
       return {
