@@ -69,7 +69,10 @@ export function createScheduled(
     const agent = findAgent(host.store, agentId) ?? {};
     const error =
       studyBehind(agentId, item)?.flawsOf(item, agent) || objectionTo(agentId, item, item.scheduledAt);
-    if (error) return refused(error);
+    return error ? refused(error) : enter(agentId, item);
+  }
+
+  function enter(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
     const known = items.find(agentId, item.id);
     if (!known) set(agentId, [...items.of(agentId), item]);
     else change(agentId, item.id, '', () => item);
@@ -79,8 +82,8 @@ export function createScheduled(
   const handlers: Handlers = {
     'get-scheduled-items': (agentId) => [...items.of(agentId)],
 
-    'save-scheduled-item'({ agentId, item }) {
-      const answer = plan(agentId, item);
+    'save-scheduled-item'({ agentId, item, isBack }) {
+      const answer = (isBack ? enter : plan)(agentId, item);
       return answer.ok ? { ok: true } : answer;
     },
 

@@ -572,4 +572,8 @@ test('a post that breaks the rules of its community is not planned, whoever plan
   expect(await ask('schedule-pending-item', { agentId: 'r', itemId: '1', scheduledAt })).toEqual(refused);
   expect(store.loadPendingBacklog().r).toHaveLength(1);
   expect(store.loadScheduledBacklog()).toEqual({});
+  // One that was planned before it broke them is only deleted when the user means it.
+  const back = { agentId: 'r', item: { ...post, scheduledAt }, isBack: true } as const;
+  expect(await ask('save-scheduled-item', back)).toEqual({ ok: true });
+  expect(store.loadScheduledBacklog().r).toEqual([back.item]);
 });

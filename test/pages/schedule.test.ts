@@ -372,6 +372,38 @@ describe('a planned text', () => {
     expect(entry).toMatchObject({ action: 'edited', original: 'Text of p', final: 'Best', teach: true });
   });
 
+  test('that was deleted comes back as it was, at the second try if need be', async () => {
+    const item = {
+      id: 'p',
+      type: 'post' as const,
+      content: 'Text of p',
+      context: { title: 'Late payers' },
+      scheduledAt: at(3, 9),
+    };
+    const events = [planned('p', at(3, 9))];
+    let isFull = true;
+    await open(events, {
+      answers: {
+        getScheduledItems: [item],
+        saveScheduledItem() {
+          if (isFull) return { ok: false, error: 'The disk is full.' };
+          events.push(planned('p', at(3, 9)));
+          return { ok: true };
+        },
+      },
+    });
+    await main.click(mark('p'));
+    await press('Delete');
+    await main.gone(mark('p'));
+    await undo();
+    await toast('The disk is full.');
+    isFull = false;
+    await undo();
+    await stands('p', 3, '9:00');
+    const back = { agentId: 'poster', item, isBack: true };
+    expect(await main.called('saveScheduledItem', 2)).toEqual([back, back]);
+  });
+
   test('goes out now, unless the user thinks better of it or it is refused', async () => {
     const refusal = { ok: false, error: 'Daily limit reached.' } as const;
     await openPost({}, { executeScheduledItemNow: refusal });

@@ -65,8 +65,13 @@ export const backlogRequests = {
   /** While it waits for the agents' browser; later it is on its way. */
   'take-back-backlog-item': answers<Pending>().needs(pending).as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
-  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>()
-    .needs({ ...inAgent, item: record({ id, type, content: text, scheduledAt: positive }) })
+  /** `isBack`: the user has just deleted it and thinks better of it, so it is there again whatever speaks against it. */
+  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem; isBack?: true }>()
+    .needs({
+      ...inAgent,
+      item: record({ id, type, content: text, scheduledAt: positive }),
+      isBack: anything(),
+    })
     .as('saveScheduledItem'),
   /** `approved` lets a text go out at its time that was found for the user and waited to be read. */
   'update-scheduled-item': answers<

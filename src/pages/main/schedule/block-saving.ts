@@ -1,9 +1,9 @@
 // Stores when an agent runs, in a way that can be taken back.
 
-import { answerTo, type IpcResult, type LiveAgent } from '../../../shared/shared.ts';
+import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { hasPassed, PASSED } from '../automation/automation.ts';
 import { calRefreshAll } from './feed.ts';
-import { showCalendarToast } from './toasts.ts';
+import { isUndone } from './toasts.ts';
 import { view } from './view.ts';
 
 /** The catalogue is read anew with every change; an agent that runs continuously has a rule there as well. */
@@ -46,15 +46,15 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       const { frequencyMinutes, daysOfWeek, startTime, endTime, enabled } = before;
       const rule = { frequencyMinutes, daysOfWeek, startTime, endTime, enabled };
       const { revision } = answer.schedule;
-      await say(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
-      if (!wasOn) await say(tarvo.stopScheduler(agentId));
+      await isUndone(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
+      if (!wasOn) await isUndone(tarvo.stopScheduler(agentId));
     } else {
       // Texts of one that was paused wait until it is started again.
-      if (agent.pausedAt) await say(tarvo.stopScheduler(agentId));
+      if (agent.pausedAt) await isUndone(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
       // The pace of a rule becomes that of its agent.
-      await say(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
-      if (wasOn) await say(tarvo.startScheduler(agentId));
+      await isUndone(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
+      if (wasOn) await isUndone(tarvo.startScheduler(agentId));
     }
     await calRefreshAll();
   };
@@ -63,11 +63,6 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
 
 async function cancel(agentId: string, { id, revision }: { id: string; revision: number }): Promise<void> {
   const change = { agentId, scheduleId: id, action: 'cancel' as const, expectedRevision: revision };
-  await say(tarvo.mutateAutomationSchedule(change));
+  await isUndone(tarvo.mutateAutomationSchedule(change));
   await calRefreshAll();
-}
-
-async function say(request: Promise<IpcResult>): Promise<void> {
-  const answer = await answerTo(request);
-  if (!answer.ok) showCalendarToast(answer.error || 'Could not undo this.');
 }

@@ -5,7 +5,7 @@ import { answerTo, type CalendarEvent, type IpcResult, type LiveAgent } from '..
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
 import { carry } from './block-mark.ts';
 import { calRefreshAll } from './feed.ts';
-import { showCalendarToast } from './toasts.ts';
+import { isUndone, showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
 
 const MINUTE = 60_000;
@@ -36,8 +36,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
     return false;
   }
   const back = async () => {
-    const undone = await answerTo(reschedule(event, event.ts));
-    if (!undone.ok) showCalendarToast(undone.error || 'Could not move this back.');
+    await isUndone(reschedule(event, event.ts));
     await calRefreshAll();
   };
   // Where it came from has passed: there it would go out at once.
@@ -66,7 +65,7 @@ export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: nu
   const name = personaName || 'Agent';
   const when = hasPassed(runAt) ? 'starts now' : `runs ${dateTimeLabel(runAt)}`;
   showCalendarToast(`${name} ${when}.`, async () => {
-    await answerTo(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
+    await isUndone(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
     await calRefreshAll();
   });
 }

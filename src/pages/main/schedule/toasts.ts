@@ -2,7 +2,8 @@
 
 import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon, toastPlace } from '../../kit/kit.ts';
+import type { IpcResult } from '../../../shared/shared.ts';
+import { icon, isDone, toastPlace } from '../../kit/kit.ts';
 
 const SHOWN_MS = 5000;
 /** Who can still take something back needs time to see it. */
@@ -30,6 +31,9 @@ export function showCalendarToast(
   draw();
   setTimeout(remove, shownMs, toast);
 }
+
+/** A step of taking something back. */
+export const isUndone = (request: Promise<IpcResult>) => isDone(request, 'Could not undo this.');
 
 function remove(toast: Toast): void {
   toasts = toasts.filter((one) => one !== toast);

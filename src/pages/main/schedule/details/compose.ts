@@ -14,7 +14,7 @@ import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { calRefreshAll } from '../feed.ts';
 import { agreesToTime } from '../moves.ts';
-import { showCalendarToast } from '../toasts.ts';
+import { isUndone, showCalendarToast } from '../toasts.ts';
 import { listedAgents } from '../view.ts';
 import { canPublishPost, isWriter } from '../writers.ts';
 import { closeButton, type EventOf, openDetail } from './frame.ts';
@@ -103,10 +103,9 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
     modal.close();
     await calRefreshAll();
     const undo = async () => {
-      const undone = await answerTo(tarvo.cancelScheduledItem({ agentId: by, itemId: id }));
-      if (!undone.ok) return showCalendarToast(undone.error || 'Could not take this back.');
+      if (!(await isUndone(tarvo.cancelScheduledItem({ agentId: by, itemId: id })))) return;
       unsent ||= content;
-      if (run && run.ts > Date.now()) await answerTo(tarvo.scheduleAgentRun({ agentId: by, runAt: run.ts }));
+      if (run && run.ts > Date.now()) await isUndone(tarvo.scheduleAgentRun({ agentId: by, runAt: run.ts }));
       await calRefreshAll();
     };
     showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}.`, undo);

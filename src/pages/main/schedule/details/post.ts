@@ -125,8 +125,10 @@ export function openPost(event: Post): void {
     const item = items.find((one) => one.id === id);
     const answer = await answerTo(tarvo.cancelScheduledItem({ agentId, itemId: id }));
     const back = async () => {
-      if (item) await answerTo(tarvo.saveScheduledItem({ agentId, item }));
+      const saved = item && (await answerTo(tarvo.saveScheduledItem({ agentId, item, isBack: true })));
       await calRefreshAll();
+      // The text is nowhere else now.
+      if (saved?.ok === false) showCalendarToast(saved.error || 'Could not bring this back.', back);
     };
     // Back in the past it would go out at once.
     await done(answer, 'Deleted.', item && item.scheduledAt > Date.now() ? back : undefined);

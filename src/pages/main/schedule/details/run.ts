@@ -5,7 +5,7 @@ import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../..
 import { dateTimeLabel, icon, type Overlay, platformBrand, workButton } from '../../../kit/kit.ts';
 import { activateTab } from '../../tabs.ts';
 import { calRefreshAll } from '../feed.ts';
-import { showCalendarToast } from '../toasts.ts';
+import { isUndone, showCalendarToast } from '../toasts.ts';
 import { isReplyAgent } from '../writers.ts';
 import { closeButton, type EventOf, openDetail, scheduledMeta } from './frame.ts';
 
@@ -64,7 +64,7 @@ export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () =
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not cancel this run.');
   close();
   const again = async () => {
-    await answerTo(tarvo.scheduleAgentRun({ agentId, runAt: ts }));
+    await isUndone(tarvo.scheduleAgentRun({ agentId, runAt: ts }));
     await calRefreshAll();
   };
   showCalendarToast(`${agentName} will not run then.`, ts > Date.now() ? again : undefined);
