@@ -129,8 +129,8 @@ const MOST_A_DAY = 250;
 
 function whole(name: string, value: unknown, stored: number, most: number): number {
   if (value === undefined || value === null) return stored;
-  const number = Number(value);
-  if (Number.isInteger(number) && number >= 1 && number <= most) return number;
+  const number = typeof value === 'string' ? Number(value) : value;
+  if (Number.isInteger(number) && Number(number) >= 1 && Number(number) <= most) return Number(number);
   throw new Error(`${name} must be between 1 and ${most}`);
 }
 

@@ -56,6 +56,7 @@ test.each<[unknown, string]>([
   [{ dailyCap: 0 }, 'dailyCap must be between 1 and 250'],
   [{ dailyCap: 2.5 }, 'dailyCap must be between 1 and 250'],
   [{ smtpPort: 0 }, 'smtpPort must be between 1 and 65535'],
+  [{ smtpPort: true }, 'smtpPort must be between 1 and 65535'],
   [{ imapPort: 70_000 }, 'imapPort must be between 1 and 65535'],
   [{ inboxFolders: ['INBOX', ' '] }, 'inboxFolders must contain at most 100 folder names'],
   [{ physicalAddress: '1 Main Street\nTown' }, 'physicalAddress is invalid'],
