@@ -90,6 +90,8 @@ export function createEmail(host: Host, services: EmailServices) {
   ];
   return {
     emailOutreachDb: db,
+    /** What the calendar shows. */
+    calendar: { listActivity: db.listActivity, listScheduled: sending.listScheduled },
     /** Address of the module through which another thread reads what was sent. */
     sentEmails: new URL('./store/sent-emails.ts', import.meta.url).href,
     handlers,

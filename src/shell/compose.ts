@@ -243,7 +243,7 @@ export async function compose(surroundings: Surroundings) {
     engine.handlers,
     backlog.handlers,
     messaging.handlers,
-    createCalendar(host, { activity, outreach, emails: email.emailOutreachDb }),
+    createCalendar(host, { activity, outreach, emails: email.calendar }),
     ...email.handlers,
     activity.handlers,
     saving.handlers,

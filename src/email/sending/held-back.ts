@@ -16,7 +16,12 @@ export interface HoldingServices {
 export const NO_TEXT = 'This email has no text.';
 
 /** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
-export type HeldBack = (message: AddressedEmail, isAsked?: boolean) => string | undefined;
+export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
+
+type Held = Pick<
+  AddressedEmail,
+  'agent_id' | 'campaign_id' | 'parent_message_id' | 'email' | 'body_text' | 'scheduled_at' | 'error'
+>;
 
 export function createHold({ store }: Host, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
   return (message, isAsked = false) => {

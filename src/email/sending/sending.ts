@@ -50,6 +50,9 @@ export function createSending(host: Host, options: SendingOptions) {
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,
     withdrawCampaign: queue.withdrawCampaign,
+    /** Each with what would keep it here now. */
+    listScheduled: (agentId: string) =>
+      db.listScheduled(agentId).map((message) => ({ ...message, error: heldBack(message) ?? message.error })),
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
     remainingToday: sender.remainingToday,

@@ -87,8 +87,20 @@ export interface StatusDetails {
   accountId?: string | null;
 }
 
-export type ScheduledEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'subject' | 'body_text' | 'error'> &
-  Pick<AddressedEmail, 'email' | 'prospect_name' | 'company' | 'location'> & { scheduled_at: string };
+export type ScheduledEmail = Pick<
+  AddressedEmail,
+  | 'id'
+  | 'agent_id'
+  | 'campaign_id'
+  | 'parent_message_id'
+  | 'subject'
+  | 'body_text'
+  | 'error'
+  | 'email'
+  | 'prospect_name'
+  | 'company'
+  | 'location'
+> & { scheduled_at: string };
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
   const change = (sql: string, values: Record<string, unknown>) =>
@@ -199,7 +211,7 @@ const DUE = `
   ORDER BY m.scheduled_at`;
 
 const SCHEDULED = `
-  SELECT m.id, m.agent_id, m.subject, m.body_text, m.error, m.scheduled_at,
+  SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.scheduled_at,
     p.email, p.name AS prospect_name, p.company, p.location
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
   WHERE m.agent_id = ? AND m.status = 'approved' AND m.scheduled_at IS NOT NULL

@@ -334,6 +334,20 @@ test('a planned e-mail whose time has passed says what it waits for, once', asyn
   expect(db.getMessage(id)?.error).toBeNull();
 });
 
+test('the calendar hears what a planned e-mail waits for as soon as it does', () => {
+  const { draft, db, sending, campaignId, user } = senderAt(server());
+  const email = person();
+  db.setSchedule(draft(email).id, '2099-03-01T10:00:00.000Z');
+  const reason = () => sending.listScheduled('a')[0].error;
+  expect(reason()).toBeNull();
+  db.updateCampaign(campaignId, { status: 'paused' });
+  expect(reason()).toBe('The campaign of this email is paused.');
+  user.isPaused = true;
+  expect(reason()).toMatch(/paused/);
+  db.recordReplyDecision({ email, campaignId, kind: 'held', reason: 'Look first' });
+  expect(reason()).toBe('Look first');
+});
+
 test('what waits for its turn can still be taken back, put off, or stopped', async () => {
   const { mailbox, draft, ask, outcome, db, inbox } = senderAt(server());
   mailbox();
