@@ -132,13 +132,15 @@ test('who looks at a post before it is answered sees it, also on a slow page', a
   expect(written()).toHaveLength(1);
 });
 
-test('a post is found on the own profile, also when that comes late', async () => {
+test('a post is found on the own profile, also when that comes late, and none is missing from an empty one', async () => {
   await post(TEXT);
   await drawLate(setup.page, '[data-testid="primaryColumn"]');
   const sought = { platform: 'twitter', handle: 'ada', text: TEXT, since: 0 } as const;
   expect(await ownPosts.findOwnPost(setup.page, sought)).toMatchObject({
     postUrl: address(setup.x.by('ada')[0]),
   });
+  setup.x.posts.length = 0;
+  await expect(ownPosts.findOwnPost(setup.page, sought)).rejects.toThrow('no_rows');
 });
 
 test('what must not go out is not sent and does not stay in the composer', async () => {

@@ -21,13 +21,13 @@ export interface FoundPost {
   postedAt: Iso;
 }
 
-/** Looks for a post among those on the own profile. Throws when the profile cannot be read. */
+/** Looks for a post among those on the own profile. Throws when that shows none at all: it may not have loaded. */
 export async function findOwnPost(page: Page, sought: Sought): Promise<FoundPost | undefined> {
   const profile = await readProfilePosts(page, sought);
-  // Somebody without any post has none that matches.
-  if (profile.kind === 'failed' && profile.reason !== 'no_rows') throw new Error(profile.reason);
-  const posts = profile.kind === 'ok' ? pickProfilePosts(profile.rows, sought) : [];
-  const found = posts.find(({ postText, publishedAt }) => isSought(sought, postText, publishedAt));
+  if (profile.kind === 'failed') throw new Error(profile.reason);
+  const found = pickProfilePosts(profile.rows, sought).find(({ postText, publishedAt }) =>
+    isSought(sought, postText, publishedAt),
+  );
   return found && { postUrl: found.postUrl, postedAt: new Date(found.publishedAt).toISOString() };
 }
 
