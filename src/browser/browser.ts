@@ -23,11 +23,10 @@ import { createTrialView, type TrialView } from './trial-view.ts';
 import { chromeUserAgent } from './user-agent.ts';
 
 export { capturePage, enableFocusEmulation } from '../platform/platform.ts';
-export { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
+export { withCdpTimeout } from './bounded.ts';
 export type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 export {
   isLoginAddress,
-  type LoginCheck,
   type LoginPlatform,
   loginPlatform,
   type PlatformLogin,
@@ -42,8 +41,7 @@ export {
   safeGoto,
   showsTarget,
 } from './navigation.ts';
-export type { BrowserHandle, HiddenPage, RecycleReason } from './pages.ts';
-export { BrowserNotPaintingError } from './painting.ts';
+export type { BrowserHandle, HiddenPage } from './pages.ts';
 
 const DEBUG_PORT = 19_800;
 

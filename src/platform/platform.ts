@@ -16,7 +16,7 @@ export {
 } from './browser/browser.ts';
 export { findBrowser, findDisplay, rootSwitches } from './chromium.ts';
 export { downloadsFolder, userDataFolder } from './folders.ts';
-export { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+export { takeInstanceLock } from './instance-lock.ts';
 export {
   isLoopback,
   type LoopbackAnswer,
@@ -25,13 +25,8 @@ export {
   serveLoopback,
 } from './loopback.ts';
 export { openAddress, openFolder } from './outside.ts';
-export { createSleepBlocker, type SleepBlocker, type SleepWatch, watchSleep } from './power.ts';
+export { createSleepBlocker, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';
 export { followTimeZone } from './time-zone.ts';
-export { createViewScreen, type MeasuredArea, type ViewScreen } from './view/view.ts';
-export {
-  type AppWindow,
-  openWindow,
-  UnreachableDisplayError,
-  type WindowOptions,
-} from './window/window.ts';
+export { createViewScreen, type ViewScreen } from './view/view.ts';
+export { type AppWindow, openWindow, UnreachableDisplayError, type WindowOptions } from './window/window.ts';

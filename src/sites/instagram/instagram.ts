@@ -4,15 +4,8 @@
 
 export { verifyLoggedInHandle } from './account.ts';
 export { postId, profileUrl } from './addresses.ts';
-export {
-  conversationWith,
-  type InstagramChat,
-  type InstagramConversation,
-  openConversation,
-  openPerson,
-} from './chat.ts';
+export { conversationWith, type InstagramChat, openConversation, openPerson } from './chat.ts';
 export { executeComment, findComment } from './comment.ts';
-export { type Bubble, classifyConversationSnapshot } from './conversation.ts';
 export { compactNumber } from './counts.ts';
 export type { GridPost } from './grid.ts';
 export { isUnreachable, openHome } from './navigation.ts';

@@ -2,12 +2,10 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { isLoginAddress, RateLimitError, safeGoto } from '../../browser/browser.ts';
-import { leaveWithoutAsking } from '../dialogs.ts';
+import { isLoginAddress, RateLimitError } from '../../browser/browser.ts';
+import { load } from '../loading.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
-
-const LOAD_MS = 30_000;
 
 const LOGIN = ['/login'];
 const CHALLENGES = ['/challenge', '/checkpoint'];
@@ -18,8 +16,7 @@ export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
  * to know whether a person is there: both mean that the account should rest.
  */
 export async function open(page: Page, url: string, drawMs: number): Promise<void> {
-  leaveWithoutAsking(page);
-  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS }, 'instagram');
+  await load(page, url, 'instagram');
   await pause(drawMs);
   if (isLoginAddress(page.url(), CHALLENGES)) {
     throw new RateLimitError('instagram', 'Instagram shows a challenge page');

@@ -3,7 +3,7 @@
 // answer and what to write is decided elsewhere.
 
 export { isPerson, plainSlug, readAccount } from './account.ts';
-export { feedUrl, permalink, postIdFromUrl, siteUrl } from './addresses.ts';
+export { feedUrl, postIdFromUrl } from './addresses.ts';
 export { executeComment, findComment, showsPost } from './comment.ts';
 export { openConversation } from './conversation.ts';
 export { type Participant, readCommenters, readPostPeople } from './discussions.ts';
@@ -20,7 +20,7 @@ export {
 export { type FoundPerson, readConnections, searchPeople } from './people.ts';
 export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';
-export { type LinkedInSearchPost, postOf, searchPosts } from './results.ts';
+export { type LinkedInSearchPost, searchPosts } from './results.ts';
 
 /** A post, for pictures; the first one that is there counts. */
 export const postElement = [
@@ -44,4 +44,4 @@ export {
   normalizePeopleSearchUrl,
   peopleUrlWithPage,
 } from './search-links.ts';
-export { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';
+export { openProfile, readProfileActionState } from './top-card.ts';

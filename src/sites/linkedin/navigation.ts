@@ -2,8 +2,8 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { isLoginAddress, RateLimitError, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
-import { leaveWithoutAsking } from '../dialogs.ts';
+import { isLoginAddress, RateLimitError, type SafeGotoOptions } from '../../browser/browser.ts';
+import { load } from '../loading.ts';
 import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
 import { feedUrl } from './addresses.ts';
@@ -50,8 +50,7 @@ export async function navigate(
   url: string,
   { settleMs = 3000, ...options }: SafeGotoOptions & { settleMs?: number } = {},
 ): Promise<void> {
-  leaveWithoutAsking(page);
-  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, 'linkedin');
+  await load(page, url, 'linkedin', options);
   await pause(settleMs);
   // A login page may ask for the same: that is up to the user.
   const phrase = isLoginPage(page) ? undefined : await readRestriction(page);

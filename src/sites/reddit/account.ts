@@ -84,13 +84,16 @@ export async function checkAccountEligibility(
   }
 }
 
+/** As the page writes it. */
+export const cakeDayIn = (profile: string): string | undefined =>
+  /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
+
 /** Numbers stand behind their labels or before them, where the next number may belong to a date. */
 export function readStanding(profile: string): Pick<AccountEligibility, 'ageDays' | 'commentKarma'> {
-  const cakeDay = /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
   const karma =
     /comment karma[^a-z\d-]{0,60}(-?\d[\d,]*)/i.exec(profile) ??
     /(-?\d[\d,]*)\s+comment karma/i.exec(profile);
-  const born = Date.parse(cakeDay ?? '');
+  const born = Date.parse(cakeDayIn(profile) ?? '');
   return {
     ageDays: Number.isNaN(born) ? undefined : Math.floor((Date.now() - born) / DAY),
     commentKarma: karma ? Number.parseInt(karma[1].replaceAll(',', ''), 10) : undefined,

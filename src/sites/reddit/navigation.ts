@@ -2,9 +2,9 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { isNavigationAbort, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { isNavigationAbort, type SafeGotoOptions } from '../../browser/browser.ts';
 import type { EmitAgentEvent } from '../../shared/shared.ts';
-import { leaveWithoutAsking } from '../dialogs.ts';
+import { load } from '../loading.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { waitForElement } from '../settled.ts';
 import { subredditUrl } from './addresses.ts';
@@ -16,16 +16,14 @@ export const LOAD_MS = 30_000;
  * other failure as `safeGoto` does.
  */
 export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
-  leaveWithoutAsking(page);
-  const load = () =>
-    safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 60_000, ...options }, 'reddit');
+  const tryOnce = () => load(page, url, 'reddit', { timeout: 60_000, ...options });
   try {
-    await load();
+    await tryOnce();
   } catch (error) {
     const { message } = error as Error;
     if (isNavigationAbort(error) || !/detached|net::/.test(message)) throw error;
     await pause(3000);
-    await load();
+    await tryOnce();
   }
 }
 

@@ -6,7 +6,7 @@ import { textWeight } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { waitForElement } from '../settled.ts';
-import { readStanding } from './account.ts';
+import { cakeDayIn, readStanding } from './account.ts';
 import { isBlockText, SoftLimitError } from './blocks.ts';
 import { type ChatAddress, chatUrlOf, profileUrl } from './chat.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
@@ -68,7 +68,7 @@ export async function readProfile(
     t2_id,
     chatUrl: chatUrlOf({ chatUrl: chatLink, t2_id }) ?? '',
     commentKarma: readStanding(notices).commentKarma ?? (karma ? Number.parseInt(karma, 10) : null),
-    cakeDay: /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(notices)?.[1] ?? null,
+    cakeDay: cakeDayIn(notices) ?? null,
     bio: bio.slice(0, 300),
     website: links.find((link) => !OF_THE_SITE.test(URL.parse(link)?.hostname ?? '')) ?? '',
     recentActivity: [

@@ -18,7 +18,6 @@ export { detectBlockPage, SoftLimitError } from './blocks.ts';
 export {
   type ChatAddress,
   chatUrlOf,
-  conversationWith,
   findChatUrl,
   openConversation,
   profileUrl,
@@ -28,18 +27,11 @@ export {
   findOwnCommentSince,
   hasAnswered,
   isBotAuthor,
-  type OwnComment,
   type ScrapedComment,
   scrapeComments,
 } from './comments.ts';
-export {
-  parseRulesPayload,
-  type RulesReading,
-  type SubmitPageReading,
-  scrapeRules,
-  scrapeSubmitPage,
-} from './community.ts';
-export { postCommentReply, postRootComment } from './composer.ts';
+export { parseRulesPayload, type SubmitPageReading, scrapeRules, scrapeSubmitPage } from './community.ts';
+export { postCommentReply } from './composer.ts';
 export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
 export {
   browseSubreddit,
@@ -54,7 +46,7 @@ export {
 export { classifyModerationText, type ModerationVerdict, readModeration } from './moderation.ts';
 export { joinSubreddit, navigate, visit } from './navigation.ts';
 export { findRecentOwnPost, type NewPost, submitPost } from './new-post.ts';
-export { findRecentReply, type ProfileComment, readOwnComments } from './own-comments.ts';
+export { findRecentReply, readOwnComments } from './own-comments.ts';
 export {
   inspectPost,
   type PostInspection,
@@ -74,6 +66,6 @@ export {
   resolveCommentTarget,
   returnToPost,
 } from './reply.ts';
-export { type ComposerResult, submitComposer } from './submit.ts';
-export { canonicalThreadUrl, parseThreadLink, resolveShareUrl, type ThreadLink } from './thread-links.ts';
+export { submitComposer } from './submit.ts';
+export { canonicalThreadUrl, parseThreadLink, resolveShareUrl } from './thread-links.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

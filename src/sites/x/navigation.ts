@@ -1,16 +1,13 @@
 // Moving about the site.
 
 import type { Page } from 'puppeteer-core';
-import { isLoginAddress, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
-import { leaveWithoutAsking } from '../dialogs.ts';
+import { isLoginAddress, type SafeGotoOptions } from '../../browser/browser.ts';
+import { load } from '../loading.ts';
 
 export const LOGGED_OUT_PATHS = ['/login', '/i/flow'];
 
-/** Throws `RateLimitError` on status 429 and every other failure as `safeGoto` does. */
-export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
-  leaveWithoutAsking(page);
-  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, 'twitter');
-}
+export const navigate = (page: Page, url: string, options?: SafeGotoOptions): Promise<void> =>
+  load(page, url, 'twitter', options);
 
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {

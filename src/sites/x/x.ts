@@ -7,23 +7,18 @@ export { accountId, awaitAccount, readAccount, verifyAccount, type XAccount } fr
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';
-export type { Discard } from './composer.ts';
-export { confirmTweet, publishes } from './confirmation.ts';
 export { isLoginPage, navigate } from './navigation.ts';
 export {
   eligiblePosts,
-  type FollowOutcome,
   followBeforeDm,
   profileFollowAction,
-  profileFollowsViewer,
   type RecentPost,
   readRecentProfilePosts,
 } from './people.ts';
 export { executePost, openHome } from './post.ts';
 export { readProfile, type XProfile } from './profile.ts';
 export { executeReply } from './reply.ts';
-export { openReplyComposer } from './reply-target.ts';
-export { type Notice, readNotice } from './site-words.ts';
+export { readNotice } from './site-words.ts';
 export { readHomeTimeline, readSearch } from './timeline.ts';
 export {
   readFollowers,
