@@ -125,7 +125,7 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
 });
 
 test('who waits for an agent that is paused or gone waits with a reason, until the user has mended it', async () => {
-  const agent = xFinder(setup, WINS_OVER);
+  const agent = xFinder(setup, { ...WINS_OVER, reviewDraftCap: 1 });
   await agent.run();
   const [message] = agent.drafts();
   const needs = () => agent.module.messenger?.needs?.(agent.agent, message);
@@ -136,6 +136,7 @@ test('who waits for an agent that is paused or gone waits with a reason, until t
   expect(needs()).toBeUndefined();
   become({ schedulerOn: false });
   expect(await nextDay(agent)).toMatchObject({ state: 'qualified', reply: null });
+  expect(agent.lines().at(-1), 'nobody can be looked after').toContain('already waiting for review');
   expect(needs()).toContain('Linked X Reply agent is paused or missing');
   become({ linkedTwitterReplyAgentId: undefined }, finder);
   expect(needs()).toContain('Linked X Reply agent is paused or missing');

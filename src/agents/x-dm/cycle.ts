@@ -10,12 +10,13 @@ import { pauseNow, roomForDrafts, sayUntilNextRun, takeOn } from '../prospecting
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
 import { qualify } from './qualifying.ts';
+import type { Relationships } from './relationships.ts';
 import type { XDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 
 export interface RunHooks {
   /** People who are being won over come before new ones. */
-  goOnWithOthers?(account: string, page: Page): Promise<void>;
+  others?: Pick<Relationships, 'isDue' | 'dispatch'>;
   /** A message to somebody new waits for the user; `page` is not counted. */
   onDraft?(messageId: number, page: Page): Promise<void>;
 }
@@ -36,7 +37,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   const { fullQueue, target, waiting } = roomForDrafts(work);
   const reason =
     pauseNow(loadState(work.stateFile), config, outreach.xRelationships().backoffUntil(account)) ??
-    (fullQueue && outreach.xRelationships().due(account).length === 0 ? fullQueue : undefined) ??
+    (fullQueue && !hooks.others?.isDue(account) ? fullQueue : undefined) ??
     (budget.left() <= 2
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`
       : undefined);
@@ -47,7 +48,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
 
   let isComplete = false;
   try {
-    await hooks.goOnWithOthers?.(account, page);
+    await hooks.others?.dispatch(account, page);
     const own = counted(work, budget);
     if (await enter(own)) {
       resetLlmStats(config);

@@ -20,7 +20,7 @@ export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'st
 export interface Relationships {
   /** Looks at those whose turn it is, at most once an hour for an account; with `messageId` at that person alone. */
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
-  /** Somebody's turn has come. */
+  /** Somebody's turn has come, and nothing keeps the agent from them. */
   isDue(account: string): boolean;
   /** What the user has to do before the agent goes on with this person, as a sentence. */
   needs(relationship: XRelationship): string | undefined;
@@ -99,7 +99,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
 
     isDue(account) {
       book().migrate(store.loadAgents());
-      return book().due(account).length > 0;
+      return book().due(account, mayGoOn).length > 0;
     },
 
     async dispatch(account, page, { messageId } = {}) {

@@ -46,12 +46,12 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
     loadState,
     saveState,
     settings: (agent, options) => settings(store, agent, options),
-    runCycle: (work) => runCycle(own(work), { goOnWithOthers: relationships?.dispatch }),
+    runCycle: (work) => runCycle(own(work), { others: relationships }),
     outreach: {
       ...finding,
       // People who are being won over are looked after although no draft fits in.
       waitingForReview: (agentId) =>
-        outreach.xRelationships().due(findAgent(store, agentId)?.twitterHandle ?? '').length > 0
+        relationships?.isDue(findAgent(store, agentId)?.twitterHandle ?? '')
           ? 0
           : finding.waitingForReview(agentId),
     },
