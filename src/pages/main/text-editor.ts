@@ -22,8 +22,6 @@ interface TextEditorOptions {
   failed?(message: string): void;
 }
 
-export type TextEditor = ReturnType<typeof createTextEditor>;
-
 export function createTextEditor({ text, agent, draw, changed, failed }: TextEditorOptions) {
   let isImproving = false;
 

@@ -15,7 +15,7 @@ import './agents.css';
 
 export { deleteItem, duplicateItem, editItem, modeItem, stopButton } from './agent-actions.ts';
 export { researchBadge } from './card.ts';
-export { type CardLists, type DayCount, type ForAgent, setOnCards } from './card-lists.ts';
+export { type CardLists, type DayCount, setOnCards } from './card-lists.ts';
 export { failureBanner } from './failure-banner.ts';
 export { healthBanner } from './health-banner.ts';
 export { loginBanner } from './login-banner.ts';

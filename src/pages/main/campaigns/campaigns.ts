@@ -25,8 +25,6 @@ export {
   initEmailOutreachTab,
   onPlaceChange,
   openEmailCampaign,
-  setEmailWorkspaceView,
-  showEmailCampaignHome,
 } from './place.ts';
 export { campaignHome, campaignWorkspace };
 

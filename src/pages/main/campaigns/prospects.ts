@@ -21,7 +21,7 @@ export const prospectsTab = region(() => {
   if (!campaign) return nothing;
   // A list tells itself why nobody on it has come that far, and there is nothing to run.
   const isListAlone = campaign.source !== 'organic' && book.all?.length === 0;
-  return html`<div class="campaign-people">${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
+  return html`<div>${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
 });
 
 function people() {

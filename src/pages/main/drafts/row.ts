@@ -123,7 +123,7 @@ function viewPost(url: string) {
     event.stopPropagation();
     await followLink(url);
   };
-  return html`<button class="link view-post" @click=${view}>View post ${icon('external')}</button>`;
+  return html`<button class="link" @click=${view}>View post ${icon('external')}</button>`;
 }
 
 function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): QueueButton[] {

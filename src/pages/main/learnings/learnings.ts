@@ -3,6 +3,6 @@
 
 export { saveDraftFeedback } from './feedback.ts';
 export { openLearningsModal } from './modal.ts';
-export { learningModeOf, primeLearningMode, teachesByDefault } from './modes.ts';
+export { primeLearningMode, teachesByDefault } from './modes.ts';
 export { learningsItem, startLearnings } from './start.ts';
 export { teachToggle } from './teach-toggle.ts';

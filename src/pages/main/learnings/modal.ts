@@ -13,7 +13,7 @@ import {
   tabs,
 } from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import { modes, primeLearningMode, readLearningMode } from './modes.ts';
+import { learningModeOf, modes, primeLearningMode, readLearningMode } from './modes.ts';
 import { agentRules } from './rules.ts';
 import './learnings.css';
 
@@ -53,7 +53,7 @@ export function openLearningsModal(agentId = ''): void {
   let choices: AgentLearnings[] = [];
   let reading = 0;
 
-  const currentMode = () => (filter ? modes.own.get(filter) : undefined) ?? modes.standard;
+  const currentMode = () => (filter ? learningModeOf(filter) : modes.standard);
 
   async function read(): Promise<void> {
     const number = ++reading;

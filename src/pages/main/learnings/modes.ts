@@ -23,7 +23,7 @@ export async function readLearningMode(agentId?: string) {
 }
 
 export function learningModeOf(agentId: string): LearningMode {
-  return modes.own.get(agentId) ?? 'adaptive';
+  return modes.own.get(agentId) ?? modes.standard;
 }
 
 /** Whether an edit teaches unless the user says otherwise; undefined where nobody is asked. */

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { type AgentLearnings, type LearnedRule, missingExamples, several } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
-import { modes } from './modes.ts';
+import { learningModeOf } from './modes.ts';
 
 const SCOPES: Record<string, { label: string; hint: string }> = {
   targeting: { label: 'What to reply to', hint: 'Applied when picking posts' },
@@ -81,7 +81,7 @@ function chip(rule: LearnedRule, agentId: string) {
   const { muted, status } = rule;
   if (muted) return html`<span class="badge">Muted</span>`;
   if (status === 'active') return html`<span class="badge good">Applied</span>`;
-  const mode = modes.own.get(agentId) ?? modes.standard;
+  const mode = learningModeOf(agentId);
   if (mode === 'off') return html`<span class="badge">Watching</span>`;
   const missing = missingExamples(rule, mode);
   return html`<span class="badge waiting">Watching · ${several(missing, 'more example')} needed</span>`;

@@ -27,11 +27,9 @@ export { newSkipAnswer, type SkipAnswer, skipPanel } from './skip-panel.ts';
 export {
   type OtherView,
   type QueueButton,
-  type QueueItem,
   type QueueNote,
   type QueueRow,
   type QueueSource,
-  queueAgents,
   setQueue,
 } from './sources.ts';
 export { agentsInView, decided, isBounce, view } from './view.ts';
