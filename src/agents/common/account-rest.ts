@@ -6,6 +6,7 @@ import type { Work } from '../../engine/engine.ts';
 import { accountKey } from '../../outreach/outreach.ts';
 import { type AgentState, accountOf, type Iso, type Ms } from '../../shared/shared.ts';
 import { type AgentFiles, gatherMemories } from './other-agents.ts';
+import { leftUntil } from './pacing.ts';
 
 type Resting = AgentState & { rateLimitedUntil?: Iso | Ms | null };
 
@@ -23,6 +24,5 @@ export function accountRestsUntil(
   const times = gatherMemories(store, others, ({ rateLimitedUntil }: Resting) => [
     new Date(rateLimitedUntil ?? 0).getTime(),
   ]);
-  // What lies further ahead was entered before the clock was set back.
-  return Math.max(0, ...times.filter((until) => until <= Date.now() + LONGEST_MS));
+  return Math.max(0, ...times.filter((until) => leftUntil(until, LONGEST_MS) > 0));
 }

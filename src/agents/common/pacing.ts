@@ -50,6 +50,12 @@ export function heldBack(
   }
 }
 
+/** How much is left of a pause that ends then. What lasts longer than it can was begun before the clock was set back. */
+export function leftUntil(until: Ms, longest: Ms): Ms {
+  const left = until - Date.now();
+  return left > 0 && left <= longest ? left : 0;
+}
+
 /** How much is left of a pause that began then. */
 export function leftOf(ms: Ms, since: Iso | null | undefined): Ms {
   const gone = since ? Date.now() - Date.parse(since) : ms;

@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
+import { answerTargets, heldBack, leftUntil, sayHeldBack } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
 
@@ -39,12 +39,11 @@ export async function runCycle(
 function whatIsInTheWay(work: FacebookWork): string | undefined {
   const { stateFile, config } = work;
   const { commentCount, quietUntil } = loadState(stateFile);
-  const { commentLimitPerDay: limit } = config;
+  const { commentLimitPerDay: limit, force } = config;
   if (commentCount >= limit) return `Daily limit reached (${commentCount}/${limit})`;
-  const left = quietUntil - Date.now();
-  const minutes = Math.ceil(left / MINUTE);
-  // What ends later than it could was begun before the clock was set back.
-  if (left > 0 && left <= QUIET_MS) {
+  const minutes = Math.ceil(leftUntil(quietUntil, QUIET_MS) / MINUTE);
+  // Who asks for a run may have changed what is searched for.
+  if (minutes > 0 && !force) {
     return `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`;
   }
   // Who is logged in shows only on a page.

@@ -2,7 +2,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { Ms } from '../../shared/shared.ts';
-import { accountRestsUntil } from '../common/common.ts';
+import { accountRestsUntil, leftUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
 
@@ -53,14 +53,10 @@ export function cycleCooldown(
   { rateLimitedUntil, quietUntil }: Pick<State, 'rateLimitedUntil' | 'quietUntil'>,
   { force = false } = {},
 ): { until: Ms; reason: 'rate-limit' | 'no-results' } | undefined {
-  if (holds(rateLimitedUntil, REST_MS)) return { until: rateLimitedUntil, reason: 'rate-limit' };
-  return holds(quietUntil, QUIET_MS) && !force ? { until: quietUntil, reason: 'no-results' } : undefined;
-}
-
-/** What ends later than it could was begun before the clock was set back. */
-function holds(until: Ms, longest: Ms): boolean {
-  const left = until - Date.now();
-  return left > 0 && left <= longest;
+  if (leftUntil(rateLimitedUntil, REST_MS) > 0) return { until: rateLimitedUntil, reason: 'rate-limit' };
+  return leftUntil(quietUntil, QUIET_MS) > 0 && !force
+    ? { until: quietUntil, reason: 'no-results' }
+    : undefined;
 }
 
 /** For the user. */

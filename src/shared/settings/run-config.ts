@@ -95,6 +95,7 @@ export interface InstagramConfig extends RunOf<typeof instagram> {
 }
 
 export interface FacebookConfig extends RunOf<typeof facebook> {
+  force: boolean;
   excludeIds?: string[];
   excludeKeys?: string[];
 }
