@@ -3,6 +3,7 @@
 
 import { answerTo, type EmailQueueItem, type IpcResult, several } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { isBounce } from '../bounce.ts';
 import {
   type saveDraftFeedback,
   saveDraftFeedback as saveFeedback,
@@ -12,7 +13,7 @@ import { isEdited, nowWith, storeEdit, textOf, underWayWith, working } from './e
 import { book, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { emailSendState } from './send-state.ts';
-import { decided, isBounce } from './view.ts';
+import { decided } from './view.ts';
 
 const requestOf = ({ agentId, id: messageId }: EmailQueueItem) => ({ agentId, messageId });
 

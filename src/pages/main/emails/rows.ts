@@ -5,6 +5,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
+import { isBounce } from '../bounce.ts';
 import { approve, skip } from './decisions.ts';
 import { book, emailsInView, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
 import { isOpen } from './order.ts';
@@ -12,7 +13,7 @@ import { person } from './person.ts';
 import { readMore, refreshEmails } from './refresh.ts';
 import { isOnItsWay } from './send-state.ts';
 import { editableText, finishedText, textInShort } from './text.ts';
-import { focusIn, isBounce, makeCurrent, moveTo, neighbour, rowOf, updateOrder, view } from './view.ts';
+import { focusIn, makeCurrent, moveTo, neighbour, rowOf, updateOrder, view } from './view.ts';
 import './rows.css';
 
 const mailRow = region((id: string) => {

@@ -1,6 +1,7 @@
 // Which e-mail the user is at, and the order in which they stand.
 
 import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { hasDecided } from '../bounce.ts';
 import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { inOrder, isOpen } from './order.ts';
 
@@ -12,15 +13,7 @@ export const view = {
   isUndecided: false,
   /** The user has been at a row of this list, and is not taken away from it. */
   isInUse: false,
-  decidedAt: Number.NEGATIVE_INFINITY,
 };
-
-/** Two presses at once are one decision: nobody has read the next draft that quickly. */
-const BOUNCE_MS = 300;
-
-export function isBounce(): boolean {
-  return performance.now() - view.decidedAt < BOUNCE_MS;
-}
 
 /** Where the current one has gone, or went out meanwhile, the one that takes its place is current. */
 export function updateOrder(): void {
@@ -72,6 +65,6 @@ export function moveTo(id: string | null | undefined): void {
 
 /** The user has decided about an e-mail, and goes on with the next one. */
 export function decided(id: string): void {
-  view.decidedAt = performance.now();
+  hasDecided();
   if (view.current === id) moveTo(neighbour(1) ?? neighbour(-1));
 }

@@ -3,8 +3,9 @@
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { isBounce } from '../bounce.ts';
 import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
-import { decided, isBounce } from '../queue/queue.ts';
+import { decided } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { drawMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';

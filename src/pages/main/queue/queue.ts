@@ -32,4 +32,4 @@ export {
   type QueueSource,
   setQueue,
 } from './sources.ts';
-export { agentsInView, decided, isBounce, view } from './view.ts';
+export { agentsInView, decided, view } from './view.ts';

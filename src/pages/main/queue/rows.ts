@@ -14,9 +14,10 @@ import {
   platformBrand,
   region,
 } from '../../kit/kit.ts';
+import { isBounce } from '../bounce.ts';
 import { state } from '../state.ts';
 import { otherView, type QueueButton, type QueueRow } from './sources.ts';
-import { isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
+import { neighbour, onDecided, updateItems, view } from './view.ts';
 import './rows.css';
 
 export const queueRow = region((key: string) => {

@@ -1,5 +1,6 @@
 // What of the queue is shown, and the item that the user is at.
 
+import { hasDecided } from '../bounce.ts';
 import { itemsOf, otherView, type QueueItem, queueAgents } from './sources.ts';
 
 export const view = {
@@ -18,11 +19,7 @@ export const view = {
   pointed: null as string | null,
   /** Where the current item stood that somebody else took away. */
   gap: 0,
-  decidedAt: Number.NEGATIVE_INFINITY,
 };
-
-/** Two presses at once are one decision: nobody has read the next draft that quickly. */
-const BOUNCE_MS = 300;
 
 export function agentsInView() {
   const agents = queueAgents();
@@ -59,15 +56,11 @@ let moveOn: (from: string) => void = () => {};
 
 /** The user has decided about an item, and goes on with the next one. */
 export function decided(key: string): void {
-  view.decidedAt = performance.now();
+  hasDecided();
   if (view.current === key) moveOn(key);
 }
 
 /** Who draws the rows says how the next one becomes current. */
 export function onDecided(listener: typeof moveOn): void {
   moveOn = listener;
-}
-
-export function isBounce(): boolean {
-  return performance.now() - view.decidedAt < BOUNCE_MS;
 }
