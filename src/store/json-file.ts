@@ -17,6 +17,9 @@ import {
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
+/** For `leaveAlone`: what is written next holds only what was read. */
+export const IN_PART = ['can only be read in part', 'the rest'] as const;
+
 const DISK_FULL = 'The disk is full.';
 
 /** Of files that can be read: their text, or what it means for those whose readers change nothing. */

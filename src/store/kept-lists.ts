@@ -2,7 +2,7 @@
 // them: so they are parsed once, and every item becomes text once.
 
 import { isRecord } from '../shared/shared.ts';
-import { leaveAlone, readKept, writeKept } from './json-file.ts';
+import { IN_PART, leaveAlone, readKept, writeKept } from './json-file.ts';
 
 /** Nobody changes an item or a list in here: whoever wants another one makes it. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
@@ -12,8 +12,7 @@ export function keptLists<Item extends { id: string }>(file: string, shape: (ite
   return {
     load: () =>
       readKept<KeptByAgent<Item>>(file, (content) => {
-        // The next change writes only what was read.
-        if (content && !isWhole(content)) leaveAlone(file, 'can only be read in part', 'the rest');
+        if (content && !isWhole(content)) leaveAlone(file, ...IN_PART);
         return listsIn(content, shape);
       }),
     save: (lists: KeptByAgent<Item>) => writeKept(file, lists, [...textsOf(lists)]),

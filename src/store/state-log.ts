@@ -2,14 +2,24 @@
 // again, and so keeps the latest entries alone; older ones move to a file beside it that only ever grows.
 
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
-import type { AgentState, StateLogEntry } from '../shared/shared.ts';
-import { readJson } from './json-file.ts';
+import { type AgentState, isRecord, type StateLogEntry } from '../shared/shared.ts';
+import { IN_PART, leaveAlone, readRecord } from './json-file.ts';
 
 /** Runs, limits and what agents know of each other look no further back. */
 const KEPT = 100;
 const MOST = 2 * KEPT;
 
 const olderThan = (stateFile: string) => stateFile.replace(/(\.json)?$/, '-log.jsonl');
+
+/** What an agent remembers, with a log that can be gone through, however it was spoilt; undefined while there is nothing. */
+export function readState<State extends AgentState>(file: string): State | undefined {
+  const state = readRecord<State>(file);
+  if (!state) return undefined;
+  const stored: unknown = state.log ?? [];
+  const log = Array.isArray(stored) ? stored.filter(isRecord) : [];
+  if (!Array.isArray(stored) || log.length < stored.length) leaveAlone(file, ...IN_PART);
+  return { ...state, log };
+}
 
 /** To be called before a state is written. */
 export function shortenLog(stateFile: string, { log }: AgentState): void {
@@ -25,7 +35,7 @@ export function readLog(stateFile: string): StateLogEntry[] {
   const older = olderThan(stateFile);
   const lines = new Set(existsSync(older) ? readFileSync(older, 'utf8').split('\n') : []);
   // Whoever was interrupted between the two files left some entries in both.
-  for (const entry of readJson<AgentState>(stateFile)?.log ?? []) lines.add(JSON.stringify(entry));
+  for (const entry of readState(stateFile)?.log ?? []) lines.add(JSON.stringify(entry));
   return [...lines].flatMap((line) => {
     try {
       return [JSON.parse(line) as StateLogEntry];

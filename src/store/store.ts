@@ -23,11 +23,11 @@ export { type AccountUser, changeAgent, changeAgents, findAgent, type Host, type
 export { inTurns } from './in-turns.ts';
 export {
   fileStamp,
+  IN_PART,
   isUnreadable,
   keepAside,
   leaveAlone,
   readJson,
-  readRecord,
   UNREADABLE_FILE,
   writeJson,
   writeWhole,
@@ -35,7 +35,7 @@ export {
 export type { KeptByAgent } from './kept-lists.ts';
 export { shortenOldLogs } from './old-logs.ts';
 export { DAY, HOUR, isoTime, localDay, rowLimit } from './row-values.ts';
-export { readLog, shortenLog } from './state-log.ts';
+export { readLog, readState, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';

@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { stateFile } from '../../src/agents/common/common.ts';
@@ -39,4 +39,30 @@ test('an agent of many years writes a short state, and forgets nothing', () => {
   appendFileSync(file.replace('.json', '-log.jsonl'), '\n{"type":"re');
   for (const end = number + 300; number < end; number++) write();
   expect(readLog(file)).toEqual(Array.from({ length: number }, (_, index) => entry(index)));
+});
+
+test.each([
+  [{ log: 5 }, {}],
+  [{ log: [null, entry(1), 'x'] }, { log: [entry(1)] }],
+  [{ commentCount: 'many', met: 7 }, {}],
+  [{ met: ['b'] }, { met: ['b'] }],
+])('an agent whose state is spoilt by %j works on, and the rest lies beside the file', (spoilt, kept) => {
+  const folder = temporaryFolder();
+  const file = join(folder, 'facebook-state-a.json');
+  const sound = { date: '2027-01-01', log: [], commentCount: 0, met: {} };
+  const { changeState, loadState } = stateFile<typeof sound>((stored) => ({
+    date: stored.date ?? '',
+    log: stored.log ?? [],
+    commentCount: stored.commentCount ?? 0,
+    // Once it was a list.
+    met: stored.met ?? {},
+  }));
+  writeFileSync(file, JSON.stringify({ date: '2027-01-01', ...spoilt }));
+  expect(loadState(file)).toEqual({ ...sound, ...kept });
+  expect(readLog(file)).toEqual(loadState(file).log);
+  changeState(file, (state) => {
+    state.commentCount += 1;
+  });
+  expect(loadState(file)).toEqual({ ...sound, ...kept, commentCount: 1 });
+  expect(readdirSync(folder)).toHaveLength('met' in kept ? 1 : 2);
 });

@@ -1,7 +1,7 @@
 // What agents know of each other: from the files in which the others remember.
 
 import type { Agent, AgentState, PlatformKey } from '../../shared/shared.ts';
-import { readJson, type Store } from '../../store/store.ts';
+import { readState, type Store } from '../../store/store.ts';
 
 export type AgentFiles = Pick<Store, 'loadAgents' | 'getStateFile'>;
 
@@ -27,8 +27,8 @@ export function gatherMemories<State extends AgentState, Item>(
 ): Item[] {
   return agents.flatMap(({ id, platform }) => {
     try {
-      const state = readJson<State>(store.getStateFile(id, platform));
-      return state ? pick({ ...state, log: state.log ?? [] }) : [];
+      const state = readState<State>(store.getStateFile(id, platform));
+      return state ? pick(state) : [];
     } catch {
       return [];
     }

@@ -5,7 +5,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { AgentState, Iso, Ms } from '../../shared/shared.ts';
-import { readRecord, shortenLog, writeJson } from '../../store/store.ts';
+import { IN_PART, leaveAlone, readState, shortenLog, writeJson } from '../../store/store.ts';
 
 export interface StateFile<State extends AgentState> {
   loadState(file: string): State;
@@ -17,7 +17,16 @@ export interface StateFile<State extends AgentState> {
 export function stateFile<State extends AgentState>(
   asOfToday: (stored: Partial<State>) => State,
 ): StateFile<State> {
-  const loadState = (file: string) => asOfToday(readRecord<Partial<State>>(file) ?? {});
+  const loadState = (file: string) => {
+    const stored: Partial<State> = readState<State>(file) ?? {};
+    const usual = asOfToday({});
+    const spoilt = (Object.keys(usual) as (keyof State)[]).filter(
+      (name) => !isLike(stored[name], usual[name]),
+    );
+    if (spoilt.length === 0) return asOfToday(stored);
+    leaveAlone(file, ...IN_PART);
+    return asOfToday({ ...stored, ...Object.fromEntries(spoilt.map((name) => [name, undefined])) });
+  };
   const saveState = (file: string, state: State) => {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     shortenLog(file, state);
@@ -33,6 +42,12 @@ export function stateFile<State extends AgentState>(
       return state;
     },
   };
+}
+
+/** What is something else than it ever is would end every run. Some records were lists once. */
+function isLike(value: unknown, usual: unknown): boolean {
+  if (value === undefined || value === null || usual === undefined || usual === null) return true;
+  return Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;
 }
 
 /** Of a list of things with their times those that are not older than `ms`. */

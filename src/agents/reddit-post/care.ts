@@ -13,7 +13,7 @@ import {
   type RedditRemoval,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { findAgent, readJson } from '../../store/store.ts';
+import { findAgent, readState } from '../../store/store.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 import { type CheckDesk, checkPosts, type Stop, stopIdlePosts } from './watch.ts';
@@ -149,7 +149,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       isDone();
       return;
     }
-    const batchOf = () => readJson<Partial<RedditDmState>>(fileOf(linked))?.batch;
+    const batchOf = () => readState<RedditDmState>(fileOf(linked))?.batch;
     const batch = batchOf();
     const isOff = linked.pausedAt || (linked.rateLimitedUntil ?? 0) > Date.now();
     const isBusy = batch && batch.status !== 'done';

@@ -5,7 +5,6 @@ import type { Outreach } from '../../outreach/outreach.ts';
 import {
   type ActivityEntry,
   type Agent,
-  type AgentState,
   type CalendarEvent,
   type Handlers,
   normalizeRunEntry,
@@ -15,7 +14,7 @@ import {
   type ScheduledItem,
   type ScheduledRun,
 } from '../../shared/shared.ts';
-import { type Host, readJson } from '../../store/store.ts';
+import { type Host, readState } from '../../store/store.ts';
 import { scheduledItems } from '../lists.ts';
 import { scheduledEmail } from './emails.ts';
 import { type EmailCalendar, outreachEvents } from './outreach-events.ts';
@@ -36,7 +35,7 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
 
   /** Agents keep their latest actions with all details; what came before them is on permanent record. */
   function completed(agent: Agent, span: Span): CalendarEvent[] {
-    const { log = [] } = readJson<AgentState>(store.getStateFile(agent.id, agent.platform)) ?? {};
+    const { log = [] } = readState(store.getStateFile(agent.id, agent.platform)) ?? {};
     const entries = log.map((entry) => normalizeRunEntry(entry, agent)).filter(({ ts }) => ts > 0);
     const first = entries[0]?.ts ?? Infinity;
     const older =

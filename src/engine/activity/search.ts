@@ -6,12 +6,11 @@ import type { SentMessage } from '../../outreach/outreach.ts';
 import {
   type ActivityInput,
   type Agent,
-  type AgentState,
   leaveTrace,
   type Ms,
   normalizeRunEntry,
 } from '../../shared/shared.ts';
-import { type Database, readJson, readLog } from '../../store/store.ts';
+import { type Database, readLog, readState } from '../../store/store.ts';
 import { notOnFile } from './actions.ts';
 import { type Agents, emailAnalyticsRow, outreachAnalyticsRow, type SentEmail } from './sent.ts';
 
@@ -73,7 +72,7 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
 
 /** What an agent did lately, as its state tells. */
 export function loggedActions(stateFile: string, agent: Agent): ActivityInput[] {
-  const log = readJson<AgentState>(stateFile)?.log ?? [];
+  const log = readState(stateFile)?.log ?? [];
   return log.map((entry) => normalizeRunEntry(entry, agent));
 }
 
