@@ -103,6 +103,7 @@ test('on a slow page a comment finds its place, is found again, and gets no seco
   await send();
   expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
+  expect(await facebook.readReels(setup.page)).toHaveLength(1);
 });
 
 test('a post that opens above its author’s page gets the comment, and not the one behind it', async () => {

@@ -7,7 +7,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { readSettled } from '../settled.ts';
+import { readSettled, waitForElement } from '../settled.ts';
 import { groupFeedUrl, homeUrl, isPerson, permalinkOf, reelsUrl, searchUrl } from './addresses.ts';
 import { isLoginPage, open } from './navigation.ts';
 
@@ -32,6 +32,7 @@ const LOAD_MS = 45_000;
 const FEED_MS = 12_000;
 const ENOUGH_POSTS = 8;
 const MOST_REELS = 12;
+const REELS = 'a[href*="/reel/"]';
 
 export interface ReadOptions {
   /** Those posts are none of the few that are enough. */
@@ -82,8 +83,9 @@ export async function readHomeFeed(page: Page, options?: ReadOptions): Promise<F
 
 export async function readReels(page: Page): Promise<FacebookPost[] | undefined> {
   if (!(await show(page, reelsUrl, 3500))) return undefined;
+  await waitForElement(page, REELS).catch(() => false);
   for (let times = 0; times < 3; times++) await scroll(page, { by: 850, waitMs: 1300 });
-  const links = await readSettled(page, readReelLinks).catch(() => []);
+  const links = await readSettled(page, readReelLinks, REELS).catch(() => []);
   const reels = new Map<string, FacebookPost>();
   for (const { url, text } of links) {
     const id = /\/reel\/(\d+)/.exec(url)?.[1];
@@ -195,8 +197,8 @@ function readShownPosts(dom: Dom): ShownPost[] {
     }));
 }
 
-function readReelLinks(dom: Dom): { url: string; text: string }[] {
-  return (dom.findAll('a[href*="/reel/"]') as HTMLAnchorElement[]).map((link) => ({
+function readReelLinks(dom: Dom, reels: string): { url: string; text: string }[] {
+  return (dom.findAll(reels) as HTMLAnchorElement[]).map((link) => ({
     url: link.href,
     text: dom.textOf(link) || (link.textContent ?? '').replace(/\s+/g, ' ').trim(),
   }));
