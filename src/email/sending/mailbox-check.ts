@@ -31,9 +31,13 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
 
 /** Nothing is wrong with the e-mail: every other one of the mailbox would fail alike. One that may be out is no such thing. */
 export function isMailboxFault(error: unknown): boolean {
-  const { code, uncertain } = (error ?? {}) as { code?: string; uncertain?: boolean };
-  return !uncertain && (MAILBOX_FAULTS.has(code) || isOutOfReach(error));
+  const failure = (error ?? {}) as { code?: string; responseCode?: number; uncertain?: boolean };
+  const { code, responseCode, uncertain } = failure;
+  return !uncertain && (MAILBOX_FAULTS.has(code) || responseCode === CLOSED || isOutOfReach(error));
 }
+
+/** "Service not available": the server takes nothing for now, and says so at any point. */
+const CLOSED = 421;
 
 /** Login refused, and server not reached. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([

@@ -1,8 +1,9 @@
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as listen } from 'node:net';
 import { createInterface } from 'node:readline';
 import { createServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { expect, onTestFinished, test } from 'vitest';
+import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { tryLogin } from '../../../src/email/sending/smtp.ts';
 import { makeCertificate } from '../../doubles/certificate.ts';
 
@@ -26,4 +27,15 @@ test('a server that repeats what it was told gives no password away', async () =
   for (const secret of ['correct-horse', Buffer.from('\0ada\0correct-horse').toString('base64')]) {
     expect(told).not.toContain(secret);
   }
+});
+
+test('a server that takes nobody for now says nothing about an e-mail, whenever it says so', async () => {
+  const server = listen((socket) => socket.end('421 4.7.0 Try again later\r\n')).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const login = { host: '127.0.0.1', port, secure: false, username: 'ada', password: 'x' };
+  const refusal = await tryLogin(login).catch((failure) => failure);
+  expect([refusal, { code: 'EENVELOPE', responseCode: 421 }].map(isMailboxFault)).toEqual([true, true]);
+  expect(isMailboxFault({ code: 'EENVELOPE', responseCode: 550 })).toBe(false);
 });
