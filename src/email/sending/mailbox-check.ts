@@ -5,7 +5,7 @@ import type { EmailStore } from '../store/store.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { MailboxLogin, WaysOut } from './ways-out.ts';
 
-export type MailboxCheckResult = { ok: true } | { ok: false; error: string; isMailboxFault: boolean };
+export type MailboxCheckResult = { ok: true } | { ok: false; error: string; isMailboxFault: true };
 
 export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 
@@ -23,7 +23,7 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
         if (account.id) db.setAccountVerified(account.id);
         return { ok: true };
       } catch (error) {
-        return { ok: false, error: friendlySmtpError(error), isMailboxFault: isMailboxFault(error) };
+        return { ok: false, error: friendlySmtpError(error), isMailboxFault: true };
       }
     },
   };

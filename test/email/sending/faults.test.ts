@@ -1,5 +1,7 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -184,6 +186,28 @@ test('a planned e-mail waits as well where the mail server takes too long before
   sending.jobs[0].run();
   expect(await outcome()).toContainEqual(expect.stringContaining('The mail server stopped responding'));
   expect(db.getMessage(id)).toMatchObject({ status: 'approved', scheduled_at: expect.any(String) });
+});
+
+test('a mailbox that was never reached is not tried every half minute for a planned e-mail', async () => {
+  let calls = 0;
+  const closed = createServer((socket) => {
+    calls++;
+    socket.end('554 No service here\r\n');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void closed.close());
+  await once(closed, 'listening');
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { port } = closed.address() as AddressInfo;
+  db.getDb().run(
+    `UPDATE email_accounts SET verified_at = NULL, smtp_host = '127.0.0.1', smtp_port = ?, smtp_secure = 0`,
+    port,
+  );
+  db.setSchedule(draft(person()).id, new Date().toISOString());
+  sending.jobs[0].run();
+  expect(await outcome()).toContainEqual(expect.stringMatching(/^failed bo .*No service here/));
+  sending.jobs[0].run();
+  expect([sending.isSending(), calls]).toEqual([false, 1]);
 });
 
 test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {
