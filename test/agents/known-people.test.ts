@@ -68,9 +68,7 @@ test('an account rests as long as the site told any of its agents', () => {
     ['other', 'instagram', { rateLimitedUntil: until(50) }, { instagramHandle: 'other' }],
     ['site', 'reddit-reply', { rateLimitedUntil: until(50) }, { redditUsername: 'u/shop' }],
   );
-  const look = (ownAccount: string) =>
-    accountRestsUntil(store, { agentId: 'b', platform: 'instagram-dm', ownAccount });
-  expect([look('@Shop'), look('nobody')]).toEqual([longest, 0]);
+  expect(['b', 'other', 'gone'].map((id) => accountRestsUntil(store, id))).toEqual([longest, 0, 0]);
 });
 
 test('watched profiles of an account come once, pinned ones first, without those at rest', () => {

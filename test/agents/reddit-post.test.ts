@@ -7,6 +7,7 @@ import type { NewDraft } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { postUrl } from '../doubles/reddit/content.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { caredFor, POST, redditPostAgent } from './reddit-post-setup.ts';
 
@@ -118,12 +119,17 @@ test('a limit of the site ends the study, for the engine to pause the agent', as
   await expect(draft(redditPostAgent(setup))).rejects.toThrow(RateLimitError);
 });
 
-test('where Reddit wants the account to read less, no further community is studied', async () => {
-  const agent = redditPostAgent(setup, { subreddits: ['startups', 'SaaS'] });
-  setup.reddit.trouble.blocks = '/submit/';
-  await draft(agent);
-  expect(agent.lines().filter((line) => line.startsWith('Researching'))).toHaveLength(1);
-});
+test.each(['/submit/', '/top/', '/comments/'])(
+  'where Reddit blocks %s, neither another community nor another post is studied',
+  async (pages) => {
+    const urls = setup.reddit.posts.slice(0, 2).map((post) => `https://www.reddit.com${postUrl(post)}`);
+    const agent = redditPostAgent(setup, { subreddits: ['startups', 'SaaS'], inspirationUrls: urls });
+    setup.reddit.trouble.blocks = pages;
+    await draft(agent);
+    const began = (word: string) => agent.lines().filter((line) => line.startsWith(word)).length;
+    expect([began('Opening'), began('Researching')]).toEqual([pages === '/comments/' ? 1 : 2, 1]);
+  },
+);
 
 const item = (more: Partial<NewDraft> = {}) => ({ ...POST_ITEM, ...more });
 
@@ -327,6 +333,18 @@ test.each([
   expect(care.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
   expect(care.drafts).toEqual([]);
   if (!isLate) expect(setup.sites.requests).toHaveLength(before);
+});
+
+test('while Reddit wants the account to rest, its posts are not looked at', async () => {
+  const care = caredFor(setup);
+  published(care, QUESTION);
+  const replier: Agent = { id: 'replier', platform: 'reddit-reply', redditUsername: 'u/Ada' };
+  care.store.saveAgents([...care.store.loadAgents(), replier]);
+  const rateLimitedUntil = new Date(Date.now() + HOUR / 3).toISOString();
+  writeJson(care.store.getStateFile(replier.id, replier.platform), { rateLimitedUntil });
+  const before = setup.sites.requests.length;
+  await care.check();
+  expect(setup.sites.requests).toHaveLength(before);
 });
 
 test('nothing is written for an agent that is deleted while its posts are looked at', async () => {

@@ -350,7 +350,7 @@ test.each([
 });
 
 test('what Reddit says to an agent that looks for people holds for this one, too', async () => {
-  const store = newStore(finder);
+  const store = newStore(finder, { id: 'a', platform: 'reddit-reply', redditUsername: 'ada' });
   const rateLimitedUntil = new Date(Date.now() + 20 * MINUTE).toISOString();
   writeWhole(store.getStateFile(finder.id, finder.platform), JSON.stringify({ rateLimitedUntil }));
   const agent = redditReplyAgent(setup, {}, { store });

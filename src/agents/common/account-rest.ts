@@ -2,9 +2,9 @@
 // account look there.
 
 import { loginPlatform } from '../../browser/browser.ts';
-import type { Work } from '../../engine/engine.ts';
 import { accountKey } from '../../outreach/outreach.ts';
 import { type AgentState, accountOf, type Iso, type Ms } from '../../shared/shared.ts';
+import { findAgent } from '../../store/store.ts';
 import { type AgentFiles, gatherMemories } from './other-agents.ts';
 import { leftUntil } from './pacing.ts';
 
@@ -13,13 +13,13 @@ type Resting = AgentState & { rateLimitedUntil?: Iso | Ms | null };
 const LONGEST_MS = 60 * 60_000;
 
 /** Until when the site wants the account to be left alone, as another of its agents heard; 0 when none did. */
-export function accountRestsUntil(
-  store: AgentFiles,
-  { agentId, platform, ownAccount }: Pick<Work, 'agentId' | 'platform' | 'ownAccount'>,
-): Ms {
+export function accountRestsUntil(store: AgentFiles, agentId: string): Ms {
+  const own = findAgent(store, agentId);
+  if (!own) return 0;
+  const [site, account] = [loginPlatform(own.platform), accountKey(accountOf(own))];
   const others = store.loadAgents().filter((agent) => {
-    const isNeighbour = agent.id !== agentId && loginPlatform(agent.platform) === loginPlatform(platform);
-    return isNeighbour && accountKey(accountOf(agent)) === accountKey(ownAccount);
+    const isThere = agent.id !== agentId && loginPlatform(agent.platform) === site;
+    return isThere && accountKey(accountOf(agent)) === account;
   });
   const times = gatherMemories(store, others, ({ rateLimitedUntil }: Resting) => [
     new Date(rateLimitedUntil ?? 0).getTime(),

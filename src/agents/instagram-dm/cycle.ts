@@ -46,7 +46,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
 }
 
 function pause(work: InstagramDmWork, options: { force: boolean }) {
-  return pauseNow(loadState(work.stateFile), options, accountRestsUntil(work.store, work));
+  return pauseNow(loadState(work.stateFile), options, accountRestsUntil(work.store, work.agentId));
 }
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {

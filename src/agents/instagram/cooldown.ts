@@ -44,7 +44,7 @@ export function cooldownOf(
   options?: { force: boolean },
 ): ReturnType<typeof cycleCooldown> {
   const { rateLimitedUntil, quietUntil } = loadState(work.stateFile);
-  const heard = accountRestsUntil(work.store, work);
+  const heard = accountRestsUntil(work.store, work.agentId);
   return cycleCooldown({ rateLimitedUntil: Math.max(rateLimitedUntil, heard), quietUntil }, options);
 }
 

@@ -19,13 +19,13 @@ export function restAfterLimit({ stateFile }: Pick<RedditDmWork, 'stateFile'>): 
 
 /** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
 export function whyNotNow(work: RedditDmWork): string | undefined {
-  const { stateFile, store, config } = work;
+  const { stateFile, store, config, agentId } = work;
   const state = loadState(stateFile);
   if (isOverForToday(state)) {
     return 'Reddit rate-limited this agent twice today — resting until tomorrow.';
   }
   const force = config.force || state.batch?.status === 'researching';
-  return pauseNow(state, { force }, accountRestsUntil(store, work));
+  return pauseNow(state, { force }, accountRestsUntil(store, agentId));
 }
 
 /** Undefined when the site did not object to anything. */

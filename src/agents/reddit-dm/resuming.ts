@@ -2,7 +2,7 @@
 // application was closed in the middle of it.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
-import { type Agent, accountOf, type Ms } from '../../shared/shared.ts';
+import type { Agent, Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import { accountRestsUntil, isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
 import { directMessages } from '../prospecting/prospecting.ts';
@@ -37,7 +37,7 @@ export function unfinishedThread(
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
       restsUntil(state),
-      accountRestsUntil(store, { agentId, platform: kind.platform, ownAccount: accountOf(agent) }),
+      accountRestsUntil(store, agentId),
       accountReadyAt(state, persona.redditUsername),
       isForTomorrow ? tomorrow() : undefined,
     ),

@@ -14,6 +14,7 @@ import {
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { findAgent, readState } from '../../store/store.ts';
+import { accountRestsUntil } from '../common/common.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 import { type CheckDesk, checkPosts, type Stop, stopIdlePosts } from './watch.ts';
@@ -41,7 +42,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       if (!agent) continue;
       for (const stop of stopIdlePosts(fileOf(agent))) tellStop(agent, stop);
       const isDue = loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check);
-      if (isDue && mayLook(id)) await check(agent);
+      if (isDue && mayLook(id) && accountRestsUntil(store, id) === 0) await check(agent);
       if (findAgent(store, id)) await followUp(agent);
     }
   }

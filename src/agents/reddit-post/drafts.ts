@@ -96,6 +96,8 @@ async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
         say(work, `Could not read inspiration: ${messageOf(error)}`, 'warn');
+        // Further pages would make it worse.
+        if (error instanceof reddit.SoftLimitError) break;
         continue;
       }
     }

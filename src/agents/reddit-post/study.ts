@@ -67,6 +67,9 @@ export async function researchSubreddit(
 
   await reddit.visit(page, `${reddit.subredditUrl(subreddit)}top/?t=month`);
   const rows = await reddit.scrapeListing(page, { subreddit, limit: MOST_LISTED, scrolls: 1 });
+  if (await reddit.detectBlockPage(page)) {
+    throw new reddit.SoftLimitError(`reading the best posts in r/${subreddit}`);
+  }
   if (rows.length === 0) {
     const msg = `Could not read top monthly posts in r/${subreddit}. Drafting is blocked until examples load.`;
     say(work, msg, 'warn');
@@ -78,7 +81,7 @@ export async function researchSubreddit(
   const notices: string[] = [];
   for (const row of rows.filter(({ stickied }) => !stickied).slice(0, MOST_STUDIED)) {
     const read = await readExample(page, row).catch((error) => {
-      if (error instanceof RateLimitError) throw error;
+      if (error instanceof RateLimitError || error instanceof reddit.SoftLimitError) throw error;
     });
     if (!read) continue;
     examples.push(read.example);
@@ -107,9 +110,7 @@ export async function researchSubreddit(
 export async function researchInspiration(page: Page, address: string): Promise<InspirationPost> {
   const url = reddit.normalizeRedditUrl(address);
   if (!url) throw new Error('Use a Reddit post URL for inspiration.');
-  await reddit.visit(page, url);
-  await reddit.waitForPost(page);
-  const post = await reddit.inspectPost(page, '');
+  const post = await readPost(page, url);
   if (post.skip || !post.title || hasSecurityThreat(`${post.title}\n${post.text}`)) {
     throw new Error('The inspiration post content did not load.');
   }
@@ -132,9 +133,7 @@ async function readExample(
   page: Page,
   row: reddit.ListingRow,
 ): Promise<{ example: PostExample; notices: string[] } | undefined> {
-  await reddit.visit(page, row.url);
-  await reddit.waitForPost(page);
-  const post = await reddit.inspectPost(page, '');
+  const post = await readPost(page, row.url);
   if (post.skip) return undefined;
   const body = (post.text || row.excerpt).slice(0, EXAMPLE_LENGTH);
   const title = post.title || row.title;
@@ -143,6 +142,13 @@ async function readExample(
   const { outboundUrls, automodNotices } = await readSignals(page);
   const example = { url: row.url, title, body, outboundUrls, comments };
   return { example, notices: automodNotices };
+}
+
+async function readPost(page: Page, url: string): Promise<reddit.PostInspection> {
+  await reddit.visit(page, url);
+  await reddit.waitForPost(page);
+  if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a post');
+  return reddit.inspectPost(page, '');
 }
 
 async function readComments(page: Page): Promise<string[]> {

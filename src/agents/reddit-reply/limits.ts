@@ -41,7 +41,7 @@ export function holdBack(work: RedditWork): { msg: string; level: LogLevel } | u
 export function siteRest(work: RedditWork): string | undefined {
   const { rateLimitedUntil } = loadState(work.stateFile);
   const own = rateLimitedUntil ? Date.parse(rateLimitedUntil) : 0;
-  const left = Math.ceil((Math.max(own, accountRestsUntil(work.store, work)) - Date.now()) / MINUTE);
+  const left = Math.ceil((Math.max(own, accountRestsUntil(work.store, work.agentId)) - Date.now()) / MINUTE);
   return left > 0 ? `Reddit rate-limited cooldown: ${left} min remaining.` : undefined;
 }
 
