@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { readSettled } from '../settled.ts';
 import { homeUrl, subredditOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
@@ -54,6 +55,7 @@ export async function scrapeListing(
 ): Promise<ListingRow[]> {
   const rows = new Map<string, ListingRow>();
   try {
+    await waitFor(() => readSettled(page, isDrawn), { ms: DRAWN_MS });
     for (let read = 0; ; read++) {
       for (const row of await readPage(page, readListing, subreddit)) {
         if (!rows.has(row.url)) rows.set(row.url, { ...row, subreddit: subreddit ?? subredditOf(row.url) });
@@ -138,7 +140,6 @@ async function list(
     return [];
   }
   await pause(waitMs);
-  await waitFor(() => readPage(page, isDrawn).catch(() => page.isClosed()), { ms: DRAWN_MS });
   return scrapeListing(page, options);
 }
 
