@@ -21,8 +21,11 @@ export const editedText = (answer: string): string => unwrapped(withoutFrame(wit
 function unwrapped(answer: string): string {
   const offered = firstOffered(withoutAnnouncement(withoutMarkup(answer)));
   const text = AROUND.reduce((left, sign) => left.trim().replace(sign, ''), offered).trim();
-  return isRefusal(text) ? '' : text.replace(FENCED, '$1').replace(WRAPPED, '$2');
+  return isRefusal(text) || NO_WORD.test(text) ? '' : text.replace(FENCED, '$1').replace(WRAPPED, '$2');
 }
+
+/** What is left of markup that had nothing in it. */
+const NO_WORD = /^[\s*_#~`>-]+$/;
 
 /** What steers models. What comes after the end of a turn was not meant for anybody. */
 function withoutTokens(answer: string): string {
@@ -92,7 +95,7 @@ const REMARK = [
 ].join('|');
 
 /** Whoever writes for readers has other things to show: "Ok, here's the thing:", "Sure. Here is the message we send:" */
-const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|sentence|suggestion|attempt|something|one(?= ?:)|(?<!my )take))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
+const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|what you(?:['’]ve| have)? (?:asked|requested)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|sentence|suggestion|attempt|something|one(?= ?:)|(?<!my )take))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
 
 /** What several texts to choose from are called. */
 const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
@@ -112,10 +115,11 @@ const ANNOUNCEMENTS = [
 const QUOTED = /^(?:```\w*\n([\s\S]+?)(?:\n?```|$)|["“]([\s\S]+?)["”](?=\s*(?:\n\s*\n|$)))/;
 
 function withoutAnnouncement(text: string): string {
-  const whole = text.trim();
+  // Now and then nothing comes after it.
+  const whole = `${text.trim()}\n`;
   const left = ANNOUNCEMENTS.reduce((rest, announcement) => rest.replace(announcement, ''), whole);
   const [, code, quoted] = (left !== whole && QUOTED.exec(left)) || [];
-  return code ? withoutFrame(code) : (quoted ?? left);
+  return code ? withoutFrame(code) : (quoted ?? left).trim();
 }
 
 const OFFERS = new RegExp(
