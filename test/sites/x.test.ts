@@ -89,16 +89,8 @@ test.each<[string, () => unknown, string]>([
     () => Object.assign(setup.x.trouble, { deafReply: true }),
     'Reply composer did not open for the selected Twitter post',
   ],
-  [
-    'X does not answer',
-    () => Object.assign(setup.x.trouble, { loses: 'answer' }),
-    'X did not confirm it; look there before you send it again',
-  ],
-  [
-    'the click gets lost',
-    () => Object.assign(setup.x.trouble, { loses: 'click' }),
-    'X did not confirm it; look there before you send it again',
-  ],
+  ['X does not answer', () => Object.assign(setup.x.trouble, { loses: 'answer' }), 'X did not confirm it.'],
+  ['the click gets lost', () => Object.assign(setup.x.trouble, { loses: 'click' }), 'X did not confirm it.'],
   [
     'X refuses',
     () => Object.assign(setup.x.trouble, { refuses: true }),
@@ -169,7 +161,7 @@ test('a text that the site finds too long is not even tried', async () => {
 test('a post that does not go out leaves nothing behind, and says so', async () => {
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({
-    message: 'X did not confirm it; look there before you send it again',
+    message: 'X did not confirm it.',
     draftDiscard: 'Discarded the unsent draft.',
   });
   setup.x.trouble = {};

@@ -1,6 +1,7 @@
 // What mail servers and connections say when something is wrong, in words that help the user.
 
 const SENTENCES: [RegExp, string][] = [
+  [/missing credentials/i, 'Enter the username and the password of this mailbox.'],
   [
     /535|invalid credentials|authentication failed|username and password not accepted/i,
     'Login failed. For Gmail, enable 2-step verification and use an App Password (not your normal password).',

@@ -148,7 +148,7 @@ async function demand(page: Page, result: ComposerResult, postUrl: string): Prom
 }
 
 const READS_TOO_MUCH = 'Reddit wants this account to read less for a while. Nothing was posted.';
-const UNSEEN = 'Reddit did not show the answer after it was sent. Look at the post before you send it again.';
+const UNSEEN = 'Reddit did not show the answer after it was sent.';
 const DISTURBED = 'Something else was clicked or typed while the answer was written. Nothing was posted.';
 const WHY: Record<NonNullable<ComposerResult['error']>, string> = {
   'root-composer-not-found': 'This post takes no comments: it may be locked or archived. Nothing was posted.',

@@ -51,7 +51,7 @@ export async function confirmTweet(
   tweetUrl?: string,
 ): Promise<{ id: string }> {
   if (!response) {
-    throw new SendError('X did not confirm it; look there before you send it again', 'unconfirmed');
+    throw new SendError('X did not confirm it.', 'unconfirmed');
   }
   const body = await response.json().catch(() => null);
   const result = body?.data?.create_tweet?.tweet_results?.result;
