@@ -43,9 +43,14 @@ export function lastDamage(file: string): number {
 
 /** Copies into a new file what can still be read of the damaged one before it. */
 export function rescue(db: Database): void {
-  const damaged = new DatabaseSync(`${db.file}${MARK}${db.beganAnewAt}`, { readOnly: true });
+  const damaged = new DatabaseSync(`${db.file}${MARK}${db.beganAnewAt}`, {
+    readOnly: true,
+    defensive: false,
+  });
   const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
   try {
+    // Without it nothing is read of a file that was cut off.
+    damaged.exec('PRAGMA writable_schema = ON');
     // What a row refers to may be lost.
     db.exec('PRAGMA foreign_keys = OFF');
     const level = damaged.prepare('PRAGMA user_version').get();
@@ -66,15 +71,9 @@ export function rescue(db: Database): void {
 
 /** Up to the damaged place, and from the end back to it. */
 function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
-  const columnsOf = 'SELECT name FROM pragma_table_info(?)';
-  const known = new Set(
-    damaged
-      .prepare(columnsOf)
-      .all(table)
-      .map(({ name }) => name),
-  );
+  const known = columnsIn(damaged, table);
   const columns = db
-    .all<{ name: string }>(columnsOf, table)
+    .all<{ name: string }>(COLUMNS, table)
     .flatMap(({ name }) => (known.has(name) ? [name] : []));
   if (columns.length === 0) return;
   // With its number no row comes twice.
@@ -89,5 +88,17 @@ function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
     } catch {
       // The damaged place.
     }
+  }
+}
+
+const COLUMNS = 'SELECT name FROM pragma_table_info(?)';
+
+/** Those of a table that is lost are none: its damage is not that of the new file. */
+function columnsIn(damaged: DatabaseSync, table: string): Set<unknown> {
+  try {
+    const columns = damaged.prepare(COLUMNS).all(table);
+    return new Set(columns.map(({ name }) => name));
+  } catch {
+    return new Set();
   }
 }

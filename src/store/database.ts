@@ -1,7 +1,7 @@
 // SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
 // prepared once, changes that happen whole or not at all, and upgrades of older files.
 
-import { chmodSync, existsSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { isDamage, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
 
@@ -63,6 +63,10 @@ export interface DatabaseOptions {
 /** How long a statement waits for another connection's write before it fails, in milliseconds. */
 const BUSY_TIMEOUT = 5000;
 
+/** The smallest file that SQLite writes here, in bytes. */
+const PAGE = 4096;
+const MINUTE = 60_000;
+
 /** Who only reads goes through much of the file, and comes back to the same parts. */
 const READER_CACHE_KB = 32 * 1024;
 
@@ -92,7 +96,10 @@ export function openDatabase(file: string, options: DatabaseOptions = {}): Datab
 
 function connect(file: string, options: DatabaseOptions): Database {
   const isNew = !existsSync(file);
-  if (!options.readOnly) hideFromOthers(file);
+  if (!options.readOnly) {
+    showLoss(file);
+    hideFromOthers(file);
+  }
   const connection = new DatabaseSync(file, {
     timeout: BUSY_TIMEOUT,
     readOnly: options.readOnly ?? false,
@@ -114,6 +121,18 @@ function connect(file: string, options: DatabaseOptions): Database {
     throw error;
   }
   return db;
+}
+
+/**
+ * An empty file is a new one to SQLite, and the log beside it goes unread. One that has been more gets an empty page,
+ * which says that something is lost.
+ */
+function showLoss(file: string): void {
+  const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {};
+  if (size !== 0) return;
+  // Another process may have made it right now.
+  const isOld = existsSync(`${file}-wal`) || Number(mtimeMs) < Date.now() - MINUTE;
+  if (isOld) truncateSync(file, PAGE);
 }
 
 /** SQLite lets others on this computer read the files that it makes; those beside this one follow its mode. */

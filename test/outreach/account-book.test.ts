@@ -1,6 +1,7 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Claim, createAccountBook, DAY, HOUR, SUSPECTED } from '../../src/outreach/outreach.ts';
 import { temporaryFolder, temporaryOutreach } from './temporary.ts';
 
@@ -157,4 +158,26 @@ test('what an agent answered before there was a book is taken over once', () => 
   expect(book.take(reply('3', { agentId: 'b', person: 'Ann', personRest: WEEK }))).toBe(false);
   expect(book.take(reply('2', { agentId: 'b' }))).toBe(true);
   expect(book.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(0);
+});
+
+test('what an agent answered is taken over again when the book has lost a page', () => {
+  vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const folder = temporaryFolder();
+  const file = join(folder, 'outreach.db');
+  const before = temporaryOutreach(folder);
+  const of = { site: 'twitter', account: 'shop', agentId: 'a' };
+  before.accountBook.adopt(of, () => ({}));
+  expect(before.accountBook.take(reply('1'))).toBe(true);
+  before.close();
+  const db = new DatabaseSync(file);
+  const page = db.prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'account_book'`).get();
+  const { page_size: size } = db.prepare('PRAGMA page_size').get() as { page_size: number };
+  db.close();
+  const end = Number(page?.rootpage) * size;
+  writeFileSync(file, readFileSync(file).fill(0, end - size, end));
+
+  const { accountBook } = temporaryOutreach(folder);
+  expect(() => accountBook.take(reply('2'))).toThrow('malformed');
+  accountBook.adopt(of, () => ({ targets: { 1: new Date().toISOString() } }));
+  expect(accountBook.take(reply('1', { agentId: 'b' }))).toBe(false);
 });

@@ -95,6 +95,26 @@ test('whole numbers stay whole, also in columns for text', () => {
 });
 
 test.each([
+  ['is cut off in the middle', 0.5, 100],
+  ['has lost all but its log', 0, 1],
+])('of a file that %s a new one takes over what is left', (_how, part, least) => {
+  vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const file = join(folder, 'a.db');
+  const fill = open();
+  for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
+  // While it is open, its log is there.
+  const log = readFileSync(`${file}-wal`);
+  fill.close();
+  const whole = readFileSync(file);
+  writeFileSync(file, whole.subarray(0, whole.length * part));
+  if (part === 0) writeFileSync(`${file}-wal`, log);
+
+  const db = openDatabase(file, { setUp: (db) => db.exec(PEOPLE), rescue: true });
+  expect(db.all('SELECT name FROM people').length).toBeGreaterThanOrEqual(least);
+  db.close();
+});
+
+test.each([
   ['is no database', 0],
   ['is damaged inside', 40_000],
 ])('a file that %s is kept aside and told of; a new one takes its place', (_how, from) => {
