@@ -268,6 +268,10 @@ describe('all at once', () => {
     await main.click('#outreach-stop');
     await main.reads('.toast', 'Stopping — 3 drafts kept for later.');
     await main.reads(`${row(8)} .status`, 'Ready to send');
+    await main.send('outreach-send-progress', { phase: 'sending', agentId: 'x', messageId: 8, remaining: 0 });
+    main.answers.cancelOutreachSends = { ok: true, dropped: 0 };
+    await main.click('#outreach-stop');
+    await main.reads('.toast', 'Stopping — 0 drafts kept for later.');
     await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
     await main.reads('#outreach-send-all', 'Send 2 approved DMs');
   });

@@ -86,7 +86,9 @@ test('people stand in order, each with what the agent would say to them, and onl
 });
 
 test('who is selected and shown is removed, with a reason to learn from', async () => {
-  await open([person('mila'), person('otto'), person('old', { addedAt: ago(8) })]);
+  await open([person('mila'), person('otto'), person('old', { addedAt: ago(8) })], {
+    mutateInstagramWatchlist: { ok: false, error: 'The disk is full.' },
+  });
   await main.page.locator('::-p-text(Select all)').click();
   await main.reads('.chosen', '2 selected');
   await main.page.locator('::-p-text(Delete selected)').click();
@@ -98,6 +100,8 @@ test('who is selected and shown is removed, with a reason to learn from', async 
   expect(await main.called('mutateInstagramWatchlist', 1)).toEqual([
     { agentId: 'ig', action: 'remove-many', handles: ['mila', 'otto'], feedback },
   ]);
+  await main.reads('.toast', 'The disk is full.');
+  expect(await main.texts('.chosen'), 'they are chosen for the next try').toEqual(['2 selected']);
 });
 
 test('people who cannot be read are not taken for none', async () => {

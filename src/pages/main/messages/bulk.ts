@@ -27,15 +27,12 @@ export async function approveAll(): Promise<void> {
   if (!(await confirmDialog(question, { yes: 'Approve' }))) return;
 
   let approved = 0;
-  const failed: string[] = [];
   for (const [agentId, messages] of byAgent(pending)) {
     const messageIds = messages.map(({ id }) => id);
     const answer = await answerTo(tarvo.approveOutreach({ agentId, messageIds }));
     approved += answer.approved?.length ?? 0;
-    if (!answer.ok) failed.push(nameOf(agentId));
   }
-  const trouble = failed.length > 0 ? `Could not approve the drafts of ${failed.join(', ')}. ` : '';
-  showSimpleToast(`${trouble}${several(approved, 'draft')} ready to send.`);
+  showSimpleToast(`${several(approved, 'draft')} ready to send.`);
   await refreshMessages();
 }
 
@@ -53,7 +50,7 @@ export async function sendApproved(): Promise<void> {
   for (const [agentId] of byAgent(ready)) {
     const answer = await answerTo(tarvo.sendOutreachAll({ agentId }));
     if (answer.ok) queued += answer.queued;
-    else failed.push(nameOf(agentId));
+    else failed.push(state.agentsMap.get(agentId)?.personaName || agentId);
   }
   if (failed.length > 0) {
     const others = `${several(queued, 'DM')} from other agents queued.`;
@@ -67,8 +64,7 @@ export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
   if (!answer.ok) return showSimpleToast(answer.error || 'The sending could not be stopped.');
   emptySendQueue();
-  const kept = answer.dropped > 0 ? ` — ${several(answer.dropped, 'draft')} kept for later` : '';
-  showSimpleToast(`Stopping${kept}.`);
+  showSimpleToast(`Stopping — ${several(answer.dropped, 'draft')} kept for later.`);
 }
 
 /** Nobody on the list is written to again because of this: they stay on file. */
@@ -84,8 +80,6 @@ export async function clearResolved(): Promise<void> {
   await refreshMessages();
   showSimpleToast(`Cleared ${several(answer.cleared, 'draft')}.`);
 }
-
-const nameOf = (agentId: string) => state.agentsMap.get(agentId)?.personaName || agentId;
 
 /** In the order of their newest messages. */
 function byAgent(messages: OutreachMessage[]): Map<string, OutreachMessage[]> {

@@ -14,14 +14,8 @@ export async function changePerson(
 ): Promise<void> {
   const feedback = action === 'remove' ? await askProfileRemovalReason(`@${handle}`) : {};
   if (!feedback) return;
-  if (
-    !(await isDone(
-      tarvo.mutateInstagramWatchlist({ agentId, action, handle, feedback }),
-      'Could not update this profile.',
-    ))
-  )
-    return;
-  await readPeople();
+  const changed = tarvo.mutateInstagramWatchlist({ agentId, action, handle, feedback });
+  if (await isDone(changed, 'Could not update this profile.')) await readPeople();
 }
 
 /** Agent after agent; the first refusal ends it. */
@@ -31,8 +25,8 @@ export async function removeChosen(shown: Person[]): Promise<void> {
   if (!feedback) return;
   for (const [agentId, persons] of Map.groupBy(shown, (person) => person.agentId)) {
     const handles = persons.map(({ handle }) => handle);
-    const change = { agentId, action: 'remove-many', handles, feedback } as const;
-    await isDone(tarvo.mutateInstagramWatchlist(change), 'Could not delete selected profiles.');
+    const removed = tarvo.mutateInstagramWatchlist({ agentId, action: 'remove-many', handles, feedback });
+    if (!(await isDone(removed, 'Could not delete selected profiles.'))) return;
   }
   people.chosen.clear();
   await readPeople();
