@@ -342,13 +342,18 @@ describe('what is stored, and when', () => {
     expect(second).not.toHaveProperty('commentLimitPerDay');
   });
 
-  test('what could not be stored is not left behind', async () => {
+  test('what could not be stored is left behind only when the user says so', async () => {
     await open(undefined, { saveOnboardingConfig: { ok: false, error: 'The disk is full.' } });
     await page.click('input[value="reddit-reply"]');
     await page.click('#next-1');
     await page.click('#btn-back-to-agents');
-    await page.reads('.toast', /^Your changes could not be saved/);
+    await page.reads('.modal.question p', /^Your changes could not be saved: The disk is full\./);
+    await page.click('.modal.question button::-p-text(Cancel)');
+    await page.gone('.modal.question');
     expect(page.count('openDashboard')).toBe(0);
+    await page.click('#btn-back-to-agents:enabled');
+    await page.click('.modal.question button::-p-text(Leave)');
+    await page.called('openDashboard');
   });
 
   test('of a finished agent only what changed, and never that it lacks what it needs', async () => {

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
-import { appLogo, confirmDialog, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
+import { appLogo, confirmDialog, icon, region, workButton } from '../kit/kit.ts';
 import { isUnheard } from './ai/interview.ts';
 import { build } from './build-mode.ts';
 import { persistOnboarding } from './saving.ts';
@@ -52,6 +52,11 @@ async function leave(): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
-  if (saved.ok) await tarvo.openDashboard();
-  else showSimpleToast('Your changes could not be saved. Try again in a moment.');
+  if (!saved.ok) {
+    // It may never succeed, as when another program has deleted the agent, and there is no other way out.
+    const reason = saved.error || 'Something went wrong.';
+    const anyway = `Your changes could not be saved: ${reason}\n\nLeave without them?`;
+    if (!(await confirmDialog(anyway, { danger: true, yes: 'Leave' }))) return;
+  }
+  await tarvo.openDashboard();
 }
