@@ -37,10 +37,19 @@ async function exchange(url: string, options: RequestInit) {
 
 const UNREACHABLE = 'Google could not be reached. Check the internet connection.';
 
+interface NetworkFailure {
+  code?: string;
+  syscall?: string;
+  /** One for each address of a host. */
+  errors?: { code?: string }[];
+}
+
 /** Whether Google may have received a request that failed like this. */
 export function mayHaveArrived(error: unknown): boolean {
   if (error instanceof GoogleError) return (error.status ?? 0) >= 500;
-  const { cause } = error as { cause?: { code?: string; errors?: { code?: string }[] } };
+  const { cause } = error as { cause?: NetworkFailure };
+  // A line can also run out of time, or of a way, while it stands.
+  if (cause?.syscall === 'read' || cause?.syscall === 'write') return true;
   return !NOT_CONNECTED.test(cause?.code ?? cause?.errors?.[0]?.code ?? '');
 }
 

@@ -65,8 +65,9 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
         try {
           return { messageIdHeader: await submit(loginOf(account), submission) };
         } catch (failure) {
-          const { responseCode } = failure as { responseCode?: number };
-          if (signal.aborted || !isReleased || responseCode) throw failure;
+          const { responseCode, response = '' } = failure as { responseCode?: number; response?: string };
+          const isRefused = responseCode && !LINE_LOST.test(response);
+          if (signal.aborted || !isReleased || isRefused) throw failure;
           throw Object.assign(new Error(BROKEN, { cause: failure }), { uncertain: true });
         }
       },
@@ -92,5 +93,11 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
     },
   };
 }
+
+/**
+ * A server that hands e-mails on has lost the one behind it, or closes without a word of why: neither says what became
+ * of the text.
+ */
+const LINE_LOST = /^(?:4\d\d[ -]4\.4\.|421(?![ -]4\.))/;
 
 const BROKEN = 'The connection broke before the mail server confirmed this email.';

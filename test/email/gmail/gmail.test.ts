@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createGmail, type GmailTokenSet } from '../../../src/email/gmail/gmail.ts';
 import type { GmailState } from '../../../src/email/gmail/sync.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
@@ -254,6 +254,16 @@ test.each([
   const { gmail, account } = await connected();
   google.trouble = (path) => (path === 'messages/send' ? trouble : undefined);
   await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject(expected);
+});
+
+test('a line that runs out of time once it stands may have carried the e-mail', async () => {
+  const { gmail, account } = await connected();
+  const cause = Object.assign(new Error('read ETIMEDOUT'), { code: 'ETIMEDOUT', syscall: 'read' });
+  const lost = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed', { cause }));
+  onTestFinished(() => lost.mockRestore());
+  const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);
+  expect(failure).toMatchObject({ uncertain: true });
+  expect(isMailboxFault(failure)).toBe(false);
 });
 
 test('where no connection came about, nothing has left, and every other e-mail would fail alike', async () => {

@@ -33,6 +33,13 @@ test.each([
     error: 'The connection broke before the mail server confirmed this email.',
   },
   {
+    accident: 'loses the server behind it',
+    happens() {
+      throw new Error('That one is gone.');
+    },
+    error: 'The connection broke before the mail server confirmed this email.',
+  },
+  {
     accident: 'falls silent',
     happens() {
       server().wire.hush();
