@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { sendMessage, linkedin as site } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Trouble } from '../doubles/linkedin/linkedin.ts';
 import { openLinkedIn, type Setup } from './linkedin-setup.ts';
 
@@ -172,6 +172,18 @@ test('nobody gets a message whose name merely begins alike', async () => {
 test('nobody gets a message through the button of somebody else', async () => {
   await expect(write('mila-kowalski', 'Hello Mila.')).rejects.toThrow('no longer a messageable');
   expect(setup.linkedin.letters.all).toEqual([]);
+});
+
+test('a person whose page comes late, or shows nobody, is still a connection', async () => {
+  const { page } = setup;
+  await drawLate(page, 'main');
+  const open = () => site.openConversation(page, address('maya-brandt'), { isAwaited: true });
+  await open();
+  const { identifier } = await page.evaluateOnNewDocument(() =>
+    addEventListener('DOMContentLoaded', () => document.querySelector('main')?.remove()),
+  );
+  await expect(open()).rejects.toThrow('could not be read');
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
 test('a profile tells how a person can be reached, also from its menu', async () => {

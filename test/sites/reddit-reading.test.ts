@@ -297,6 +297,7 @@ test('a community is joined once', async () => {
   const { page, reddit } = setup;
   reddit.write('## Is anybody there?\nr/SaaS by mila, 5h ago, 1 points\n');
   const emit = vi.fn();
+  await drawLate(page, 'main');
   await site.joinSubreddit(page, 'SaaS', emit);
   await site.joinSubreddit(page, 'SaaS', emit);
   expect(emit.mock.calls).toEqual([['log', { level: 'info', msg: 'Joined r/SaaS' }]]);

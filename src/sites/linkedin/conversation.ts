@@ -34,9 +34,9 @@ export async function openConversation(
   options?: Parameters<typeof openProfile>[2],
 ): Promise<Conversation> {
   await openProfile(page, profileUrl, options);
-  const { name = '', degree = 'out' } = (await readTopCard(page)) ?? {};
-  // To others the same button sells a message, or sends a paid one.
-  if (degree !== '1st') throw notConnected();
+  const { name = '', degree } = (await readTopCard(page)) ?? {};
+  // To others the same button sells a message, or sends a paid one. A page that shows nobody says nothing of them.
+  if (degree !== '1st') throw name ? notConnected() : new SendError(UNREAD, 'no-profile');
   // Links by an id lead to the address that bears the name.
   const slugs = [profileUrl, page.url()].map(plainSlug);
   const person = {
@@ -77,6 +77,8 @@ export async function openConversation(
 }
 
 const NOT_INSERTED = 'Could not place the LinkedIn message in the composer';
+
+const UNREAD = 'The LinkedIn profile could not be read. Draft kept.';
 
 const notConnected = () =>
   new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');

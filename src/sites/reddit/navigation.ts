@@ -39,6 +39,7 @@ export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAg
   try {
     await navigate(page, subredditUrl(subreddit), { timeout: LOAD_MS });
     await pause(3000);
+    await waitForElement(page, 'shreddit-join-button');
     if (!(await actOnPage(page, clickJoin))) return;
     emit?.('log', { level: 'info', msg: `Joined r/${subreddit}` });
     await pause(2000);
