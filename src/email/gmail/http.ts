@@ -60,10 +60,11 @@ export function mayHaveArrived(error: unknown): boolean {
 export function isOutOfReach(error: unknown): boolean {
   if (!(error instanceof GoogleError)) return Boolean((error as { cause?: unknown } | undefined)?.cause);
   const { reconnect, status = 0 } = error;
-  return reconnect || status === TOO_MANY_REQUESTS || status >= 500;
+  return reconnect || HAD_ENOUGH.includes(status) || status >= 500;
 }
 
-const TOO_MANY_REQUESTS = 429;
+/** Google says so of a mailbox that has sent too much today as well as of one that asks too often. */
+const HAD_ENOUGH: readonly number[] = [403, 429];
 
 const NOT_CONNECTED = /REFUSED|NOTFOUND|EAI_AGAIN|UNREACH|CONNECT_TIMEOUT|ETIMEDOUT|CERT|TLS|SSL|SIGNATURE/;
 

@@ -39,11 +39,12 @@ export function isMailboxFault(error: unknown): boolean {
 /** "Service not available": the server takes nothing for now, and says so at any point. */
 const CLOSED = 421;
 
-/** Login refused, and server not reached. */
+/** Server not reached, or not willing to talk, and login refused. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([
   'EAUTH',
   'ECONNECTION',
   'EDNS',
+  'EPROTOCOL',
   'ESOCKET',
   'ETIMEDOUT',
   'ETLS',

@@ -279,6 +279,7 @@ test.each([
   ['gives no new token, since the line breaks', '/token', 'cut'],
   ['gives no new token, since it is out of order', '/token', { status: 503 }],
   ['wants to be left alone for a while', 'messages/send', { status: 429 }],
+  ['lets the mailbox send no more today', 'messages/send', { status: 403 }],
 ] as const)('a planned e-mail waits while Google %s', async (_, where, trouble) => {
   const { gmail, account } = await connected({ expires_at: 0 });
   google.trouble = (path) => (path === where ? trouble : undefined);

@@ -195,7 +195,10 @@ test('a planned e-mail waits as well where the mail server takes too long before
   expect(db.getMessage(id)).toMatchObject({ status: 'approved', scheduled_at: expect.any(String) });
 });
 
-test('a mailbox that was never reached is not tried every half minute for a planned e-mail', async () => {
+test.each([
+  ['was never reached', null],
+  ['lets nobody in any more', '2026-01-01T00:00:00.000Z'],
+])('a mailbox that %s is not tried every half minute for a planned e-mail', async (_, verifiedAt) => {
   let calls = 0;
   const closed = createServer((socket) => {
     calls++;
@@ -207,12 +210,15 @@ test('a mailbox that was never reached is not tried every half minute for a plan
   mailbox();
   const { port } = closed.address() as AddressInfo;
   db.getDb().run(
-    `UPDATE email_accounts SET verified_at = NULL, smtp_host = '127.0.0.1', smtp_port = ?, smtp_secure = 0`,
+    `UPDATE email_accounts SET verified_at = ?, smtp_host = '127.0.0.1', smtp_port = ?, smtp_secure = 0`,
+    verifiedAt,
     port,
   );
-  db.setSchedule(draft(person()).id, new Date().toISOString());
+  const { id } = draft(person());
+  db.setSchedule(id, new Date().toISOString());
   sending.jobs[0].run();
   expect(await outcome()).toContainEqual(expect.stringMatching(/^failed bo .*No service here/));
+  expect(db.getMessage(id)).toMatchObject({ status: 'approved', scheduled_at: expect.any(String) });
   sending.jobs[0].run();
   expect([sending.isSending(), calls]).toEqual([false, 1]);
 });
