@@ -35,6 +35,7 @@ const everything: Answers = {
   generatePersona: voice,
   saveOnboardingConfig: saved,
   completeOnboarding: saved,
+  startScheduler: { ok: true },
   agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(DRAFT)),
   getTermsAcceptance: { ok: true, accepted: true, currentVersion: '1' },
   openBrowserForRedditLogin: { ok: true, error: null },

@@ -339,13 +339,18 @@ test('what is edited while it waits to be sent goes out as it is now, or not at 
   await edit(1);
   await pressMain();
   expect(await main.called('approveOutreach')).toEqual([{ agentId: 'x', messageId: 1 }]);
-  await main.page.waitForFunction(() => !document.querySelector('#draft-text'));
+  await main.gone('#draft-text');
+  main.answers.approveOutreach = { ok: false, error: 'The disk is full.', approved: [], skipped: [] };
+  await edit(1);
+  await pressMain();
+  await main.reads('.toast', 'Your change is saved, but the message has to be approved again.');
+  await main.gone('#draft-text');
   await edit(2);
   change([2], { status: 'sent' });
   await main.send('outreach-send-progress', { phase: 'sent', agentId: 'x', messageId: 2, remaining: 0 });
   await pressMain();
   await main.reads('.toast', 'This message was sent or skipped meanwhile.');
-  expect(main.count('updateOutreachDraft')).toBe(1);
+  expect(main.count('updateOutreachDraft')).toBe(2);
 });
 
 test('a queue that cannot be read is not shown as an empty one', async () => {

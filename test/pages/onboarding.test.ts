@@ -385,6 +385,25 @@ describe('what is stored, and when', () => {
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ ...off, _changedFields: [] });
   });
 
+  test('an agent whose schedule cannot be started, which is told before the page is left', async () => {
+    const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
+    const agent = {
+      ...replies,
+      platform: 'twitter-reply',
+      aiProvider: 'tarvo-ai',
+      schedulerOn: true,
+    } as const;
+    await open(agent, { startScheduler: { ok: false, error: 'The disk is full.' } });
+    for (const step of [1, 2, 4, 5]) await page.click(`#next-${step}:enabled`);
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+    await page.click('#btn-launch:enabled');
+    await page.reads('.modal.question p', /schedule could not be started: The disk is full\.$/);
+    expect(page.count('openDashboard')).toBe(0);
+    await page.click('.modal.question button');
+    await page.called('openDashboard');
+  });
+
   test('of a finished agent no account in place of one that cannot be', async () => {
     await open({ ...persona, platform: 'twitter-post', twitterHandle: 'ada', topics: voice.topics });
     await page.click('#next-1');

@@ -2,6 +2,7 @@
 
 import { html } from 'lit-html';
 import { answerTo, type OutreachMessage, platformLabel } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { teach } from './decisions.ts';
@@ -45,10 +46,6 @@ export async function editMessage(id: number): Promise<void> {
         const answer = await answerTo(tarvo.updateOutreachDraft({ agentId, messageId: id, draft }));
         if (!answer.ok) throw new Error(answer.error || '');
         changeMessage(id, { draft, status: answer.status });
-        // Its sending was confirmed together with what the user would still change.
-        if (sending.queued.has(id) && now.status === 'approved') {
-          await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
-        }
         teach(message, { action: 'edited', original, final: draft, teach: teaches });
         const { length } = original;
         const properties = {
@@ -57,6 +54,12 @@ export async function editMessage(id: number): Promise<void> {
           original_length: length,
         };
         tarvo.trackEvent({ event: 'dm_draft_edited', properties });
+        // Its sending was confirmed together with what the user would still change.
+        if (sending.queued.has(id) && now.status === 'approved') {
+          const approved = await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
+          if (approved.ok) changeMessage(id, { status: 'approved' });
+          else showSimpleToast('Your change is saved, but the message has to be approved again.');
+        }
       }
       void refreshMessages();
     },

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, platformFacts } from '../../../shared/shared.ts';
-import { choiceCards, DAYS, icon, scheduleLabel, workButton } from '../../kit/kit.ts';
+import { alertDialog, choiceCards, DAYS, icon, scheduleLabel, workButton } from '../../kit/kit.ts';
 import { change, editor } from '../editor.ts';
 import { completeOnboardingSafely } from '../saving.ts';
 import { trialFlags } from '../trial/attempt.ts';
@@ -132,7 +132,11 @@ async function finishOnboardingAndLaunch(): Promise<void> {
     return;
   }
   const runs = cadence === 'kept' ? wasOn : cadence !== 'manual';
-  await answerTo(runs ? tarvo.startScheduler(agentId) : tarvo.stopScheduler(agentId));
+  const set = await answerTo(runs ? tarvo.startScheduler(agentId) : tarvo.stopScheduler(agentId));
+  if (!set.ok) {
+    const what = `Your agent is saved, but its schedule could not be ${runs ? 'started' : 'stopped'}`;
+    await alertDialog(`${what}: ${set.error || 'Something went wrong.'}`);
+  }
   if (platformFacts(platform)?.purpose === 'message') tarvo.openDashboardOutreach(agentId);
   else if (platform === 'reddit-post' && trialFlags().trialReviewCompleted)
     tarvo.openDashboardActions(agentId);
