@@ -140,7 +140,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     clearSchedule: (id: string) =>
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
 
-    /** What is due to go out, the longest due first. What is kept back comes again once nothing is in its way. */
+    /**
+     * What is due to go out, the longest due first. What is kept back comes again once nothing is in its way, and what was
+     * tried before comes last: it may be why its mailbox had to rest.
+     */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
 
     /** The earliest first. */
@@ -208,7 +211,7 @@ const DUE = `
   JOIN prospects p ON p.id = m.prospect_id
   WHERE m.status = 'approved' AND m.scheduled_at <= :now AND m.archived_at IS NULL AND m.deleted_at IS NULL
     AND NOT ${NO_SENDING}
-  ORDER BY m.scheduled_at`;
+  ORDER BY m.message_id_header IS NOT NULL, m.scheduled_at`;
 
 const SCHEDULED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.scheduled_at,

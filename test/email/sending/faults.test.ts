@@ -223,6 +223,31 @@ test.each([
   expect([sending.isSending(), calls]).toEqual([false, 1]);
 });
 
+test('an e-mail at which the mail server closes each time keeps no other one waiting', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  const bad = person('bad');
+  server().office.refusal = (_, to) => (to.includes(bad) ? '421 4.7.0 Not now' : undefined);
+  for (const [minute, email] of [bad, person('good')].entries()) {
+    db.setSchedule(draft(email).id, `2026-01-01T10:0${minute}:00.000Z`);
+  }
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual([
+    'sending bad',
+    expect.stringMatching(/^failed bad/),
+    expect.stringMatching(/^blocked good/),
+  ]);
+  // The rest is over.
+  db.setAccountVerified(account);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual([
+    'sending good',
+    'sent good',
+    'sending bad',
+    expect.stringMatching(/^failed bad/),
+  ]);
+});
+
 test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox();
