@@ -186,6 +186,25 @@ test('a person whose page comes late, or shows nobody, is still a connection', a
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
+test('connections are read to their end and then anew, also where the list takes its time', async () => {
+  const { page, linkedin } = setup;
+  for (const at of Array(60).keys()) linkedin.introduce(`p${at}: Person ${at}, 1st | Painter`);
+  await drawLate(page, 'main');
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const { fetch } = window;
+    window.fetch = async (...request) => {
+      const answer = await fetch(...request);
+      for (const _ of Array(3))
+        await new Promise((come) => addEventListener('draw-late', come, { once: true }));
+      return answer;
+    };
+  });
+  const { people, nextOffset } = await site.readConnections(page, 0);
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect([people.length, nextOffset]).toEqual([40, 40]);
+  expect(await site.readConnections(page, nextOffset)).toMatchObject({ start: 40, nextOffset: 0 });
+});
+
 test('a profile tells how a person can be reached, also from its menu', async () => {
   const read = async (slug: string) => {
     await site.openProfile(setup.page, address(slug));

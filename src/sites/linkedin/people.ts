@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { linkedinSlug } from '../../shared/shared.ts';
 import { actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { connectionsUrl } from './addresses.ts';
 import { visit } from './navigation.ts';
 import { scrollDown } from './results.ts';
@@ -31,6 +32,7 @@ export interface ListedPerson {
 const MOST_FOUND = 12;
 const CONNECTIONS = 40;
 const MOST_STEPS = 14;
+const MORE_MS = 4000;
 
 const RESULT_ROW =
   'li, [data-chameleon-result-urn], .reusable-search__result-container, [data-view-name*="search-entity-result"]';
@@ -55,10 +57,18 @@ export async function readConnections(
   for (let step = 0; step < MOST_STEPS; step++) {
     await actOnPage(page, scrollDown, 1400);
     await pause(1200 + Math.random() * 700);
-    const now = connectionsIn(await readPage(page, readRows, CONNECTION_ROW));
-    const isAll = now.length <= found.length;
-    found = now;
-    if (isAll || found.length >= offset + CONNECTIONS) break;
+    // Else a slow list would begin anew each time.
+    const longer = await waitFor(
+      async () => {
+        const now = connectionsIn(await readPage(page, readRows, CONNECTION_ROW));
+        return now.length > found.length && now;
+      },
+      { ms: MORE_MS },
+    );
+    if (!longer) break;
+    found = longer;
+    // One more than wanted: only that tells a list which goes on from one that is read to its end.
+    if (found.length > offset + CONNECTIONS) break;
   }
   const { start, slice, nextOffset } = connectionWindow(found, offset);
   return { people: slice, start, nextOffset };
