@@ -128,9 +128,19 @@ describe('a card', () => {
     main.answers.openBrowserForRedditLogin = { ok: false, error: 'Nobody logged in.' };
     await main.click('.banner button');
     await main.reads('.toast', 'Nobody logged in.');
-    main.answers.openBrowserForRedditLogin = { ok: true, error: null };
+    // Who has left the login page can go back to it, and the end of the first visit is no news.
+    const first = Promise.withResolvers<{ ok: false; error: string }>();
+    main.answers.openBrowserForRedditLogin = () => first.promise;
     await main.click('.banner button');
+    await main.called('openBrowserForRedditLogin', 2);
+    const second = Promise.withResolvers<{ ok: true; error: null }>();
+    main.answers.openBrowserForRedditLogin = () => second.promise;
+    await main.click('.banner button:enabled');
+    await main.called('openBrowserForRedditLogin', 3);
+    first.resolve({ ok: false, error: 'Superseded.' });
+    second.resolve({ ok: true, error: null });
     await main.page.waitForFunction(() => !document.querySelector('.banner, .needs-you'));
+    expect(await main.texts('.toast')).not.toContain('Superseded.');
   });
 
   test('of one agent is all that an event about it touches', async () => {
