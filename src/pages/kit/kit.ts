@@ -17,8 +17,8 @@
 //
 // Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`,
 // `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
-// `isDone` tells the user why a request was refused. `workButton` stays busy while one runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
-// `stepper`, `listInput`, `choiceCards` and the like are templates.
+// `isDone` tells the user why a request was refused. `workButton` stays busy while one runs, `keyField` masks a stored
+// key; `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`, `choiceCards` and the like are templates.
 //
 // `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
 //

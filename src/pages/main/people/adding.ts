@@ -1,6 +1,6 @@
 // Adds somebody whom the user knows.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
 import { openModal } from '../../kit/kit.ts';
 import { readPeople } from './known-people.ts';
@@ -47,7 +47,7 @@ export function addPerson(agentId: string): void {
           @input=${(event: Event) => (handle = (event.target as HTMLInputElement).value)}
         /></span></label>
     </form>`,
-    actions: () => html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
+    actions: () => html`<p class="error" role="status">${error}</p>
       <button class="button" @click=${() => modal.close()}>Cancel</button>
       <button class="button primary" form="add-person-form" ?disabled=${isBusy} aria-busy=${isBusy}>${isBusy ? 'Adding…' : 'Add profile'}</button>`,
   });
