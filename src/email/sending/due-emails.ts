@@ -20,7 +20,7 @@ export interface DueEmailServices {
 }
 
 const RESTING =
-  'The mail server of this account refused the login or could not be reached. It is tried again every 15 minutes.';
+  'The mail server of this account refused the login, could not be reached or broke off. It is tried again every 15 minutes.';
 
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   const { db, sender, queue, mailboxes, inbox, heldBack } = services;

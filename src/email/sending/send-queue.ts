@@ -29,7 +29,7 @@ export interface EmailQueueServices {
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 
-/** So long nothing leaves by itself from a mailbox whose server refused the login, or could not be reached. */
+/** So long nothing leaves by itself from a mailbox whose server refused the login, could not be reached or broke off. */
 const MAILBOX_REST = 15 * 60_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
@@ -84,6 +84,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       block([entry], reason);
       return 0;
     }
+    // It joins the queue again after the rest.
+    if (message.scheduled_at && isResting(accountOf(messageId))) return 0;
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
     const sending = sender
@@ -135,10 +137,16 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       ...campaignOf(message),
       error_code: emailFailureCode(error),
     });
-    if (!result.isMailboxFault || !account) return;
-    // The others would fail alike, and many refused logins lock a mailbox.
+    if (!account || !(result.isMailboxFault || result.isUncertain)) return;
+    // The others would fail alike, or be in doubt one after the other, and many refused logins lock a mailbox.
     resting.set(account.id, { state: stateOf(account), until: Date.now() + MAILBOX_REST });
-    block(ofAccount(), error);
+    if (result.isMailboxFault) block(ofAccount(), error);
+  }
+
+  /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
+  function isResting(account: StoredEmailAccount | null): boolean {
+    const rest = account && resting.get(account.id);
+    return Boolean(rest && rest.until > Date.now() && rest.state === stateOf(account));
   }
 
   function block(entries: Waiting[], error: string): void {
@@ -212,11 +220,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     /** Pauses included. */
     isSending: () => isDraining,
-    /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
-    isResting(account: StoredEmailAccount): boolean {
-      const rest = resting.get(account.id);
-      return rest !== undefined && rest.until > Date.now() && rest.state === stateOf(account);
-    },
+    isResting,
   };
 }
 

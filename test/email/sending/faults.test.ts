@@ -223,6 +223,23 @@ test.each([
   expect([sending.isSending(), calls]).toEqual([false, 1]);
 });
 
+test('a mail server that breaks off puts one planned e-mail in doubt, and not all of them', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  for (const id of ids) db.setSchedule(id, new Date().toISOString());
+  server().office.afterDelivery = () => server().wire.cut();
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending first', expect.stringMatching(/^failed first/)]);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['failed', 'approved']);
+  server().office.afterDelivery = undefined;
+  db.setAccountVerified(account);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending second', 'sent second']);
+});
+
 test('an e-mail at which the mail server closes each time keeps no other one waiting', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
