@@ -90,9 +90,6 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
   await agent.run();
   expect(commented()).toHaveLength(4);
   expect(agent.lines().at(-1)).toMatch(/Recently found nothing on-topic — cooling down ~45 min/);
-  // The user may have changed what it looks for.
-  await agent.run(true);
-  expect(agent.lines().at(-1)).toMatch(/No new candidate posts found/);
 });
 
 test('a model that has one comment for everybody brings it out once', async () => {

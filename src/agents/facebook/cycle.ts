@@ -39,11 +39,10 @@ export async function runCycle(
 function whatIsInTheWay(work: FacebookWork): string | undefined {
   const { stateFile, config } = work;
   const { commentCount, quietUntil } = loadState(stateFile);
-  const { commentLimitPerDay: limit, force } = config;
+  const { commentLimitPerDay: limit } = config;
   if (commentCount >= limit) return `Daily limit reached (${commentCount}/${limit})`;
   const minutes = Math.ceil(leftUntil(quietUntil, QUIET_MS) / MINUTE);
-  // Who asks for a run may have changed what is searched for.
-  if (minutes > 0 && !force) {
+  if (minutes > 0) {
     return `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`;
   }
   // Who is logged in shows only on a page.

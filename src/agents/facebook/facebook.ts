@@ -2,17 +2,17 @@
 // reels.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { FacebookConfig } from '../../shared/shared.ts';
+import { type FacebookConfig, readSettings } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
 import { outlet } from './outlet.ts';
-import { type FacebookServices, settings } from './settings.ts';
+import type { FacebookServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
 import { findTargets, lookAt } from './targets.ts';
 import { writeComment } from './writing.ts';
 
 export function createFacebook(services: FacebookServices): AgentModule<FacebookConfig, State> {
   const module: AgentModule<FacebookConfig, State> = {
-    settings,
+    settings: (agent) => readSettings('facebook', agent),
     loadState,
     saveState,
     runCycle: (work) => runCycle({ ...work, ...services }, module),

@@ -95,7 +95,6 @@ export interface InstagramConfig extends RunOf<typeof instagram> {
 }
 
 export interface FacebookConfig extends RunOf<typeof facebook> {
-  force: boolean;
   excludeIds?: string[];
   excludeKeys?: string[];
 }
