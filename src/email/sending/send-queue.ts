@@ -170,10 +170,12 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     cancel(): number {
       const current = queue.inHand();
       const dropped = queue.stop();
-      for (const { messageId } of current ? [current, ...dropped] : dropped) {
+      const taken = new Set((current ? [current, ...dropped] : dropped).map(({ messageId }) => messageId));
+      // Their time has come: a later look would send them after all, also those that only wait for their mailbox.
+      for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
         const message = db.getMessage(messageId);
-        // Its time has come: the next look would send it after all.
-        if (message?.status === 'approved' && message.scheduled_at) {
+        if (message?.status !== 'approved' || !message.scheduled_at) continue;
+        if (taken.has(messageId) || !heldBack(message)) {
           db.setStatus(messageId, 'approved', { error: SENDING_STOPPED });
         }
       }

@@ -240,6 +240,21 @@ test('a mail server that breaks off puts one planned e-mail in doubt, and not al
   expect(await outcome()).toEqual(['sending second', 'sent second']);
 });
 
+test('whoever stops sending stops as well what only waits for its mail server', async () => {
+  const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  for (const id of ids) db.setSchedule(id, new Date().toISOString());
+  db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  sending.jobs[0].run();
+  await outcome();
+  await ask('email-send-cancel', undefined);
+  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  expect(ids.map((id) => db.getMessage(id)?.error)).toEqual(['Sending was stopped.', 'Sending was stopped.']);
+});
+
 test('an e-mail at which the mail server closes each time keeps no other one waiting', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
