@@ -46,5 +46,9 @@ function complete(entered: string, defaultPath: string): string {
 }
 
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  } catch (error) {
+    throw (error as { code?: string }).code === 'ENAMETOOLONG' ? new Error('This name is too long.') : error;
+  }
 }

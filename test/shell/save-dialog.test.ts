@@ -30,6 +30,7 @@ test('a file is saved where the user says, and replaces another only when they s
     [home, `"${home}" is a folder.`],
     ['', `"${join(home, 'Downloads')}" is a folder.`],
     [join(home, 'gone/a.csv'), `There is no folder "${join(home, 'gone')}".`],
+    ['a'.repeat(300), 'This name is too long.'],
     ['report', '"report.csv" exists already.'],
   ]) {
     expect(answer(path)).toMatchObject({ ok: false, error: refusal });
