@@ -205,7 +205,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     });
     const at = new Date().toISOString();
     host.emit('outreach-updated', { agentId, messageId, status: 'sent' });
-    host.emit('dm-sent-detected', { agentId, messageId, handle, sentText: finalText, at });
+    host.emit('dm-sent-detected', { agentId, messageId, handle, sentText: finalText, at, unconfirmed });
     tell({ agentId, messageId, handle, phase: 'sent', unconfirmed });
     const who = messenger.nameOf(message);
     if (alreadySent) log('info', alreadyThere(message.action_type, who), agentId);

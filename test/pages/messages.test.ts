@@ -320,6 +320,11 @@ test('a message is followed on its way, and stays where it is afterwards', async
   await main.reads(`${row(2)} .status`, 'Sent');
   await main.reads(`${row(2)} .text`, 'Text 2!');
   await main.reads(`${row(2)} .note`, 'Not seen to arrive.');
+  const seen = { agentId: 'x', messageId: 2, handle: 'p2', sentText: 'Text 2!', at: '' };
+  await main.send('dm-sent-detected', { ...seen, unconfirmed: true });
+  await main.reads('.toast', /, but not confirmed\. Check the conversation\.$/);
+  await main.send('dm-sent-detected', seen);
+  await main.reads('.toast', /^DM to .* sent ✓$/);
   // Only the end of an attempt is a reason to read again; two ends close together are one.
   expect(main.count('getOutreachQueue')).toBeLessThanOrEqual(reads + 2);
   expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);

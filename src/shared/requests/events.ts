@@ -177,6 +177,8 @@ export const events = {
     handle: string;
     sentText: string;
     at: string;
+    /** The platform did not show it afterwards. */
+    unconfirmed?: boolean;
   }>(),
 
   'outreach-email-updated':

@@ -12,10 +12,14 @@ export function startProgress(): void {
     follow(progress);
     refreshSoon();
   });
-  tarvo.onDmSentDetected(({ agentId, messageId, handle }) => {
+  tarvo.onDmSentDetected(({ agentId, messageId, handle, unconfirmed }) => {
     sending.done.add(messageId);
     const message = findMessage(messageId);
-    showSimpleToast(`DM to ${message ? addressOf(message) : `@${handle}`} sent ✓`);
+    const who = message ? addressOf(message) : `@${handle}`;
+    const sent = unconfirmed
+      ? `Sent to ${who}, but not confirmed. Check the conversation.`
+      : `DM to ${who} sent ✓`;
+    showSimpleToast(sent);
     messagesChanged(agentId);
   });
   tarvo.onOutreachUpdated(({ agentId }) => messagesChanged(agentId));
