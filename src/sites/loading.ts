@@ -2,6 +2,9 @@
 
 import type { Page } from 'puppeteer-core';
 import { type LoginPlatform, type SafeGotoOptions, safeGoto } from '../browser/browser.ts';
+import { readPage } from './page-functions.ts';
+
+const FRESH_MS = 5 * 60_000;
 
 /** By their keyboards: pages whose loads are counted are wrapped anew for each task. */
 const watched = new WeakSet<Page['keyboard']>();
@@ -20,3 +23,10 @@ export async function load(
   }
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, site);
 }
+
+/** Whether the page was loaded lately. One that has stood there since shows nothing of what the user wrote meanwhile. */
+export const isFresh = (page: Page): Promise<boolean> =>
+  readPage(page, () => performance.now()).then(
+    (age) => age < FRESH_MS,
+    () => false,
+  );

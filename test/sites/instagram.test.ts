@@ -118,6 +118,16 @@ test('who has commented by hand is seen also among folded comments', async () =>
   await expect(find()).rejects.toThrow('does not show');
 });
 
+test('who has commented by hand is seen also when the post has stood open since', async () => {
+  const { page } = setup;
+  await page.goto(address(first));
+  setup.instagram.post('ada', 'Written on the phone.', first.id);
+  await page.evaluate(() => {
+    performance.now = () => 3_600_000;
+  });
+  await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
+});
+
 test('a person whose page comes late is read whole, and can be written to', async () => {
   const { page } = setup;
   await drawLate(page, 'main');

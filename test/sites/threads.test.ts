@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { platformLogins, threads as site } from '../../src/sites/sites.ts';
+import { ownPosts, platformLogins, threads as site } from '../../src/sites/sites.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/threads/threads.ts';
 import { openThreads, type Setup } from './threads-setup.ts';
@@ -136,6 +136,18 @@ test('a feed gives what other people wrote, page after page, and nobody the word
     wanted.map((post) => ({ url: address(post), text: post.text === 'Short.' ? '' : post.text })),
   );
   expect(await site.fetchPostText(setup.page, address(wanted[0]))).toBe(wanted[0].text);
+});
+
+test('who has replied by hand is seen also when the post has stood open since', async () => {
+  const { page } = setup;
+  const postUrl = address(posts[1]);
+  await page.goto(postUrl);
+  setup.threads.post('ada', 'Written on the phone.', posts[1].id);
+  await page.evaluate(() => {
+    performance.now = () => 3_600_000;
+  });
+  await site.ensurePostReady(page, postUrl);
+  expect(await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle: 'ada' })).toBe(true);
 });
 
 test('posts that come late are read all the same', async () => {

@@ -7,6 +7,7 @@ import { messageOf } from '../../shared/shared.ts';
 import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
+import { isFresh } from '../loading.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
@@ -113,7 +114,7 @@ function hasComment(dom: Dom, own: string, text: string): boolean {
 
 async function show(page: Page, url: string): Promise<void> {
   try {
-    if (showsTarget(page.url(), url)) await pause(3000);
+    if (showsTarget(page.url(), url) && (await isFresh(page))) await pause(3000);
     else await open(page, url, 3000);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;

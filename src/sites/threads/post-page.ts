@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { isFresh } from '../loading.ts';
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
@@ -21,7 +22,7 @@ export async function ensurePostReady(
   postUrl: string,
   log: (message: string) => void = () => {},
 ): Promise<void> {
-  if (!isSamePage(page.url(), postUrl)) await navigate(page, postUrl);
+  if (!isSamePage(page.url(), postUrl) || !(await isFresh(page))) await navigate(page, postUrl);
   let seen = await lookUntilReady(page, postUrl);
   if (seen === 'error' || !seen) {
     log('Threads could not load the selected post. Retrying once before generating a reply.');
