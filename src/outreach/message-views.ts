@@ -5,7 +5,7 @@ import type { Connection } from './connection.ts';
 import { JOIN_PROFILES, publicHandle, shownHandle } from './handles.ts';
 import type { MessageRow } from './messages.ts';
 import { IS_OPEN } from './schema.ts';
-import { given } from './values.ts';
+import { given, parsed } from './values.ts';
 
 /** A message as the calendar and the analytics show it. */
 export type MessageActivity = Pick<
@@ -113,10 +113,6 @@ function queueView(row: QueueRow): OutreachMessage {
     nextFollowCheckAt: given(row.next_follow_check_at),
     prospect: parsed(row.profile_json) ?? {},
   };
-}
-
-function parsed<T>(text: string | null): T | null {
-  return text ? JSON.parse(text) : null;
 }
 
 const JOINED = 'SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open';

@@ -3,7 +3,7 @@
 
 import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { given, isoTime, json } from './values.ts';
+import { given, isoTime, json, parsed } from './values.ts';
 
 const STATES = [
   'unknown',
@@ -205,16 +205,8 @@ function decoded(row: RelationshipRow): SocialRelationship {
     lastOutboundAt: row.last_outbound_at,
     verifiedAt: row.verified_at,
     unavailableUntil: row.unavailable_until,
-    metadata: metadata(row.metadata_json),
+    metadata: parsed(row.metadata_json) ?? {},
   };
-}
-
-function metadata(text: string | null): Record<string, unknown> {
-  try {
-    return (text && JSON.parse(text)) || {};
-  } catch {
-    return {};
-  }
 }
 
 /** A message just sent tells nothing of the address and of what came in before: those stay. */

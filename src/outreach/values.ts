@@ -10,3 +10,12 @@ export function given<T>(value: T): NonNullable<T> | null {
 export function json(value: unknown): string | null {
   return value ? JSON.stringify(value) : null;
 }
+
+/** Null also when the text is no JSON: whoever spoilt one row has not spoilt the others. */
+export function parsed<T>(text: string | null): T | null {
+  try {
+    return text ? JSON.parse(text) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,5 +1,7 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { at, temporaryOutreach } from './temporary.ts';
+import { at, temporaryFolder, temporaryOutreach } from './temporary.ts';
 
 const DAY = 24 * 3600 * 1000;
 
@@ -69,6 +71,22 @@ test('the review queue tells everything about a draft and its recipient', () => 
 
   insertDraft({ agentId: 'x', handle: 'bob', draft: 'Hi' });
   expect(listMessages()).toMatchObject([{ displayName: 'bob', dmOpen: null, prospect: {} }, { id }]);
+});
+
+test('a draft shows without what can no longer be read of its recipient, and hides no other', () => {
+  const folder = temporaryFolder();
+  const { insertDraft, upsertProspect, listMessages } = temporaryOutreach(folder);
+  for (const handle of ['alice', 'bob']) {
+    upsertProspect({ handle, profile: { bio: 'Potter' } });
+    insertDraft({ agentId: 'a', handle, draft: 'Hi' });
+  }
+  const db = new DatabaseSync(join(folder, 'outreach.db'));
+  db.exec(`UPDATE prospects SET profile_json = '{"bio' WHERE handle = 'alice'`);
+  db.close();
+  expect(listMessages('a')).toMatchObject([
+    { prospect: { bio: 'Potter' } },
+    { handle: 'alice', prospect: {} },
+  ]);
 });
 
 test('open drafts are shown however many resolved messages are newer', () => {
