@@ -8,7 +8,7 @@ import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface ReviewServices {
   db: EmailStore;
-  sending: Pick<Sending, 'withdraw'>;
+  sending: Pick<Sending, 'withdraw' | 'reasonsToWait'>;
 }
 
 type Verdict = string | undefined;
@@ -61,7 +61,13 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
           footers.set(key, footer);
           return footer;
         };
-        return { ok: true, messages: items.map((item) => ({ ...item, footerText: footerText(item) })) };
+        const reasonToWait = sending.reasonsToWait();
+        const errorOf = ({ id, status, scheduledAt, error }: (typeof items)[number]) =>
+          (status === 'approved' && scheduledAt && reasonToWait(id)) || error;
+        return {
+          ok: true,
+          messages: items.map((item) => ({ ...item, error: errorOf(item), footerText: footerText(item) })),
+        };
       },
       { messages: [] },
     ),

@@ -16,16 +16,17 @@ export interface DueEmailServices {
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   inbox: Pick<Inbox, 'checkSend'>;
-  heldBack: HeldBack;
+  /** What holds as long as one look lasts. */
+  heldNow(): HeldBack;
 }
 
 const RESTING =
   'The mail server of this account refused the login, could not be reached or broke off. It is tried again every 15 minutes.';
 
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
-  const { db, sender, queue, mailboxes, inbox, heldBack } = services;
+  const { db, sender, queue, mailboxes, inbox, heldNow } = services;
 
-  function reasonToWait(message: AddressedEmail): string | undefined {
+  function reasonToWait(message: AddressedEmail, heldBack: HeldBack): string | undefined {
     const reason = heldBack(message);
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
@@ -48,11 +49,12 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     at: '*/30 * * * * *',
     run() {
       sender.noteSent();
+      const heldBack = heldNow();
       let isAdded = false;
       for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime())) {
         const message = db.getMessage(messageId);
         if (!message) continue;
-        const reason = reasonToWait(message);
+        const reason = reasonToWait(message, heldBack);
         if (reason) tell(message, reason);
         else if (queue.add({ agentId, messageId })) isAdded = true;
       }

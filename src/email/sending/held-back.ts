@@ -18,12 +18,19 @@ export const NO_TEXT = 'This email has no text.';
 /** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
 export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
 
+type Agents = { store: Pick<Host['store'], 'loadAgents'> };
 type Held = Pick<
   AddressedEmail,
   'agent_id' | 'campaign_id' | 'parent_message_id' | 'email' | 'body_text' | 'scheduled_at' | 'error'
 >;
 
-export function createHold({ store }: Host, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
+/** Of many e-mails one after the other, for a list of them: the agents are read once for all. */
+export function holdForNow({ store }: Agents, services: HoldingServices): HeldBack {
+  const agents = store.loadAgents();
+  return createHold({ store: { loadAgents: () => agents } }, services);
+}
+
+export function createHold({ store }: Agents, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
   return (message, isAsked = false) => {
     // First of all: any other reason would take its place, and pass.
     if (!isAsked && message.scheduled_at && message.error === SENDING_STOPPED) return SENDING_STOPPED;

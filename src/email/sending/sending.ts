@@ -5,7 +5,7 @@ import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import { dueEmails } from './due-emails.ts';
-import { createHold, type HoldingServices } from './held-back.ts';
+import { createHold, type HoldingServices, holdForNow } from './held-back.ts';
 import { createMailboxCheck } from './mailbox-check.ts';
 import { createMailboxChoice } from './mailbox-choice.ts';
 import { sendingRequests } from './requests.ts';
@@ -29,6 +29,7 @@ export type Sending = ReturnType<typeof createSending>;
 export function createSending(host: Host, options: SendingOptions) {
   const { db, inbox } = options;
   const heldBack = createHold(host, options);
+  const heldNow = () => holdForNow(host, options);
   const mailboxes = createMailboxChoice(host, db);
   const ways = createWaysOut(options);
   const check = createMailboxCheck({ db, ways });
@@ -42,7 +43,7 @@ export function createSending(host: Host, options: SendingOptions) {
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {
     handlers: sendingRequests(host, { db, queue }),
-    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldBack })],
+    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
     tellSends: queue.tellSends,
@@ -50,9 +51,21 @@ export function createSending(host: Host, options: SendingOptions) {
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,
     withdrawCampaign: queue.withdrawCampaign,
+    /** Tells why e-mails could not go out by themselves now. */
+    reasonsToWait() {
+      const reasonOf = heldNow();
+      return (messageId: string): string | undefined => {
+        const message = db.getMessage(messageId);
+        return message ? reasonOf(message) : undefined;
+      };
+    },
     /** Each with what would keep it here now. */
-    listScheduled: (agentId: string) =>
-      db.listScheduled(agentId).map((message) => ({ ...message, error: heldBack(message) ?? message.error })),
+    listScheduled(agentId: string) {
+      const reasonOf = heldNow();
+      return db
+        .listScheduled(agentId)
+        .map((message) => ({ ...message, error: reasonOf(message) ?? message.error }));
+    },
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
     remainingToday: sender.remainingToday,

@@ -334,14 +334,16 @@ test('a planned e-mail whose time has passed says what it waits for, once', asyn
   expect(db.getMessage(id)?.error).toBeNull();
 });
 
-test('the calendar hears what a planned e-mail waits for as soon as it does', () => {
-  const { draft, db, sending, campaignId, user } = senderAt(server());
+test('calendar and queue hear what a planned e-mail waits for as soon as it does', async () => {
+  const { draft, db, sending, campaignId, user, ask } = senderAt(server());
   const email = person();
   db.setSchedule(draft(email).id, '2099-03-01T10:00:00.000Z');
   const reason = () => sending.listScheduled('a')[0].error;
   expect(reason()).toBeNull();
   db.updateCampaign(campaignId, { status: 'paused' });
   expect(reason()).toBe('The campaign of this email is paused.');
+  const { messages } = await ask('get-email-queue', { agentId: 'a' });
+  expect(messages).toMatchObject([{ status: 'approved', error: reason() }]);
   user.isPaused = true;
   expect(reason()).toMatch(/paused/);
   db.recordReplyDecision({ email, campaignId, kind: 'held', reason: 'Look first' });
