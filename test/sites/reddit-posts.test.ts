@@ -69,10 +69,25 @@ test('a post replaces what somebody left in the editor, and is no older one of t
   expect(await find(since)).toBe(url);
 });
 
-test('an editor that comes late gets its post, which is found on a profile that comes late', async () => {
-  const { page } = setup;
-  const post = { subreddit: 'SaaS', title: 'How late is too late?', body: 'Nobody knows.' };
+test('an editor that comes late gets its post with its flair, which is found on a profile that comes late', async () => {
+  const { page, reddit } = setup;
+  const title = 'How late is too late?';
+  const post = { subreddit: 'startups', title, body: 'Nobody knows.', flairName: 'Question' };
   await drawLate(page, 'main');
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const wait = async (event: Event) => {
+      const [picker] = event.composedPath() as HTMLElement[];
+      if (!picker.matches('[data-picker]') || picker.dataset.waited) return;
+      picker.dataset.waited = 'yes';
+      event.stopImmediatePropagation();
+      for (const _ of Array(3))
+        await new Promise((come) => addEventListener('draw-late', come, { once: true }));
+      picker.click();
+    };
+    addEventListener('click', wait, true);
+  });
   const url = await site.submitPost(page, post, { text: '', release: async () => {} });
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect(reddit.posts.at(-1)).toMatchObject({ title, flair: 'Question' });
   expect(await site.findRecentOwnPost(page, 'ada', post)).toBe(url);
 });

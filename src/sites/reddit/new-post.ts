@@ -19,6 +19,7 @@ const BODY_FIELDS = [
 ];
 const POSTS = 'a[href*="/comments/"]';
 const POST_BUTTON = ['button#inner-post-submit-button'];
+const FLAIRS_MS = 4_000;
 const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
 /** It takes a moment until a new post is on the profile. */
@@ -147,8 +148,7 @@ async function holds(
 /** A flair that is not offered leaves the post without one; communities that insist on one say so themselves. */
 async function selectFlair(page: Page, name = ''): Promise<void> {
   if (!name.trim() || !(await actOnPage(page, openFlairs))) return;
-  await pause(500);
-  await actOnPage(page, clickFlair, name);
+  await waitFor(() => actOnPage(page, clickFlair, name), { ms: FLAIRS_MS, everyMs: 500 });
   await pause(300);
 }
 
@@ -161,11 +161,13 @@ const openFlairs: Action<[], boolean> = {
   },
 };
 
-const clickFlair: Action<[name: string], void> = {
+const clickFlair: Action<[name: string], boolean> = {
   run(dom, name) {
     const wanted = name.replace(/\s+/g, ' ').trim().toLowerCase();
     const options = dom.findAll('button, [role="option"], label').filter(dom.isVisible);
-    options.find((option) => dom.textOf(option).toLowerCase() === wanted)?.click();
+    const flair = options.find((option) => dom.textOf(option).toLowerCase() === wanted);
+    flair?.click();
+    return flair !== undefined;
   },
 };
 
