@@ -68,6 +68,10 @@ export function numberIn(value: unknown): number | undefined {
   return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
 }
 
+/** Of a text or a number; empty for everything else. */
+export const plainIn = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
+
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
 
 /** Without a time that can be read nothing is planned: whatever else it meant, it did not mean now. */

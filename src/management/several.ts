@@ -2,7 +2,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '../shared/shared.ts';
-import type { Input, RouteAnswer } from './route.ts';
+import { type Input, plainIn, type RouteAnswer } from './route.ts';
 
 type Id = unknown;
 type Outcome = { ok?: boolean; error?: string; reason?: string } | undefined;
@@ -14,7 +14,7 @@ interface Failure {
 /** The ids that a body names: its list, even an empty one, or else its single one. */
 export function idList({ messageIds, messageId }: Input): Id[] {
   const named = Array.isArray(messageIds) ? messageIds : [messageId];
-  return named.filter((id) => id !== undefined && id !== null && String(id).trim() !== '');
+  return named.filter((id) => plainIn(id) !== '');
 }
 
 export async function bulkEdit(

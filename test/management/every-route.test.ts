@@ -106,7 +106,7 @@ function watched(body: Input, read: Set<string>): Input {
   });
 }
 
-const NONSENSE = [
+const NONSENSE: unknown[] = [
   undefined,
   null,
   '',
@@ -121,6 +121,8 @@ const NONSENSE = [
   [{}],
   {},
   { a: 1 },
+  { toString: 1 },
+  [{ toString: 1 }],
 ];
 
 const shown = (body: Input) => JSON.stringify(body).slice(0, 200);

@@ -13,7 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
-import { type Input, isMissing, type ManagementServices, type RouteAnswer } from '../route.ts';
+import { type Input, isMissing, type ManagementServices, plainIn, type RouteAnswer } from '../route.ts';
 import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
 import { validateAgentPatch } from './patch.ts';
 import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
@@ -45,7 +45,7 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
           )
         : { ok: true as const, agent };
     }
-    return String(expected) === currentRevision
+    return plainIn(expected) === currentRevision
       ? { ok: true as const, agent }
       : refuse(
           'stale_revision',

@@ -6,6 +6,7 @@ import {
   type Input,
   type ManagementServices,
   numberIn,
+  plainIn,
   type Route,
   RouteError,
   route,
@@ -97,10 +98,8 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
 }
 
 /** Ids of e-mails are texts, whatever they look like. */
-const emailId = (id: unknown): string => String(id ?? '').trim();
-
-const one = ({ agentId }: Input, messageId: unknown) => ({ agentId, messageId: emailId(messageId) });
-const several = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(emailId) });
+const one = ({ agentId }: Input, messageId: unknown) => ({ agentId, messageId: plainIn(messageId) });
+const several = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(plainIn) });
 
 const textsIn = ({ subject, bodyText }: Input) => ({
   subject: subject ?? undefined,
