@@ -11,6 +11,7 @@ import {
 } from '../../src/agents/common/common.ts';
 import { loadState as loadLinkedInComments } from '../../src/agents/linkedin-comment/state.ts';
 import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/state.ts';
+import { pauseNow } from '../../src/agents/prospecting/prospecting.ts';
 import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
@@ -61,19 +62,26 @@ const USED = { recentResearchUrls: ['https://a.example'], recentResearchTitles: 
 
 test.each([
   ['posts on X', loadState, { engagementQueryOffset: 1, ...USED }],
-  ['posts on Threads', loadThreadsState, { topicOffset: 1, ...USED }],
+  ['posts on Threads', loadThreadsState, USED],
   ['posts on LinkedIn', loadLinkedInPosts, { topicOffset: 1, ...USED }],
-  ['comments on LinkedIn', loadLinkedInComments, { keywordOffset: 1 }],
-  ['messages on Reddit', loadRedditMessages, { keywordOffset: 1, globalKeywordOffset: 1 }],
-])('with %s a new day goes on with the next topic or keyword', (_, load, kept) => {
-  const file = join(temporaryFolder(), 'state.json');
-  writeWhole(file, JSON.stringify({ ...kept, date: '2026-01-01' }));
-  expect(load(file)).toMatchObject({ ...kept, date: todayKey() });
-});
+  ['comments on LinkedIn', loadLinkedInComments, {}, { keywordOffset: 1 }],
+  ['messages on Reddit', loadRedditMessages, { keywordOffset: 1 }, { globalKeywordOffset: 1 }],
+])(
+  '%s: what a new day goes on with, and what begins anew',
+  (_, load, kept, left: Partial<Record<string, number>> = {}) => {
+    const file = join(temporaryFolder(), 'state.json');
+    writeWhole(file, JSON.stringify({ ...kept, ...left, date: '2026-01-01' }));
+    const begun = Object.fromEntries(Object.keys(left).map((name) => [name, 0]));
+    expect(load(file)).toMatchObject({ ...kept, ...begun, date: todayKey() });
+  },
+);
 
 test('a clock that was set back keeps no agent waiting', () => {
   expect(cooldown({ lastActionAt: ago(0) })).toMatch('Cooldown: ');
   expect(cooldown({ lastActionAt: ago(-1) })).toBeUndefined();
+  const pause = (days: number) =>
+    pauseNow({ date: todayKey(), log: [], rateLimitedUntil: ago(days) }, { force: false });
+  expect([pause(-0.01), pause(-1)]).toEqual([expect.stringMatching('Backing off'), undefined]);
 });
 
 test.each([

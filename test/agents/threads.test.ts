@@ -168,15 +168,12 @@ test('a post counts once it stands on the profile, and one that does not is neve
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['invoices', 'clients'] });
   await agent.run();
   expect(written()).toEqual([{ text: TEXT, parent: undefined }]);
-  expect(agent.state()).toMatchObject({
-    threadPostCount: 1,
-    topicOffset: 1,
-    log: [{ type: 'post', topic: 'invoices' }],
-  });
+  expect(agent.state()).toMatchObject({ threadPostCount: 1, log: [{ type: 'post', topic: 'invoices' }] });
 
   setup.threads.trouble.loses = 'post';
   agent.answers.post = 'Something else.';
   await agent.run(true);
+  expect(agent.lines()).toContain('Generating thread on: "clients..."');
   expect(agent.lines().join()).toContain('Post failed: The site does not show it yet.');
   const state = agent.state();
   expect([state.threadPostCount, state.log.length]).toEqual([2, 1]);

@@ -51,7 +51,7 @@ type Publishing<Config, State extends AgentState> = Pick<
   'outlets' | 'loadState' | 'saveState'
 >;
 type Posting = PageWork<RepositoryConfig & { topics: string[] }> & { research: WebResearch };
-type Turn = 'topicOffset' | 'engagementQueryOffset';
+type Turn = 'topicOffset' | 'engagementQueryOffset' | 'threadPostCount';
 
 /**
  * Writes a post on the topic whose turn it is, and brings it out. Says whether it stands on the profile now. Throws
@@ -65,7 +65,7 @@ export async function postInTurn<
   module: Publishing<Config, State>,
   options: Omit<Parameters<typeof writeNextPost>[2], 'state'> & {
     usualTopics: string[];
-    /** Where the state keeps it. */
+    /** Where the state keeps it. A count of the day's posts moves on by itself. */
     turn: Turn;
     /** The text as it is to stand there; undefined when it cannot. */
     finish(written: NextPost): string | undefined;
@@ -81,7 +81,8 @@ export async function postInTurn<
   if (!text) return false;
   const result = await publish(work, module, written, text);
   // One that may be out takes its place in the day all the same.
-  if (result.ok || result.mayBeOut || result.reason === LEFT_TO_USER) {
+  const isOver = result.ok || result.mayBeOut || result.reason === LEFT_TO_USER;
+  if (isOver && name !== 'threadPostCount') {
     module.saveState(stateFile, { ...module.loadState(stateFile), [name]: (turn + 1) % topics.length });
   }
   return result.ok;

@@ -31,10 +31,10 @@ function asOfToday(stored: Partial<State>): State {
     commentCount: today.commentCount ?? 0,
     lastActionAt: today.lastActionAt ?? null,
     engagedPostIds: today.engagedPostIds ?? [],
+    keywordOffset: today.keywordOffset ?? 0,
     log: today.log ?? [],
     securityThreats: today.securityThreats ?? [],
 
-    keywordOffset: stored.keywordOffset ?? 0,
     repliedPostIds: youngerThan(REPLIED_RETENTION_DAYS * DAY, stored.repliedPostIds),
     repliedPostKeys: youngerThan(REPLIED_RETENTION_DAYS * DAY, stored.repliedPostKeys),
     interactedProfiles: Object.fromEntries(profiles.filter(([, person]) => Date.parse(person?.at) >= oldest)),

@@ -18,7 +18,7 @@ export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig,
     platform: 'threads',
     called: 'thread',
     usualTopics: ['building in public'],
-    turn: 'topicOffset',
+    turn: 'threadPostCount',
     write: (subject) => writePosts(work, subject, 1),
     finish(written) {
       const link = config.includeResearchUrl === false ? undefined : written.subject.research?.url;

@@ -19,9 +19,6 @@ function asOfToday(stored: Partial<State>): State {
     threadReplyCount: today.threadReplyCount ?? 0,
     engagedThreadPostIds: today.engagedThreadPostIds ?? [],
     securityThreats: today.securityThreats ?? [],
-
-    // With a post or two a day the later topics would never have their turn otherwise.
-    topicOffset: stored.topicOffset ?? 0,
   };
 }
 
