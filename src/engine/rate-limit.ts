@@ -5,7 +5,7 @@ import { changeAgent, type Host } from '../store/store.ts';
 import { createAlarms } from './alarm.ts';
 import { type Automations, cadenceHours, recurringRule, withFrequency } from './automations/automations.ts';
 
-const REST_MS = 24 * 3600_000;
+export const REST_MS = 24 * 3600_000;
 const SLOWEST_HOURS = 24;
 
 export type RateLimits = ReturnType<typeof createRateLimits>;

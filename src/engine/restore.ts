@@ -4,7 +4,7 @@
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
-import type { RateLimits } from './rate-limit.ts';
+import { type RateLimits, REST_MS } from './rate-limit.ts';
 
 export function restoreSchedulers(
   host: Host,
@@ -17,7 +17,9 @@ export function restoreSchedulers(
     console.error('[migrate]', error);
   }
   const isOn = ({ id, rateLimitedUntil, schedulerOn }: Agent) => {
-    if (rateLimitedUntil && rateLimitedUntil > Date.now()) {
+    const left = (rateLimitedUntil ?? 0) - Date.now();
+    // What lasts longer was begun before the clock was set back.
+    if (rateLimitedUntil && left > 0 && left <= REST_MS) {
       rateLimits.resumeAt(id, rateLimitedUntil);
       return schedulerOn;
     }

@@ -57,6 +57,14 @@ export function createXAllowances(db: Database, clock: () => number) {
     return latest() as XBudget;
   };
 
+  /** No rest lasts longer than a day: what does was begun before the clock was set back, and would last as long. */
+  const forgetWrongRests = (key: string) =>
+    db.run(
+      'DELETE FROM x_relationship_dispatch WHERE account = ? AND max(next_at, backoff_until) > ?',
+      key,
+      clock() + DAY,
+    );
+
   return {
     budget,
 
@@ -91,6 +99,7 @@ export function createXAllowances(db: Database, clock: () => number) {
       return db.transaction(() => {
         const key = normalize(account);
         const now = clock();
+        forgetWrongRests(key);
         const waiting = db.get(
           'SELECT 1 FROM x_relationship_dispatch WHERE account = ? AND max(next_at, backoff_until) > ?',
           key,
@@ -109,19 +118,23 @@ export function createXAllowances(db: Database, clock: () => number) {
 
     /** Until when the site is left alone; 0 when it never asked for that. */
     backoffUntil(account: string): number {
+      const key = normalize(account);
+      forgetWrongRests(key);
       const row = db.get<{ backoff_until: number }>(
         'SELECT backoff_until FROM x_relationship_dispatch WHERE account = ?',
-        normalize(account),
+        key,
       );
       return row?.backoff_until ?? 0;
     },
 
     /** No dispatch before `until`; an earlier time never shortens a back-off. */
     backoff(account: string, until: number): void {
+      const key = normalize(account);
+      forgetWrongRests(key);
       db.run(
         `INSERT INTO x_relationship_dispatch (account, next_at, backoff_until) VALUES (?, 0, ?)
          ON CONFLICT (account) DO UPDATE SET backoff_until = max(backoff_until, excluded.backoff_until)`,
-        normalize(account),
+        key,
         until,
       );
     },

@@ -182,14 +182,18 @@ test('after a start everybody who was on goes on, who rests only when that is ov
         postFreqHrs: 8,
         preRateLimitFreqHrs: 4,
       }),
+      // It began before the clock was set back.
+      agent('clock', { schedulerOn: true, rateLimitedUntil: Date.now() + 365 * 24 * HOUR, postFreqHrs: 4 }),
     ],
   });
   service.startSchedulersAfterInit();
   const on = () => store.loadAgents().flatMap(({ id }) => (service.live(id).schedulerOn ? id : []));
-  expect(on()).toEqual(['weekly', 'on', 'rests', 'rested']);
+  expect(on()).toEqual(['weekly', 'on', 'rests', 'rested', 'clock']);
   expect(service.live('rests').nextRunAt).toBe(Date.now() + HOUR);
   expect(store.loadAgents()[1].zeroYieldStreak).toBe(3);
-  expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'rested', restoredFreqHrs: 4 }]);
+  expect(sent('rate-limit-cleared')).toEqual(
+    ['rested', 'clock'].map((agentId) => ({ agentId, restoredFreqHrs: 4 })),
+  );
   expect(store.loadAgents()[4]).toMatchObject({ rateLimitedUntil: null, postFreqHrs: 4 });
   await vi.advanceTimersByTimeAsync(HOUR);
   expect(runs).toMatchObject([{ agentId: 'rests' }]);

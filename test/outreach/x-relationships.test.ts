@@ -184,6 +184,10 @@ test('an account is dispatched once an hour, and not during a back-off', () => {
   expect(x.claimDispatch('shop')).toBe(false);
   clock.now++;
   expect(x.claimDispatch('shop')).toBe(true);
+  // The clock was a year ahead when the site asked for a rest, and is right again.
+  x.backoff('shop', NOON + 365 * 24 * HOUR);
+  expect(x.backoffUntil('shop')).toBe(0);
+  expect(x.claimDispatch('shop')).toBe(true);
 });
 
 test('drafts that waited for a follow-back before are taken over once', () => {

@@ -8,21 +8,34 @@ import { findAgent } from '../../store/store.ts';
 import { type AgentFiles, gatherMemories } from './other-agents.ts';
 import { leftUntil } from './pacing.ts';
 
-type Resting = AgentState & { rateLimitedUntil?: Iso | Ms | null };
+type Until = Iso | Ms | null;
+type Resting = { rateLimitedUntil?: Until; restingAccount?: string };
 
 const LONGEST_MS = 60 * 60_000;
 
-/** Until when the site wants the account to be left alone, as another of its agents heard; 0 when none did. */
-export function accountRestsUntil(store: AgentFiles, agentId: string): Ms {
-  const own = findAgent(store, agentId);
-  if (!own) return 0;
-  const [site, account] = [loginPlatform(own.platform), accountKey(accountOf(own))];
-  const others = store.loadAgents().filter((agent) => {
-    const isThere = agent.id !== agentId && loginPlatform(agent.platform) === site;
-    return isThere && accountKey(accountOf(agent)) === account;
-  });
-  const times = gatherMemories(store, others, ({ rateLimitedUntil }: Resting) => [
-    new Date(rateLimitedUntil ?? 0).getTime(),
-  ]);
+/** The latest of these ends of rests that sites asked for; 0 when all are over. */
+export function latestRest(...ends: (Until | undefined)[]): Ms {
+  const times = ends.map((end) => new Date(end ?? 0).getTime());
   return Math.max(0, ...times.filter((until) => leftUntil(until, LONGEST_MS) > 0));
+}
+
+/**
+ * Until when the site wants the account to be left alone, as the agent itself or another one heard; 0 when none did. What
+ * an agent heard for an account that it worked for before holds for that one.
+ */
+export function accountRestsUntil(store: AgentFiles, agentId: string, own: Resting = {}): Ms {
+  const agent = findAgent(store, agentId);
+  if (!agent) return latestRest(own.rateLimitedUntil);
+  const site = loginPlatform(agent.platform);
+  const account = accountKey(accountOf(agent));
+  const others = store
+    .loadAgents()
+    .filter(({ id, platform }) => id !== agentId && loginPlatform(platform) === site);
+  const heard = others.flatMap((other) =>
+    gatherMemories(store, [other], (state: AgentState & Resting) => [{ ...state, usual: accountOf(other) }]),
+  );
+  const ours = [{ ...own, usual: account }, ...heard].filter(
+    ({ restingAccount, usual }) => accountKey(restingAccount || usual) === account,
+  );
+  return latestRest(...ours.map(({ rateLimitedUntil }) => rateLimitedUntil));
 }

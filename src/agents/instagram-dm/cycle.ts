@@ -46,7 +46,8 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
 }
 
 function pause(work: InstagramDmWork, options: { force: boolean }) {
-  return pauseNow(loadState(work.stateFile), options, accountRestsUntil(work.store, work.agentId));
+  const state = loadState(work.stateFile);
+  return pauseNow(state, options, accountRestsUntil(work.store, work.agentId, state));
 }
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
@@ -76,10 +77,11 @@ async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean>
   return false;
 }
 
-function restAfter(error: unknown, { stateFile }: InstagramDmWork): void {
+function restAfter(error: unknown, { stateFile, ownAccount }: InstagramDmWork): void {
   if (!(error instanceof RateLimitError)) return;
   changeState(stateFile, (state) => {
     state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
+    state.restingAccount = ownAccount;
   });
 }
 

@@ -31,5 +31,6 @@ function asOfToday(stored: Partial<State>): State {
     topicOffset: stored.topicOffset ?? 0,
     topicPostOffsets: offsets && typeof offsets === 'object' && !Array.isArray(offsets) ? offsets : {},
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
+    restingAccount: stored.restingAccount ?? '',
   };
 }

@@ -13,13 +13,17 @@ const REST_MS = 60 * MINUTE;
 const QUIET_MS = 45 * MINUTE;
 
 /** What the site says in one task holds for whatever the agent wants to do there next. */
-export async function heedInstagram<T>(file: string, task: () => Promise<T>): Promise<T> {
+export async function heedInstagram<T>(
+  { stateFile, ownAccount }: Pick<InstagramWork, 'stateFile' | 'ownAccount'>,
+  task: () => Promise<T>,
+): Promise<T> {
   try {
     return await task();
   } catch (error) {
     if (error instanceof RateLimitError) {
-      changeState(file, (state) => {
+      changeState(stateFile, (state) => {
         state.rateLimitedUntil = Date.now() + REST_MS;
+        state.restingAccount = ownAccount;
       });
     }
     throw error;
@@ -43,9 +47,9 @@ export function cooldownOf(
   work: InstagramWork,
   options?: { force: boolean },
 ): ReturnType<typeof cycleCooldown> {
-  const { rateLimitedUntil, quietUntil } = loadState(work.stateFile);
-  const heard = accountRestsUntil(work.store, work.agentId);
-  return cycleCooldown({ rateLimitedUntil: Math.max(rateLimitedUntil, heard), quietUntil }, options);
+  const state = loadState(work.stateFile);
+  const rateLimitedUntil = accountRestsUntil(work.store, work.agentId, state);
+  return cycleCooldown({ ...state, rateLimitedUntil }, options);
 }
 
 /** Why no run searches now. The user's own wish shortens the quiet time, but not the rest that the site wants. */

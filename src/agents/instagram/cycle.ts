@@ -19,7 +19,7 @@ export async function runCycle(
   try {
     const obstacle = whatIsInTheWay(work);
     if (obstacle) sayHeldBack(work, obstacle, 'info', say);
-    else await heedInstagram(work.stateFile, () => commentOnWhatIsFound(work, module));
+    else await heedInstagram(work, () => commentOnWhatIsFound(work, module));
   } catch (error) {
     if (!(error instanceof RateLimitError)) throw error;
     say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');

@@ -31,7 +31,7 @@ export function createOutlet(
     if (!own.pages.take()) {
       throw new SendError(`Not commented: ${own.pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
     }
-    return heedInstagram(work.stateFile, task);
+    return heedInstagram(work, task);
   }
 
   return {

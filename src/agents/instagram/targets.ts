@@ -31,14 +31,14 @@ export async function* streamTargets(work: InstagramWork, onEnd: () => void): As
 
 /** For a draft: the best of several posts. */
 export async function findTargets(work: InstagramWork): Promise<Target[]> {
-  const { config, stateFile } = work;
+  const { config } = work;
   const cooldown = cooldownOf(work, { force: true });
   if (cooldown) {
     sayHeldBack(work, explainCooldown(cooldown), 'warn', say);
     return [];
   }
   const search = () => Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));
-  const found = await heedInstagram(stateFile, search);
+  const found = await heedInstagram(work, search);
   if (config.shouldStop?.()) return [];
   if (found.length === 0) {
     say(work, 'No candidate posts found — nothing to select.');

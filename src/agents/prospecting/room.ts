@@ -1,22 +1,21 @@
 // Whether a run is worth a page at all.
 
 import type { Ms } from '../../shared/shared.ts';
-import { leftOf } from '../common/common.ts';
+import { latestRest, leftOf } from '../common/common.ts';
 import type { Prospecting, ProspectingState } from './work.ts';
 
 const COOLDOWN_MS = 5 * 60_000;
 
 /**
- * Why the agent does nothing for now, as a line for the user; undefined when it may begin. The site may have asked another
- * agent of the account to slow down.
+ * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` comes from whoever
+ * knows what the site told the other agents of the account.
  */
 export function pauseNow(
   { rateLimitedUntil, lastActionAt }: ProspectingState,
   { force }: { force: boolean },
-  accountRestsUntil: Ms = 0,
+  restsUntil: Ms = latestRest(rateLimitedUntil),
 ): string | undefined {
-  const until = Math.max(accountRestsUntil, rateLimitedUntil ? Date.parse(rateLimitedUntil) : 0);
-  const rest = until - Date.now();
+  const rest = restsUntil - Date.now();
   if (rest > 0) {
     return `Backing off after rate-limit signs — ${Math.round(rest / 60_000)}min remaining.`;
   }

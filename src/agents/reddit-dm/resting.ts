@@ -10,9 +10,13 @@ import { changeState, loadState, type State } from './state.ts';
 const REST_MS = 30 * 60_000;
 const LIMITS_A_DAY = 2;
 
-export function restAfterLimit({ stateFile }: Pick<RedditDmWork, 'stateFile'>): void {
+export function restAfterLimit({
+  stateFile,
+  ownAccount,
+}: Pick<RedditDmWork, 'stateFile' | 'ownAccount'>): void {
   changeState(stateFile, (state) => {
     state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
+    state.restingAccount = ownAccount;
     state.softLimitsToday++;
   });
 }
@@ -25,16 +29,10 @@ export function whyNotNow(work: RedditDmWork): string | undefined {
     return 'Reddit rate-limited this agent twice today — resting until tomorrow.';
   }
   const force = config.force || state.batch?.status === 'researching';
-  return pauseNow(state, { force }, accountRestsUntil(store, agentId));
+  return pauseNow(state, { force }, accountRestsUntil(store, agentId, state));
 }
 
-/** Undefined when the site did not object to anything. */
-export function restsUntil(state: State): Ms | undefined {
-  if (isOverForToday(state)) return tomorrow();
-  return state.rateLimitedUntil ? Date.parse(state.rateLimitedUntil) : undefined;
-}
-
-const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;
+export const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;
 
 /** Just after midnight, when counts begin anew. */
 export function tomorrow(): Ms {

@@ -8,7 +8,7 @@ import { accountRestsUntil, isOfAnother, STANDING_HOLDS_MS } from '../common/com
 import { directMessages } from '../prospecting/prospecting.ts';
 import { activeBatch, peopleLeft } from './batch.ts';
 import { pageWindow } from './pages.ts';
-import { restsUntil, tomorrow } from './resting.ts';
+import { isOverForToday, tomorrow } from './resting.ts';
 import { type RedditDmServices, settings } from './settings.ts';
 import { kind, loadState, type State } from './state.ts';
 
@@ -36,10 +36,9 @@ export function unfinishedThread(
     wanted: batch.requested,
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
-      restsUntil(state),
-      accountRestsUntil(store, agentId),
+      accountRestsUntil(store, agentId, state),
       accountReadyAt(state, persona.redditUsername),
-      isForTomorrow ? tomorrow() : undefined,
+      isForTomorrow || isOverForToday(state) ? tomorrow() : undefined,
     ),
   };
 }

@@ -25,6 +25,8 @@ function asOfToday(stored: Partial<State>): State {
   return {
     date,
     lastActionAt: today.lastActionAt ?? null,
+    // Every new day begins with the first keyword.
+    globalKeywordOffset: today.globalKeywordOffset ?? 0,
     softLimitsToday: today.softLimitsToday ?? 0,
     log: today.log ?? [],
     securityThreats: today.securityThreats ?? [],
@@ -32,8 +34,8 @@ function asOfToday(stored: Partial<State>): State {
     sourceOffset: stored.sourceOffset ?? 0,
     subredditOffset: stored.subredditOffset ?? 0,
     keywordOffset: stored.keywordOffset ?? 0,
-    globalKeywordOffset: stored.globalKeywordOffset ?? 0,
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
+    restingAccount: stored.restingAccount ?? '',
     firstSendAt: stored.firstSendAt ?? null,
     accountCheck: stored.accountCheck ?? null,
     minedThreadUrls: isToday ? minedThreadUrls : youngerThan(THREADS_KEPT_MS, minedThreadUrls),

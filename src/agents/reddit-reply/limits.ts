@@ -39,17 +39,17 @@ export function holdBack(work: RedditWork): { msg: string; level: LogLevel } | u
 
 /** Why nobody looks at the site now, whatever for. It may have told another agent of the account. */
 export function siteRest(work: RedditWork): string | undefined {
-  const { rateLimitedUntil } = loadState(work.stateFile);
-  const own = rateLimitedUntil ? Date.parse(rateLimitedUntil) : 0;
-  const left = Math.ceil((Math.max(own, accountRestsUntil(work.store, work.agentId)) - Date.now()) / MINUTE);
+  const until = accountRestsUntil(work.store, work.agentId, loadState(work.stateFile));
+  const left = Math.ceil((until - Date.now()) / MINUTE);
   return left > 0 ? `Reddit rate-limited cooldown: ${left} min remaining.` : undefined;
 }
 
 /** Also from runs that the user starts. */
-export function takeRest(work: Pick<RedditWork, 'stateFile' | 'emit'>): void {
+export function takeRest(work: Pick<RedditWork, 'stateFile' | 'ownAccount' | 'emit'>): void {
   const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
   changeState(work.stateFile, (state) => {
     state.rateLimitedUntil = until;
+    state.restingAccount = work.ownAccount;
   });
   say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
 }

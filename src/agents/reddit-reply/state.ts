@@ -33,6 +33,7 @@ function asOfToday(stored: Partial<State>): State {
     skippedPostUrls: youngerThan(SKIPPED_KEPT_MS, stored.skippedPostUrls),
     perSubredditCount: Object.fromEntries(communities.filter(([, written]) => written?.date === today)),
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
+    restingAccount: stored.restingAccount ?? '',
     accountCheck: stored.accountCheck ?? null,
     log: stored.log ?? [],
     securityThreats: stored.securityThreats ?? [],

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { say, sayHeldBack, waitForLogin } from '../common/common.ts';
+import { latestRest, say, sayHeldBack, waitForLogin } from '../common/common.ts';
 import { pauseNow, roomForDrafts, sayUntilNextRun, takeOn } from '../prospecting/prospecting.ts';
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
@@ -35,8 +35,13 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
     outreach.getDaily(work.agentId).pages_visited,
   );
   const { fullQueue, target, waiting } = roomForDrafts(work);
+  const state = loadState(work.stateFile);
+  const restsUntil = Math.max(
+    latestRest(state.rateLimitedUntil),
+    outreach.xRelationships().backoffUntil(account),
+  );
   const reason =
-    pauseNow(loadState(work.stateFile), config, outreach.xRelationships().backoffUntil(account)) ??
+    pauseNow(state, config, restsUntil) ??
     (fullQueue && !hooks.others?.isDue(account) ? fullQueue : undefined) ??
     (budget.left() <= 2
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`

@@ -7,6 +7,7 @@ import type { AgentTools } from '../../engine/engine.ts';
 import { hadLastLook, type XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, normHandle, type XRelationship } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
+import { latestRest } from '../common/common.ts';
 import { createCheck } from './relationship-check.ts';
 import { type ReplyModule, replyAgentOf } from './relationship-reply.ts';
 import { onAccount, pagesADay, type XDmServices } from './settings.ts';
@@ -87,8 +88,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     if (!known?.message_id || known.paused || known.state === 'stopped') return false;
     if (hadLastLook(known)) return false;
     if ((agent.rateLimitedUntil ?? 0) > Date.now()) return false;
-    const { rateLimitedUntil } = loadState(store.getStateFile(agentId, 'twitter-dm'));
-    if (rateLimitedUntil && Date.parse(rateLimitedUntil) > Date.now()) return false;
+    if (latestRest(loadState(store.getStateFile(agentId, 'twitter-dm')).rateLimitedUntil) > 0) return false;
     return !needs(known);
   }
 

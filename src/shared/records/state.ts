@@ -19,6 +19,12 @@ export interface AgentState {
   log: StateLogEntry[];
 }
 
+/** What a site told an agent holds for an account, also once the agent works for another. */
+interface AccountRest {
+  /** Who was asked to rest; empty where that is not known. */
+  restingAccount?: string;
+}
+
 export interface LlmUsage {
   inputTokens: number;
   outputTokens: number;
@@ -112,7 +118,6 @@ export interface ThreadsState
   extends AgentState,
     ResearchHistory,
     Counts<'threadPostCount' | 'threadReplyCount'> {
-  topicOffset?: number;
   replySearchOffset?: number;
   lastGenericPostAt?: Iso | null;
   engagedThreadPostIds?: string[];
@@ -123,7 +128,7 @@ export interface ThreadsState
   securityThreats?: { post: string; at: Iso }[];
 }
 
-export interface InstagramState extends AgentState, Counts<'commentCount'> {
+export interface InstagramState extends AgentState, AccountRest, Counts<'commentCount'> {
   hashtagOffset?: number;
   /** 0 for none. */
   rateLimitedUntil?: Ms;
@@ -166,7 +171,7 @@ export interface LinkedinCommentState extends AgentState, Counts<'commentCount'>
   securityThreats?: { text: string; at: Iso }[];
 }
 
-export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'> {
+export interface RedditReplyState extends AgentState, AccountRest, Counts<'redditReplyCount'> {
   lastRedditSearchKeywordIndex?: number;
   lastRedditSubredditOffset?: number;
   lastRedditCycleAt?: Iso | null;
@@ -228,7 +233,7 @@ export interface InstagramCandidate {
   hashtag?: string;
 }
 
-export interface InstagramDmState extends AgentState {
+export interface InstagramDmState extends AgentState, AccountRest {
   /** Found, and not looked at yet. */
   found?: InstagramCandidate[];
   engagedOffset?: number;
@@ -239,7 +244,7 @@ export interface InstagramDmState extends AgentState {
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
 
-export interface RedditDmState extends AgentState {
+export interface RedditDmState extends AgentState, AccountRest {
   sourceOffset?: number;
   subredditOffset?: number;
   keywordOffset?: number;
