@@ -20,9 +20,6 @@ export interface DueEmailServices {
   heldNow(): HeldBack;
 }
 
-const RESTING =
-  'The mail server of this account refused the login, could not be reached or broke off. It is tried again every 15 minutes.';
-
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   const { db, sender, queue, mailboxes, inbox, heldNow } = services;
 
@@ -31,7 +28,8 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return noSender(db);
-    if (queue.isResting(account)) return RESTING;
+    const trouble = queue.restOf(account);
+    if (trouble) return `Your mailbox is tried again every 15 minutes. Last time: ${trouble}`;
     const answer = inbox.checkSend(message, account.id);
     return answer.ok ? undefined : answer.error;
   }
@@ -51,7 +49,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       sender.noteSent();
       const heldBack = heldNow();
       let isAdded = false;
-      for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime())) {
+      for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime()).sort(queue.byFailure)) {
         const message = db.getMessage(messageId);
         if (!message) continue;
         const reason = reasonToWait(message, heldBack);

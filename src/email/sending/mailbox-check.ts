@@ -31,13 +31,30 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
 
 /** Nothing is wrong with the e-mail: every other one of the mailbox would fail alike. One that may be out is no such thing. */
 export function isMailboxFault(error: unknown): boolean {
-  const failure = (error ?? {}) as { code?: string; responseCode?: number; uncertain?: boolean };
-  const { code, responseCode, uncertain } = failure;
-  return !uncertain && (MAILBOX_FAULTS.has(code) || responseCode === CLOSED || isOutOfReach(error));
+  const failure = (error ?? {}) as SmtpFailure;
+  return (
+    !failure.uncertain && (MAILBOX_FAULTS.has(failure.code) || hadEnough(failure) || isOutOfReach(error))
+  );
 }
 
-/** "Service not available": the server takes nothing for now, and says so at any point. */
-const CLOSED = 421;
+interface SmtpFailure {
+  code?: string;
+  /** What the server was told before it refused. */
+  command?: string;
+  response?: string;
+  uncertain?: boolean;
+}
+
+/** The server takes nothing for now. It may say so at any point, also of the text. */
+const hadEnough = ({ command, response = '' }: SmtpFailure) =>
+  FOR_NOW.test(response) && (command === 'MAIL FROM' || !OF_RECIPIENT.test(response));
+
+/** Some call the limits of an hour or a day final. */
+const FOR_NOW =
+  /^4\d\d|^5\d\d[ -]5\.4\.5|\b(?:hourly|daily) [\w ]*(?:limit|quota)|\be?mails per (?:hour|day)\b/i;
+
+/** Others get their e-mails all the same. */
+const OF_RECIPIENT = /^45\d[ -](?:4\.1\.[1-6]|4\.2\.|.*mailbox.*(?:full|unavailable)|.*over ?quota)/i;
 
 /** Server not reached, or not willing to talk, and login refused. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([

@@ -29,7 +29,7 @@ export interface EmailQueueServices {
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 
-/** So long nothing leaves by itself from a mailbox whose server refused the login, could not be reached or broke off. */
+/** So long nothing leaves by itself from a mailbox whose server lets nobody in, takes nothing for now or broke off. */
 const MAILBOX_REST = 15 * 60_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
@@ -40,7 +40,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let restsUntil = 0;
   let underWay: Promise<unknown> | undefined;
   let isEnding = false;
-  const resting = new Map<string, { state: string; until: number }>();
+  const resting = new Map<string, { state: string; until: number; trouble: string }>();
+  /** When an e-mail was the last one before its mailbox had to rest. */
+  const failedAt = new Map<string, number>();
 
   const tell = (progress: EmailSendProgress) =>
     host.emit('outreach-email-progress', { ...progress, remaining: queue.waiting().length });
@@ -85,7 +87,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return 0;
     }
     // It joins the queue again after the rest.
-    if (message.scheduled_at && isResting(accountOf(messageId))) return 0;
+    if (message.scheduled_at && restOf(accountOf(messageId))) return 0;
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
     const sending = sender
@@ -139,14 +141,16 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     });
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
     // The others would fail alike, or be in doubt one after the other, and many refused logins lock a mailbox.
-    resting.set(account.id, { state: stateOf(account), until: Date.now() + MAILBOX_REST });
+    const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
+    resting.set(account.id, { state: stateOf(account), until: Date.now() + MAILBOX_REST, trouble });
+    failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
   }
 
-  /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
-  function isResting(account: StoredEmailAccount | null): boolean {
+  /** How its mail server has refused or failed it a moment ago, when the user has changed nothing since. */
+  function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
-    return Boolean(rest && rest.until > Date.now() && rest.state === stateOf(account));
+    return rest && rest.until > Date.now() && rest.state === stateOf(account) ? rest.trouble : undefined;
   }
 
   function block(entries: Waiting[], error: string): void {
@@ -222,7 +226,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     /** Pauses included. */
     isSending: () => isDraining,
-    isResting,
+    restOf,
+    /** What has failed comes after the others, the latest last: it may be the one that its mail server never takes. */
+    byFailure: (a: { id: string }, b: { id: string }) =>
+      (failedAt.get(a.id) ?? 0) - (failedAt.get(b.id) ?? 0),
   };
 }
 

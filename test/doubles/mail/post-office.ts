@@ -9,6 +9,8 @@ export interface PostOffice {
   port: number;
   /** An answer such as "554 5.7.1 Spam" refuses the e-mail. */
   refusal?: (message: string, to: string[]) => string | undefined;
+  /** The same before its text: of "MAIL FROM:…" and each "RCPT TO:…". */
+  envelopeRefusal?: (command: string) => string | undefined;
   /** It stands in the mailbox, and its sender does not know it yet. */
   afterDelivery?: (message: string, to: string[]) => unknown;
   close(): Promise<void>;
@@ -48,7 +50,7 @@ export async function openPostOffice(
         }
         to = [];
         answer(refusal ?? '250 2.0.0 Taken');
-      } else if (/^EHLO/i.test(line)) answer('250-post-office\r\n250 8BITMIME');
+      } else if (/^EHLO/i.test(line)) answer('250-post-office\r\n250-ENHANCEDSTATUSCODES\r\n250 8BITMIME');
       else if (/^DATA/i.test(line)) {
         message = [];
         answer('354 Go on');
@@ -56,9 +58,10 @@ export async function openPostOffice(
         answer('221 Bye');
         socket.end();
       } else {
+        const refusal = office.envelopeRefusal?.(line);
         const [, address] = /^RCPT TO:<(.*?)>/i.exec(line) ?? [];
-        if (address) to.push(address);
-        answer('250 2.0.0 Ok');
+        if (address && !refusal) to.push(address);
+        answer(refusal ?? '250 2.0.0 Ok');
       }
     }
   }

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { EmailStore } from '../../../src/email/store/store.ts';
 import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -111,20 +112,23 @@ test('what goes out while the disk is full is entered once there is room', async
   expect(db.getMessage(id)).toMatchObject({ status: 'sent', message_id_header: `<${id}@shop.example>` });
 });
 
-test('a refused e-mail has not been sent, and can be sent again', async () => {
-  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
-  mailbox();
-  const bo = person();
-  const { id } = draft(bo);
-  server().office.refusal = () => '554 5.7.1 Looks like spam';
-  await ask('email-send-now', { agentId: 'a', messageId: id });
-  expect(await outcome()).toEqual(['sending bo', expect.stringContaining('Looks like spam')]);
-  expect(db.getMessage(id)?.status).toBe('failed');
-  expect(db.replyProtection(bo, campaignId)).toBeNull();
-  server().office.refusal = undefined;
-  await ask('email-send-now', { agentId: 'a', messageId: id });
-  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
-});
+test.each(['554 5.7.1', '451 4.7.1'])(
+  'an e-mail refused with %s has not been sent, and can be sent again',
+  async (code) => {
+    const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+    mailbox();
+    const bo = person();
+    const { id } = draft(bo);
+    server().office.refusal = () => `${code} Looks like spam`;
+    await ask('email-send-now', { agentId: 'a', messageId: id });
+    expect(await outcome()).toEqual(['sending bo', expect.stringContaining('Looks like spam')]);
+    expect(db.getMessage(id)?.status).toBe('failed');
+    expect(db.replyProtection(bo, campaignId)).toBeNull();
+    server().office.refusal = undefined;
+    await ask('email-send-now', { agentId: 'a', messageId: id });
+    expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  },
+);
 
 test.each([
   { fault: 'whose password is refused', change: { secret_enc: 'x' }, error: /^Login failed/ },
@@ -162,22 +166,79 @@ test.each([
   expect(await outcome()).toEqual(['sending planned', 'sent planned']);
 });
 
-test('a planned e-mail outlasts a mail server that is away', async () => {
+const refusing = (command: string, answer: string) => () => {
+  server().office.envelopeRefusal = (line) => (line.startsWith(command) ? answer : undefined);
+};
+
+test.each([
+  {
+    trouble: 'is away',
+    error: 'Could not reach the SMTP server',
+    begins: (db: EmailStore) => db.getDb().run('UPDATE email_accounts SET smtp_port = 1'),
+  },
+  {
+    trouble: 'has no room',
+    error: 'No room',
+    begins: refusing('MAIL', '452 4.3.1 No room'),
+  },
+  {
+    trouble: 'takes no more this hour',
+    error: 'Hourly limit exceeded',
+    begins: refusing('RCPT', '451 4.7.1 Hourly limit exceeded'),
+  },
+  {
+    trouble: 'takes no more today',
+    error: 'Daily user sending limit exceeded',
+    begins: refusing('RCPT', '550 5.4.5 Daily user sending limit exceeded'),
+  },
+  {
+    trouble: 'refuses the text for now',
+    error: 'Try again later',
+    begins() {
+      server().office.refusal = () => '450 4.7.1 Try again later';
+    },
+  },
+])('planned e-mails outlast a mail server that $trouble', async ({ error, begins }) => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  for (const [minute, id] of ids.entries()) db.setSchedule(id, `2026-01-01T10:0${minute}:00.000Z`);
+  begins(db);
+  sending.jobs[0].run();
+  const told = [/^sending first/, /^failed first/, /^blocked second/].map((it) => expect.stringMatching(it));
+  expect(await outcome()).toEqual(told);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  for (const id of ids) {
+    expect(db.getMessage(id)).toMatchObject({
+      status: 'approved',
+      scheduled_at: expect.any(String),
+      error: expect.stringMatching(`^Your mailbox is tried again every 15 minutes. .*${error}`),
+    });
+  }
+  server().office.envelopeRefusal = undefined;
+  server().office.refusal = undefined;
+  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
+  // The rest is over.
+  db.setAccountVerified(account);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending second', 'sent second', 'sending first', 'sent first']);
+});
+
+test('a recipient whose mailbox is full keeps no other planned e-mail waiting', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
-  const { id } = draft(person());
-  db.setSchedule(id, new Date().toISOString());
-  db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  const ids = ['full', 'good'].map((name) => draft(person(name)).id);
+  for (const [minute, id] of ids.entries()) db.setSchedule(id, `2026-01-01T10:0${minute}:00.000Z`);
+  refusing('RCPT TO:<full', '452 4.2.2 Mailbox full')();
   sending.jobs[0].run();
-  expect(await outcome()).toContainEqual(expect.stringContaining('Could not reach the SMTP server'));
-  expect(db.getMessage(id)).toMatchObject({
-    status: 'approved',
-    scheduled_at: expect.any(String),
-    error: expect.stringContaining('Could not reach'),
-  });
-  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
-  sending.jobs[0].run();
-  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  expect(await outcome()).toEqual([
+    'sending full',
+    expect.stringMatching(/^failed full .*Mailbox full/),
+    'sending good',
+    'sent good',
+  ]);
+  expect(db.getMessage(ids[0])?.status).toBe('failed');
 });
 
 test('a planned e-mail waits as well where the mail server takes too long before it has the text', async () => {
@@ -278,6 +339,23 @@ test('an e-mail at which the mail server closes each time keeps no other one wai
     'sending bad',
     expect.stringMatching(/^failed bad/),
   ]);
+});
+
+test('an e-mail that is never taken keeps no other one waiting for ever, whatever was tried before', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  for (const [minute, name] of ['bad', 'good'].entries()) {
+    db.setSchedule(draft(person(name)).id, `2026-01-01T10:0${minute}:00.000Z`);
+  }
+  const tried: string[] = [];
+  for (const refused of ['RCPT', 'RCPT', 'RCPT TO:<bad', 'RCPT TO:<bad']) {
+    refusing(refused, '451 4.7.1 Try again later')();
+    // The rest is over.
+    db.setAccountVerified(account);
+    sending.jobs[0].run();
+    tried.push((await outcome())[0]);
+  }
+  expect(tried).toEqual(['sending bad', 'sending good', 'sending bad', 'sending good']);
 });
 
 test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {

@@ -39,6 +39,24 @@ test('what may be out is not tried again by itself, whatever broke the connectio
   expect(failures.map(isMailboxFault)).toEqual([true, true, false, false]);
 });
 
+test.each([
+  ['421 4.7.0 Not now', true],
+  ['421 4.2.0 Closing', true],
+  ['450 try again later', true],
+  ['451 hourly limit exceeded', true],
+  ['452 4.3.1 Insufficient system storage', true],
+  ['450 4.1.8 <ada@shop.example>: Sender address rejected: Domain not found', true],
+  ['550-5.4.5 Daily user sending limit exceeded. For more\n550 5.4.5 information look there', true],
+  ['550 Domain shop.example has exceeded the max emails per hour (50/50)', true],
+  ['452 4.2.2 Over quota', false],
+  ['452 <bo@pots.example>: Mailbox full', false],
+  ['450 4.1.2 <bo@pots.example>: Domain not found', false],
+  ['550 5.1.1 <info@daily.example>: No such user, 12 per hour', false],
+  ['554 5.7.1 Spam', false],
+])('whether "%s" holds for every e-mail of the mailbox is known: %s', (response, expected) => {
+  expect(isMailboxFault({ code: 'EENVELOPE', command: 'RCPT TO', response })).toBe(expected);
+});
+
 test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
   'a failure that has the code %s alone is understood',
   (code) => {

@@ -28,6 +28,7 @@ export function mailServer(): () => MailServer {
     server = await startMailServer();
   });
   beforeEach(() => {
+    server.office.envelopeRefusal = undefined;
     server.office.refusal = undefined;
     server.office.afterDelivery = undefined;
   });

@@ -29,13 +29,12 @@ test('a server that repeats what it was told gives no password away', async () =
   }
 });
 
-test('a server that takes nobody for now says nothing about an e-mail, whenever it says so', async () => {
+test('a server that takes nobody for now says nothing about an e-mail', async () => {
   const server = listen((socket) => socket.end('421 4.7.0 Try again later\r\n')).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   const login = { host: '127.0.0.1', port, secure: false, username: 'ada', password: 'x' };
   const refusal = await tryLogin(login).catch((failure) => failure);
-  expect([refusal, { code: 'EENVELOPE', responseCode: 421 }].map(isMailboxFault)).toEqual([true, true]);
-  expect(isMailboxFault({ code: 'EENVELOPE', responseCode: 550 })).toBe(false);
+  expect(isMailboxFault(refusal)).toBe(true);
 });
