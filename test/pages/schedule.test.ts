@@ -162,6 +162,27 @@ describe('what is planned is moved by hand', () => {
     await main.page.waitForSelector(`[data-day="${dayNumber(3)}"] ${mark('r')}:focus`);
   });
 
+  test('what is carried from the keyboard stays in sight, below the names of the days', async () => {
+    await open([planned('p', at(3, 9))]);
+    await main.page.focus(mark('p'));
+    const { keyboard } = main.page;
+    const hidden: string[] = [];
+    await keyboard.down('Shift');
+    for (const key of ['ArrowRight', ...Array(6).fill('ArrowUp'), ...Array(20).fill('ArrowDown')]) {
+      await keyboard.press(key);
+      const isSeen = await main.page.evaluate(() => {
+        const [head, grid, carried] = ['.cal-head', '.cal-grid', '.cal-carried > .cal-event'].map(
+          (place) => document.querySelector(place)?.getBoundingClientRect() as DOMRect,
+        );
+        return carried.top > head.bottom - 1 && carried.bottom < grid.bottom + 1;
+      });
+      if (!isSeen) hidden.push(key);
+    }
+    await keyboard.press('Escape');
+    await keyboard.up('Shift');
+    expect(hidden).toEqual([]);
+  });
+
   test('into the past only when the user says so, and a refusal is told', async () => {
     const refused = {
       ok: false,

@@ -73,7 +73,7 @@ function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const hour = momentOn(day, next, minuteOf(at) % 60) === at ? next + hours : next;
   if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
   carryTo(event, { day, hour });
-  document.querySelector('.cal-carried')?.scrollIntoView({ block: 'nearest' });
+  document.querySelector('.cal-carried > .cal-event')?.scrollIntoView({ block: 'nearest' });
   return true;
 }
 
