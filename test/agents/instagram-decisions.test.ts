@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { textSubstance } from '../../src/agents/common/common.ts';
 import { isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
-import { cycleCooldown } from '../../src/agents/instagram/cooldown.ts';
+import { cycleCooldown, heedInstagram } from '../../src/agents/instagram/cooldown.ts';
 import { median } from '../../src/agents/instagram/inspection.ts';
 import { explain } from '../../src/agents/instagram/pages.ts';
 import { postOpportunityThreshold } from '../../src/agents/instagram/ranking.ts';
@@ -13,6 +13,7 @@ import {
   nextUp,
   upsertWatchProfile,
 } from '../../src/agents/instagram/watchlist.ts';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import { toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
 import { at } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -151,6 +152,17 @@ test('the user can end the quiet time, and not the rest that the site wants', ()
   );
   expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until })?.reason).toBe('no-results');
   expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until }, { force: true })).toBeUndefined();
+});
+
+test.each([
+  [new RateLimitError('instagram'), 60],
+  [new Error('net::ERR_TOO_MANY_REDIRECTS at https://www.instagram.com/challenge/'), 60],
+  [new Error('Please wait: rate_limit exceeded'), 60],
+  [new Error('Navigation timeout of 30000 ms exceeded'), 0],
+])('after "%s" the account rests for %d minutes', async (error, minutes) => {
+  const work = { stateFile: file, ownAccount: 'ada' };
+  await expect(heedInstagram(work, () => Promise.reject(error))).rejects.toBe(error);
+  expect(loadState(file).rateLimitedUntil).toBe(minutes && NOW + minutes * 60_000);
 });
 
 test('a clock that ran ahead keeps nobody waiting until then', () => {

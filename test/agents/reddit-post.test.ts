@@ -345,6 +345,7 @@ test('while Reddit wants the account to rest, its posts are not looked at', asyn
   const before = setup.sites.requests.length;
   await care.check();
   expect(setup.sites.requests).toHaveLength(before);
+  expect(care.lines()).toEqual([expect.stringContaining('Reddit asked this account to rest')]);
 });
 
 test('nothing is written for an agent that is deleted while its posts are looked at', async () => {

@@ -1,7 +1,8 @@
 // Times in which the agent leaves the site alone.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import type { Ms } from '../../shared/shared.ts';
+import { isDailyLimit } from '../../generation/generation.ts';
+import { type Ms, messageOf } from '../../shared/shared.ts';
 import { accountRestsUntil, leftUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -20,7 +21,7 @@ export async function heedInstagram<T>(
   try {
     return await task();
   } catch (error) {
-    if (error instanceof RateLimitError) {
+    if (isObjection(error)) {
       changeState(stateFile, (state) => {
         state.rateLimitedUntil = Date.now() + REST_MS;
         state.restingAccount = ownAccount;
@@ -28,6 +29,12 @@ export async function heedInstagram<T>(
     }
     throw error;
   }
+}
+
+/** The site wants less of the account, whatever failed over it. */
+export function isObjection(error: unknown): boolean {
+  if (isDailyLimit(error)) return false;
+  return error instanceof RateLimitError || /challenge|rate.?limit/i.test(messageOf(error));
 }
 
 export function beginQuietTime(file: string): void {

@@ -1,10 +1,16 @@
 // One run: comments on what the search finds, as soon as it finds it.
 
-import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
 import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
-import { beginQuietTime, cooldownOf, endQuietTime, explainCooldown, heedInstagram } from './cooldown.ts';
+import {
+  beginQuietTime,
+  cooldownOf,
+  endQuietTime,
+  explainCooldown,
+  heedInstagram,
+  isObjection,
+} from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
@@ -21,7 +27,7 @@ export async function runCycle(
     if (obstacle) sayHeldBack(work, obstacle, 'info', say);
     else await heedInstagram(work, () => commentOnWhatIsFound(work, module));
   } catch (error) {
-    if (!(error instanceof RateLimitError)) throw error;
+    if (!isObjection(error)) throw error;
     say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
   } finally {
     emit('status', 'idle');

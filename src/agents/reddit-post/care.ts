@@ -23,6 +23,7 @@ import { isGivenUp, lessonOf, nurtureDecision, resumeNurture, stopNurture } from
 const MOST_PEOPLE = 100;
 const SOON_MS = 90_000;
 const HOUR = 60 * 60_000;
+const RESTS = 'Not looking at your posts now: Reddit asked this account to rest.';
 const HAND_OFF_NOTE =
   'Warm commenter from my own Reddit post. Research fit first and reference only their comment if drafting a DM.';
 
@@ -42,7 +43,10 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       if (!agent) continue;
       for (const stop of stopIdlePosts(fileOf(agent))) tellStop(agent, stop);
       const isDue = loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check);
-      if (isDue && mayLook(id) && accountRestsUntil(store, id) === 0) await check(agent);
+      if (isDue && mayLook(id)) {
+        if (accountRestsUntil(store, id) === 0) await check(agent);
+        else host.sendLog({ level: 'info', msg: RESTS, agentId: id });
+      }
       if (findAgent(store, id)) await followUp(agent);
     }
   }
