@@ -271,7 +271,9 @@ test('nobody is given up for pages that were spent before their posts were read'
   const agent = instagramFinder(setup, { ...settings, maxPagesPerCycle: 4 });
   await agent.run();
   expect(agent.prompts('score')).toEqual([]);
-  expect(outcomeOf(agent)).not.toBe('no_research_context');
+  // Else the same on another day would end it.
+  expect(outcomeOf(agent)).toBeNull();
+  expect(agent.lines()).toContainEqual(expect.stringContaining('Page budget'));
 });
 
 test('a stop ends the work on a person at the next step', async () => {

@@ -19,24 +19,26 @@ const KEPT_DAYS = 30;
 /** The way back to the profile, and the conversation. */
 export const PAGES_FOR_CONVERSATION = 2;
 
-/** `missed`: why more may be there than is known, as a sentence. */
+type Missed = 'no-pages' | 'not-loaded';
+
+/** `missed`: why more may be there than is known. */
 export async function summarizePosts(
   work: InstagramDmWork,
   posts: Pick<instagram.GridPost, 'id' | 'url'>[],
   pages: PageBudget,
-): Promise<{ summaries: PostSummary[]; missed?: string }> {
+): Promise<{ summaries: PostSummary[]; missed?: Missed }> {
   const summaries: PostSummary[] = [];
-  let missed: string | undefined;
+  let missed: Missed | undefined;
   for (const { id, url } of posts) {
     const key = `post:instagram-dm:${id}`;
     const known = work.outreach.cacheGet<PostSummary>(key, KEPT_DAYS);
     if (!known && pages.take(1, PAGES_FOR_CONVERSATION)) {
-      missed = 'There is no page left for the posts.';
+      missed = 'no-pages';
       break;
     }
     const summary = known ?? (await summarizePost(work, url));
     if (!known && summary) work.outreach.cacheSet(key, summary);
-    if (!summary) missed = 'The posts did not load.';
+    if (!summary) missed = 'not-loaded';
     if (summary?.caption) summaries.push(summary);
   }
   return { summaries, missed };

@@ -10,6 +10,7 @@ import {
   approach,
   doubt,
   judge,
+  NO_PAGES_LEFT,
   noteUnread,
   sayUntilNextRun,
   type Verdict,
@@ -75,8 +76,12 @@ async function lookAtPerson(
   const { summaries, missed } = await summarizePosts(work, latest.slice(0, most), pages);
   if (asksForLogin(work, 'instagram')) return askForLogin(work);
   if (summaries.length === 0 && !caption) {
+    if (missed === 'no-pages') {
+      say(work, NO_PAGES_LEFT);
+      return 'stop';
+    }
     return missed
-      ? postpone(work, handle, missed)
+      ? postpone(work, handle, 'The posts did not load.')
       : leave('no_research_context', 'there is nothing to begin a message with');
   }
   return { candidate, profile: { name, bio, followers }, posts: summaries };

@@ -9,6 +9,8 @@ import type { Prospecting } from './work.ts';
 /** What became of a person: the id of a message that waits for the user now; the next one; or nobody else now. */
 export type Verdict<Id = number> = Id | 'next' | 'stop';
 
+export const NO_PAGES_LEFT = 'Page budget for this cycle spent — continuing next run.';
+
 /** Between two drafts, more or less. */
 const PAUSE = { ms: 10_000, spread: 5_000 };
 
@@ -38,7 +40,7 @@ export async function takeOn<Person, Id = number>(
       break;
     }
     if (pagesLeft() <= 0) {
-      say(work, 'Page budget for this cycle spent — continuing next run.');
+      say(work, NO_PAGES_LEFT);
       break;
     }
     const verdict = await judge(person);
