@@ -70,6 +70,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     const db = getDb();
     if (tidied !== db) {
       db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
+      // Further ahead than a day the clock was wrong, and would hold the account back for as long.
+      db.run('UPDATE account_book SET at = ? WHERE at > ?', clock(), clock() + DAY);
       // Some of it may be lost: agents remember whom they answered, too.
       if (db.beganAnewAt > performance.timeOrigin) db.run('DELETE FROM account_book_agents');
       tidied = db;

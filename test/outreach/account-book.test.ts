@@ -101,6 +101,18 @@ test('what was under way when the application ended may be out, with the words o
   expect(open().attemptAt(claim.draftId)).toMatchObject({ stage: 'unknown', text: 'Hello', at: NOON });
 });
 
+test('what was entered while the clock was a year ahead neither counts nor gives a rest until then', () => {
+  const { book, open, clock } = temporaryBook();
+  const of = { site: 'twitter', account: 'shop' };
+  clock.now = NOON + 365 * DAY;
+  for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
+  clock.now = NOON;
+  const later = open();
+  expect([later.restsUntil('twitter', 'shop'), later.sentToday(of, 'reply')]).toEqual([NOON + 6 * HOUR, 2]);
+  clock.now += DAY;
+  expect([later.restsUntil('twitter', 'shop'), later.sentToday(of, 'reply')]).toEqual([0, 0]);
+});
+
 test('two texts in a row that nobody saw arrive, or that look like those of a machine, give the account a rest', () => {
   const { book, clock } = temporaryBook();
   const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string) => {
