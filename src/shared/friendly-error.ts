@@ -36,3 +36,23 @@ export const friendlyRunError = (message: string): string =>
 /** What the user waits for: an agent on trial, somebody's page, a conversation. */
 export const friendlyPageError = (message: string): string =>
   orPlain(message, 'The browser lost its page. Try again.');
+
+const WITHIN: [RegExp, string][] = [
+  [
+    /Attempted to use detached Frame '\w*'|Protocol error(?: \([\w.]+\))?: (?:Target|Session|Connection) closed/gi,
+    'the browser lost its page',
+  ],
+  [
+    /net::ERR_(?:INTERNET_DISCONNECTED|NETWORK_\w+)(?: at https?:\S*[^\s.,:;)])?/g,
+    'there is no connection to the internet',
+  ],
+  [/net::ERR_\w+(?: at https?:\S*[^\s.,:;)])?/g, 'the site could not be reached'],
+  [/Navigation timeout of \d+ ms exceeded/g, 'the page did not load in time'],
+];
+
+/** A line of an agent that quotes what went wrong. */
+export const withoutBrowserWords = (line: string): string =>
+  WITHIN.reduce(
+    (left, [sign, words]) => left.replace(sign, (...[, at]) => (at === 0 ? words.replace(/^t/, 'T') : words)),
+    line,
+  );

@@ -223,7 +223,7 @@ test('a model or a page that fails throws nobody away', async () => {
       return '';
     },
   });
-  await fails(/^net::ERR_INTERNET_DISCONNECTED.* Nobody is lost/);
+  await fails(/^There is no connection to the internet\. Nobody is lost/);
   await setup.page.setOfflineMode(false);
   Object.defineProperty(agent.answers, 'keep', { value: '' });
   expect(agent.outcome('mila')).toBeNull();

@@ -11,6 +11,7 @@ import {
   linkedinSources,
   normalizeBaseUrl,
   todayKey,
+  withoutBrowserWords,
 } from '../../src/shared/shared.ts';
 
 test.each([
@@ -70,6 +71,14 @@ test.each([
   expect(friendlyRunError(message)).toMatch(words);
   expect(friendlyBacklogError('Target closed')).toContain('Click Generate to try again');
   expect(friendlyPageError('Target closed')).toContain('Try again');
+});
+
+test.each([
+  ["Not read: Attempted to use detached Frame '17AB'.", 'Not read: the browser lost its page.'],
+  ['net::ERR_FAILED at https://x.com/home. Next.', 'The site could not be reached. Next.'],
+  ['Said: "The target closed its shop."', 'Said: "The target closed its shop."'],
+])('an agent tells %j as %j', (line, words) => {
+  expect(withoutBrowserWords(line)).toBe(words);
 });
 
 test.each([

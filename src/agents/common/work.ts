@@ -9,14 +9,14 @@ import {
   type NewEntry,
   saveMemory,
 } from '../../generation/generation.ts';
-import type { CommonConfig, LogLevel } from '../../shared/shared.ts';
+import { type CommonConfig, type LogLevel, withoutBrowserWords } from '../../shared/shared.ts';
 
 export type Writing<Config> = Work<Config> & { chat: LlmChat };
 export type Browsing<Config> = PageWork<Config> & { chat: LlmChat };
 
 /** A line for the user, who reads along what the agent does and why. */
 export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
-  emit('log', { level, msg });
+  emit('log', { level, msg: withoutBrowserWords(msg) });
 }
 
 /** Nothing is done now: told to whoever reads along, and to whoever asks later what came of the run. */
@@ -26,7 +26,7 @@ export function sayHeldBack(
   level: LogLevel = 'info',
   tell = say,
 ): void {
-  work.emit('held-back', { reason });
+  work.emit('held-back', { reason: withoutBrowserWords(reason) });
   tell(work, reason, level);
 }
 
