@@ -28,6 +28,7 @@ export {
   keepAside,
   leaveAlone,
   readJson,
+  readRecord,
   UNREADABLE_FILE,
   writeJson,
   writeWhole,

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   addEntry,
   buildContext,
@@ -69,16 +69,37 @@ test('a hundred entries of each platform are kept, in the order of time', () => 
 test.each([['{"entries": [{"id"'], ['[1, 2]'], ['{"version": 7, "notes": {}}'], ['']])(
   'a file that holds %j reads as empty, and its content is kept aside by the next save',
   (content) => {
+    const warn = vi.spyOn(process, 'emitWarning').mockReturnValue();
     const { path, put } = temporaryStore();
     put('agent-memory-a.json', content);
     const file = path('agent-memory-a.json');
     const fresh = loadMemory(file);
     expect(fresh).toMatchObject({ version: 1, entries: [] });
+    expect(warn.mock.calls).toEqual([[expect.stringContaining('has learned'), 'UnreadableFile']]);
     saveMemory(file, addEntry(fresh, { platform: 'threads', type: 'post', content: 'Hello' }));
     expect(loadMemory(file).entries).toMatchObject([{ content: 'Hello', context: '' }]);
     expect(readdirSync(dirname(file)).filter((name) => name.includes('unreadable'))).toHaveLength(1);
   },
 );
+
+test('a spoilt entry or lesson hides no other, and stays beside the file', () => {
+  vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const { path, put } = temporaryStore();
+  const file = path('agent-memory-a.json');
+  const entries = [[null], entry('twitter', 'Hello', '2026-01-01'), { id: 'x' }];
+  put('agent-memory-a.json', { version: 1, entries, feedback: 5, rules: [rule('Be brief.'), { text: 7 }] });
+  const known = loadMemory(file);
+  expect(known).toMatchObject({
+    entries: [{ content: 'Hello' }],
+    feedback: [],
+    rules: [{ text: 'Be brief.' }],
+  });
+  saveMemory(file, known);
+  expect(loadMemory(file)).toEqual(known);
+  expect(readdirSync(dirname(file)).filter((name) => name.includes('unreadable'))).toHaveLength(1);
+  put('agent-memory-a.json', { entries: [], feedback: null, rules: null });
+  expect(loadMemory(file)).toMatchObject({ entries: [], feedback: [], rules: [] });
+});
 
 test('what the user teaches, mutes or deletes during a run outlives the save of that run', () => {
   const { path } = temporaryStore();

@@ -5,9 +5,10 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentMemory, FeedbackEntry, LearnedRule, MemoryEntry } from '../../shared/shared.ts';
-import { keepAside, readJson, writeJson } from '../../store/store.ts';
+import { IN_PART, leaveAlone, readRecord, writeJson } from '../../store/store.ts';
 
 const KEPT_ENTRIES = 100;
+const HOLDS = 'what its agent has learned';
 
 /** What the user taught. */
 export interface Learned {
@@ -17,14 +18,19 @@ export interface Learned {
 
 /** Read afresh; empty when the file is missing or unreadable. Never fails. */
 export function loadMemory(memoryFile: string): AgentMemory & Learned {
-  const content = readMemory(memoryFile) ?? { entries: [] };
-  return {
-    ...content,
-    version: 1,
-    entries: records(content.entries),
-    feedback: records(content.feedback),
-    rules: records(content.rules),
+  const content = readMemory(memoryFile);
+  const [entries, feedback, rules] = [content?.entries ?? [], content?.feedback ?? [], content?.rules ?? []];
+  const read = {
+    entries: withText(entries, 'content'),
+    feedback: withText(feedback, 'original'),
+    rules: withText(rules, 'text').map((rule) => (rule.evidence ? rule : { ...rule, evidence: [] })),
   };
+  const isWhole =
+    read.entries.length === entries.length &&
+    read.feedback.length === feedback.length &&
+    read.rules.length === rules.length;
+  if (!isWhole) leaveAlone(memoryFile, ...IN_PART);
+  return { ...content, version: 1, ...read };
 }
 
 /**
@@ -64,18 +70,21 @@ export function newId(): string {
 
 function write(memoryFile: string, memory: AgentMemory): void {
   mkdirSync(dirname(memoryFile), { recursive: true, mode: 0o700 });
-  if (readJson(memoryFile) && !readMemory(memoryFile)) keepAside(memoryFile);
+  readMemory(memoryFile); // what is none of ours is kept beside it
   writeJson(memoryFile, memory);
 }
 
 /** Undefined for a file that is none of ours. */
 function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
-  const content = readJson<Partial<AgentMemory>>(memoryFile);
-  return Array.isArray(content?.entries) ? content : undefined;
+  const content = readRecord<Partial<AgentMemory>>(memoryFile, HOLDS);
+  if (!content || Array.isArray(content.entries)) return content;
+  leaveAlone(memoryFile, 'cannot be read', HOLDS);
+  return undefined;
 }
 
-function records<T extends object>(list: T[] | undefined): T[] {
-  return Array.isArray(list) ? list.filter((item) => item && typeof item === 'object') : [];
+/** Nobody can do anything with one that has lost its text. */
+function withText<T extends object>(list: T[], name: keyof T): T[] {
+  return Array.isArray(list) ? list.filter((item) => typeof item?.[name] === 'string') : [];
 }
 
 function byTime(a: MemoryEntry, b: MemoryEntry): number {
