@@ -356,6 +356,13 @@ test('what Reddit says to an agent that looks for people holds for this one, too
   const agent = redditReplyAgent(setup, {}, { store });
   await agent.run(true);
   expect(agent.lines()).toEqual(['Reddit rate-limited cooldown: 20 min remaining.']);
+
+  const context = { postUrl: `https://www.reddit.com${postUrl(post)}`, targetKind: 'root' as const };
+  const item = { id: 'i', type: 'reply' as const, content: 'Ask for money first.', context };
+  // It waits, unless the user does.
+  expect(await agent.publish(item, 'planned')).toMatchObject({ ok: false, reason: 'account-rests' });
+  expect(written()).toEqual([]);
+  expect(await agent.publish(item)).toEqual({ ok: true });
 });
 
 test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {
