@@ -66,6 +66,7 @@ test('links and products are known however they are written', () => {
 test.each([
   ['reddit.com/r/SaaS/comments/abc/Title/?a=1#b', 'https://www.reddit.com/r/SaaS/comments/abc/Title'],
   ['https://redd.it/abc', 'https://www.reddit.com/comments/abc'],
+  ['https://v.redd.it/abc', undefined],
   ['https://notreddit.com/r/SaaS/comments/abc/', undefined],
   ['https://evil.example.com/reddit.com/', undefined],
   [' ', undefined],

@@ -34,7 +34,8 @@ export function normalizeRedditUrl(address: string): string | undefined {
   const text = address.trim();
   const url = text ? URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`) : null;
   if (!url) return undefined;
-  const isShort = SHORT_LINKS.test(url.hostname);
+  // Below it lie pictures and videos.
+  const isShort = /^(www\.)?redd\.it$/.test(url.hostname);
   if (!isShort && !SITE.test(url.hostname)) return undefined;
   // A short link is the number of the post alone.
   const isNumber = isShort && /^\/\w+\/?$/.test(url.pathname);
