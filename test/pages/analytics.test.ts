@@ -73,7 +73,10 @@ test('in the smallest window the table scrolls, not the page', async () => {
   const answers = { getAnalyticsSummary: summary({ content: 1 }), getAnalyticsActions: [action({})] };
   await open(answers, { viewport: { width: 860, height: 720 } });
   await main.reads('.activity tbody tr', /Maya/);
-  expect(await main.page.evaluate(() => document.documentElement.scrollWidth)).toBe(860);
+  await main.page.waitForFunction(() => {
+    const { scrollWidth, clientWidth } = document.documentElement;
+    return scrollWidth === clientWidth;
+  });
 });
 
 test('figures, charts and actions tell whom the agents reached', async () => {
