@@ -267,6 +267,7 @@ test('people that a program brings along can be read back page by page', async (
   expect(await read('limit=0&cursor=x')).toEqual(['Bo Cy Di', null]);
   expect(await read('limit=2')).toEqual(['Bo Cy', 2]);
   expect(await read('limit=2&cursor=2')).toEqual(['Di', null]);
+  expect(await read('cursor=1e300')).toEqual(['', null]);
   expect(await read('statuses=drafted,,pending')).toEqual(['Bo Cy Di', null]);
   expect(await read('statuses=drafted')).toEqual(['', null]);
   for (const path of ['/email/lists', '/email/lists/none']) {

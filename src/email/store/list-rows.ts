@@ -211,7 +211,7 @@ export function createListRows({ getDb }: Connection) {
       { statuses, limit, cursor }: { statuses?: unknown; limit?: unknown; cursor?: unknown } = {},
     ): { rows: ListRow[]; nextCursor: number | null } {
       const size = rowLimit(limit, 100, 500);
-      const offset = Math.trunc(Math.max(Number(cursor) || 0, 0));
+      const offset = Math.trunc(Math.min(Math.max(Number(cursor) || 0, 0), Number.MAX_SAFE_INTEGER));
       const wanted = Array.isArray(statuses)
         ? statuses.filter((status) => typeof status === 'string').slice(0, 20)
         : [];
