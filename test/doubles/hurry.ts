@@ -18,6 +18,8 @@ let hasAsked = false;
 /** Pages draw late, and this one came after so many pauses. */
 let isLate = false;
 let cameAt = 0;
+/** Only pauses count while pages draw late: on a slow machine patience would end before they come. */
+let stoppedAt: number | undefined;
 /** What the page waits for. */
 const awaited = new Set<HTTPRequest>();
 
@@ -26,7 +28,7 @@ export function hurry(on: Page): void {
   page = on;
   ahead = 0;
   const now = Date.now.bind(Date);
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + ahead);
+  vi.spyOn(Date, 'now').mockImplementation(() => (stoppedAt ?? now()) + ahead);
 }
 
 /** How long the pauses since `hurry` were, however slow the machine is. */
@@ -60,8 +62,10 @@ export async function drawLate(on: Page, selector: string): Promise<void> {
     });
   }, selector);
   isLate = true;
+  stoppedAt = Date.now() - ahead;
   onTestFinished(async () => {
     isLate = false;
+    stoppedAt = undefined;
     await on.removeScriptToEvaluateOnNewDocument(identifier);
   });
 }

@@ -159,6 +159,28 @@ test('what may not go out at the last moment is taken out of the box', async () 
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
+test('without its button a comment goes out by key, and once, however long the site takes', async () => {
+  const { page } = setup;
+  await drawLate(page, 'main footer');
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const { fetch } = window;
+    window.fetch = async (...request) => {
+      document.title += ' sent';
+      for (const _ of Array(3))
+        await new Promise((come) => addEventListener('draw-late', come, { once: true }));
+      return fetch(...request);
+    };
+    addEventListener('DOMContentLoaded', () => {
+      for (const button of document.querySelectorAll('form [role="button"]')) button.textContent = 'Share';
+    });
+  });
+  await page.goto('about:blank');
+  await send();
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect(comments()).toHaveLength(1);
+  expect((await page.title()).match(/ sent/g)).toHaveLength(1);
+});
+
 test('no key is pressed where the user has gone meanwhile', async () => {
   const { page } = setup;
   await page.goto(address(first));

@@ -4,6 +4,7 @@ import { platformLogins } from '../../src/sites/sites.ts';
 
 test.each<[LoginPlatform, string, boolean]>([
   ['twitter', 'https://x.com/i/flow/login?redirect_after_login=%2Fhome', true],
+  ['twitter', 'https://x.com/account/login_challenge?platform=web', true],
   ['twitter', 'https://x.com/loginov/status/123', false],
   ['instagram', 'https://www.instagram.com/accounts/login/', true],
   ['instagram', 'https://www.instagram.com/challenge/', true],

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ownPosts, platformLogins, threads as site } from '../../src/sites/sites.ts';
-import { drawLate, hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/threads/threads.ts';
 import { openThreads, type Setup } from './threads-setup.ts';
 
@@ -157,6 +157,15 @@ test('posts that come late are read all the same', async () => {
   expect(await site.readHomeFeed(page, 'ada')).not.toEqual([]);
   expect(await site.readSearch(page, site.searchUrl('money', 'recent'), 'ada')).toHaveLength(1);
   expect(await site.fetchPostText(page, address(posts[0]))).toBe(posts[0].text);
+});
+
+test('what a search or a post does not have is not waited for', async () => {
+  posts[0].text = '';
+  const before = pausedMs();
+  expect(await site.readSearch(setup.page, site.searchUrl('unheard-of', 'top'), 'ada')).toEqual([]);
+  setup.threads.posts.length = 1;
+  expect(await site.fetchPostText(setup.page, address(posts[0]))).toBe('');
+  expect(pausedMs() - before).toBeLessThan(8000);
 });
 
 test('a search gives the latest posts, none, or a login page', async () => {

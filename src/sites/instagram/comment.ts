@@ -6,7 +6,7 @@ import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
-import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
+import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { isFresh } from '../loading.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
@@ -41,7 +41,7 @@ export async function executeComment(
     const button = await waitFor(() => findElement(page, findSubmit), { ms: 3000 });
     await outgoing.release();
     if (button) await button.evaluate((element) => (element as HTMLElement).click());
-    else await submitByKey(page, box);
+    else if (await focusEditor(box)) await page.keyboard.press('Enter');
     await confirm(page, box, text);
   } catch (error) {
     // Nobody else's comment shall begin with it.
@@ -139,13 +139,6 @@ async function openBox(page: Page): Promise<Editor> {
   const opened = await findBox(page);
   if (!opened) throw new SendError('comment box not found', 'no-composer');
   return opened;
-}
-
-async function submitByKey(page: Page, box: Editor): Promise<void> {
-  if (!(await focusEditor(box))) return;
-  await pressShortcut(page, 'Enter');
-  await pause(300);
-  if ((await readEditor(box)) && (await focusEditor(box))) await page.keyboard.press('Enter');
 }
 
 /** An empty box alone proves nothing: the site also lets go of comments that it swallows. */

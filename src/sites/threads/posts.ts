@@ -6,12 +6,12 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { normHandle } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { waitForElement } from '../settled.ts';
+import { readSettled, waitForElement } from '../settled.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
 const MOST_POSTS = 15;
 const LINKS = 'a[href*="/post/"]';
-const TEXT_MS = 8000;
+const DRAWN_MS = 8000;
 
 export interface ThreadsPost {
   id: string;
@@ -44,7 +44,7 @@ export async function readSearch(
   await navigate(page, url);
   await pause(4000);
   if (isLoginPage(page)) return undefined;
-  await waitForElement(page, LINKS);
+  await waitFor(() => readSettled(page, isDrawn, LINKS), { ms: DRAWN_MS });
   return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
 }
 
@@ -53,11 +53,12 @@ export async function fetchPostText(page: Page, url: string): Promise<string> {
   try {
     await navigate(page, url, { timeout: 20_000 });
     await pause(1500);
-    const read = (dom: Dom) => {
+    // Many posts are a picture alone: their text is not waited for.
+    await waitForElement(page, LINKS);
+    return await readPage(page, (dom) => {
       const texts = dom.findAll('[dir="auto"]').map(dom.linesOf);
-      return texts.find((text) => text.length > 15);
-    };
-    return (await waitFor(() => readPage(page, read), { ms: TEXT_MS })) ?? '';
+      return texts.find((text) => text.length > 15) ?? '';
+    });
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     return '';
@@ -71,6 +72,11 @@ async function readOthers(page: Page, ownHandle: string): Promise<ThreadsPost[]>
 }
 
 const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
+
+/** A search that found nothing says so, where a slow page says nothing yet. */
+function isDrawn(dom: Dom, links: string): boolean {
+  return dom.find(links) !== null || /\bno results\b/i.test(dom.textOf(document.body));
+}
 
 function readPosts(dom: Dom, links: string): ThreadsPost[] {
   const idOf = (link: Element) => /\/@?([^/]+)\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '');

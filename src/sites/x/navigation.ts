@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { isLoginAddress, type SafeGotoOptions } from '../../browser/browser.ts';
 import { load } from '../loading.ts';
 
-export const LOGGED_OUT_PATHS = ['/login', '/i/flow'];
+export const LOGGED_OUT_PATHS = ['/login', '/i/flow', '/account/login_challenge'];
 
 export const navigate = (page: Page, url: string, options?: SafeGotoOptions): Promise<void> =>
   load(page, url, 'twitter', options);

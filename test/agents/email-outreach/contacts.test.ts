@@ -256,6 +256,10 @@ test('a public LinkedIn profile gives headline and summary; a wall is not run in
     headline: 'Founder - Makes "lamps" & light',
     summary: 'Talks. · Experience: Lumen Works · 500+ connections on LinkedIn.',
   });
+  world.linkedin.introduce('login-ova: Olga Loginova, 2nd | Glazier');
+  expect(await fetchPublicProfile('https://www.linkedin.com/in/login-ova', context)).toMatchObject({
+    headline: 'Glazier',
+  });
   world.linkedin.trouble.wall = true;
   const tom = 'https://www.linkedin.com/in/tom';
   expect([await fetchPublicProfile(tom, context), await fetchPublicProfile(tom, context)]).toEqual([
@@ -263,7 +267,7 @@ test('a public LinkedIn profile gives headline and summary; a wall is not run in
     null,
   ]);
   expect(await fetchPublicProfile(jane, context)).not.toBeNull();
-  expect(paths()).toEqual(['/in/Jane-Doe/', '/in/tom']);
+  expect(paths()).toEqual(['/in/Jane-Doe/', '/in/login-ova', '/in/tom']);
   expect(sites.requests[0].headers.cookie).toBeUndefined();
   expect(profileSlug('https://www.linkedin.com/company/Acme%20&Co/about')).toBe('acme20co');
   expect([profileSlug('https://linkedin.com.evil.example/in/x'), profileSlug('linkedin.com/in/x')]).toEqual([

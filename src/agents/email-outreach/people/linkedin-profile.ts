@@ -12,7 +12,8 @@ export interface PublicProfile {
 const DAYS = 14;
 const MOST_REDIRECTS = 2;
 const HEADERS = { accept: 'text/html,application/xhtml+xml', 'accept-language': 'en-US,en;q=0.9' };
-const WALL = /authwall|\/login|\/signup|join now to see/i;
+/** People can be called "loginov". */
+const WALL = /authwall|(?<!\/(in|company))\/(login|signup)|join now to see/i;
 const WALL_WITHIN = 4_000;
 const LEAST_PAGE = 500;
 const LEAST_SUMMARY = 30;

@@ -23,7 +23,7 @@ export function addCommentBox(form: HTMLFormElement): void {
   };
 
   async function send(): Promise<void> {
-    if (button.ariaDisabled === 'true' || settings.loses === 'click') return;
+    if (!text.trim() || settings.loses === 'click') return;
     button.ariaDisabled = 'true';
     note.textContent = '';
     const body = JSON.stringify({ text: text.trim(), parent: form.dataset.post });
@@ -62,7 +62,7 @@ export function addCommentBox(form: HTMLFormElement): void {
     },
     { once: true },
   );
-  button.onclick = send;
+  button.onclick = () => void (button.ariaDisabled === 'true' || send());
   form.onsubmit = (event) => event.preventDefault();
   draw();
 }
