@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { sendMessage, linkedin as site } from '../../src/sites/sites.ts';
-import { drawLate, hurry } from '../doubles/hurry.ts';
+import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Trouble } from '../doubles/linkedin/linkedin.ts';
 import { openLinkedIn, type Setup } from './linkedin-setup.ts';
 
@@ -184,6 +184,12 @@ test('a person whose page comes late, or shows nobody, is still a connection', a
   );
   await expect(open()).rejects.toThrow('could not be read');
   await page.removeScriptToEvaluateOnNewDocument(identifier);
+});
+
+test('whoever watches does not wait for buttons that a person does not have', async () => {
+  const before = pausedMs();
+  await site.openProfile(setup.page, address('otto-brenner'), { isAwaited: true });
+  expect(pausedMs() - before).toBeLessThan(10_000);
 });
 
 test('connections are read to their end and then anew, also where the list takes its time', async () => {

@@ -16,7 +16,7 @@ import {
 } from './controls.ts';
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
-/** They come after the person, who may come late as well. */
+/** They come after the person, who may come late as well. Some people have none of them. */
 const CONTROLS_MS = 4000;
 const PERSON_MS = 8000;
 
@@ -53,7 +53,10 @@ export interface TopCard extends ProfileActionState {
 export async function openProfile(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await visit(page, url, { isAwaited });
   // A reader would have given them time enough.
-  if (isAwaited) await waitForControls(page, PERSON_MS + CONTROLS_MS);
+  if (isAwaited) {
+    await waitFor(async () => (await readTopCard(page))?.name, { ms: PERSON_MS });
+    await waitForControls(page);
+  }
   const phrase = await readRestriction(page, { everywhere: true });
   if (phrase) throw new RestrictionError(phrase);
 }
@@ -66,12 +69,12 @@ export async function readTopCard(page: Page): Promise<TopCard | undefined> {
   return { ...deriveActionState(card.labels), degree: degree ?? 'out', name: card.name };
 }
 
-async function waitForControls(page: Page, ms = CONTROLS_MS): Promise<void> {
+async function waitForControls(page: Page): Promise<void> {
   const hasControls = async () => {
     const { connectAvailable, pendingInvitation, messageAvailable } = (await readTopCard(page)) ?? {};
     return connectAvailable || pendingInvitation || messageAvailable;
   };
-  await waitFor(hasControls, { ms, everyMs: 500 });
+  await waitFor(hasControls, { ms: CONTROLS_MS, everyMs: 500 });
 }
 
 /** Also looks into the menu where "Connect" hides for some people, and closes it again. */
