@@ -136,7 +136,7 @@ test('who has to log in first is told that, and not to look for something else',
 });
 
 test('whoever looks for people in vain is told from whoever could not look', async () => {
-  const { ask, findOne } = setup();
+  const { ask, findOne, trial } = setup();
   const person = { agentId: 'a', platform: 'reddit-dm' } as const;
   expect(await ask('find-trial-dm-prospect', person)).toMatchObject({ ok: false, reason: 'no_match' });
   const nobody = async (event: 'status' | 'held-back', line: unknown) => {
@@ -152,6 +152,8 @@ test('whoever looks for people in vain is told from whoever could not look', asy
   });
   const error = 'Profiles do not load as they should.';
   expect(await nobody('held-back', { reason: error })).toEqual({ ok: false, error });
+  trial.isLeft = true;
+  expect(await ask('find-trial-dm-prospect', person)).toEqual({ ok: false, error: 'superseded' });
 });
 
 test('what the user approved goes out once, also when it is pressed twice or its answer was lost', async () => {

@@ -113,6 +113,8 @@ export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'contex
 /** Agents that are not saved yet share one file for where their searches were. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
+/** What the page takes for a search to begin anew. */
+const SUPERSEDED = 'superseded';
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
 
@@ -165,14 +167,18 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       };
       emit('log', { level: 'info', msg: searching });
       const options = { force: true, prospectsOverride: 1, campaignId: ob.campaignId ?? undefined };
-      const found = await browser.duringTrial((isLeft) =>
-        desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
+      let isOver = () => false;
+      const found = await browser.duringTrial((isLeft) => {
+        isOver = isLeft;
+        return desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
           emit,
           options,
           shouldStop: isLeft,
           purpose: PURPOSE,
-        }),
-      );
+        });
+      });
+      // A search that was given up says nothing about who is there to be found.
+      if (!found.ok && isOver()) throw new Error(SUPERSEDED);
       if (!found.ok && obstacle) throw new Error(obstacle);
       return found;
     },
@@ -208,7 +214,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
             { emit, shouldStop: isOver, purpose: PURPOSE },
           );
         });
-        if (isOver()) return { ok: false, error: 'superseded', superseded: true };
+        if (isOver()) return { ok: false, error: SUPERSEDED, superseded: true };
         if (target) return { ok: true, target };
         return { ok: false, error: isLoggedOut ? askForLogin(kind) : nothing };
       } catch (error) {
