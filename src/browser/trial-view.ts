@@ -21,6 +21,7 @@ export function createTrialView(
   let current: UserBrowserSession | null = null;
   let held: UserBrowserSession | undefined;
   let timesLeft = 0;
+  let timesBegun = 0;
   const underWay = new Set<Promise<unknown>>();
   const workIsOver = () => Promise.allSettled(underWay);
 
@@ -31,7 +32,8 @@ export function createTrialView(
     display.holdBack(false);
   };
   const takeTurn = () => {
-    const session = beginUserBrowserSession({ label: 'Trial run' });
+    // Whoever comes back while the work that they left ends still has the turn.
+    const session = held && !held.done ? held : beginUserBrowserSession({ label: 'Trial run' });
     current = held = session;
     session.ready.then(() => {
       if (current !== session) return;
@@ -52,6 +54,7 @@ export function createTrialView(
       // Until its turn comes another agent may be at work on the page: what the trial begins by then has a hidden one.
       display.holdBack(true);
       const before = timesLeft;
+      timesBegun++;
       // An earlier trial gives its turn back only when its work has ended.
       if (underWay.size === 0) takeTurn();
       else workIsOver().then(() => timesLeft === before && takeTurn());
@@ -59,10 +62,18 @@ export function createTrialView(
     end() {
       forget();
       const session = held;
-      held = undefined;
-      if (underWay.size === 0) endUserBrowserSession('trial-ended');
+      const before = timesBegun;
+      if (underWay.size === 0) {
+        held = undefined;
+        endUserBrowserSession('trial-ended');
+        return;
+      }
       // The next run drives the same page.
-      else workIsOver().then(() => session && endUserBrowserSession('trial-ended', session));
+      workIsOver().then(() => {
+        if (!session || timesBegun !== before) return;
+        held = undefined;
+        endUserBrowserSession('trial-ended', session);
+      });
     },
     forget,
     async duringTrial(work) {

@@ -262,6 +262,24 @@ test('a trial that the user left keeps its turn until its work has ended', async
   await expect.poll(() => queue.ended).toEqual(['trial-ended']);
 });
 
+test('whoever comes back to a trial before its work has ended still has the turn', async () => {
+  setTrial(true);
+  const { session } = queue;
+  session?.giveTurn();
+  const { promise, resolve: finish } = Promise.withResolvers<void>();
+  const work = browser.duringTrial(() => promise);
+  queue.ended.length = 0;
+  setTrial(false);
+  setTrial(true);
+  finish();
+  await work;
+  await new Promise(setImmediate);
+  expect(queue.session).toBe(session);
+  expect(queue.ended).toEqual([]);
+  setTrial(false);
+  expect(queue.ended).toEqual(['trial-ended']);
+});
+
 test('the last picture stays when the browser is free again, and takes no input', async () => {
   const surface = () =>
     app.windowPage.evaluate(() => {
