@@ -247,15 +247,10 @@ describe('what is stored', () => {
     expect(await canPress('openai')).toEqual(['Fetch models', 'Test connection']);
   });
 
-  test('can be cleared; after a refusal nothing that was entered is lost', async () => {
+  test('can be cleared; a refusal is told, and the modal closes', async () => {
     await open({ clearDefaultAi: { ok: false, error: 'The disk is full.' } });
-    await choose('gemini');
-    await type('gemini', KEY, 'key-3');
     await main.click('#ai-settings-modal button::-p-text(Clear Default)');
     await main.reads('.toast', 'The disk is full.');
-    expect(await main.value(`${fields('gemini')} ${KEY}`)).toBe('key-3');
-    main.answers.clearDefaultAi = { ok: true };
-    await main.click('#ai-settings-modal button:enabled::-p-text(Clear Default)');
     await main.gone('#ai-settings-modal');
   });
 });

@@ -44,7 +44,7 @@ export async function openAiSettings(): Promise<void> {
   };
 
   async function finish(request: Promise<IpcResult>): Promise<void> {
-    if (!(await isDone(request, 'The default could not be changed.'))) return;
+    await isDone(request, 'The default could not be changed.');
     modal.close();
     for (const listener of listeners) listener();
   }
