@@ -162,7 +162,11 @@ describe('a menu', () => {
 
   test('stays beside its button while the page grows above it', async () => {
     const place = () => sample.page.$eval('#open-menu', (button) => button.getBoundingClientRect().top);
-    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
+    await sample.page.$eval('#open-menu', (button) => {
+      button.scrollIntoView({ block: 'center' });
+      // The page hears of its scrolling with its next frame, and a menu that is open by then may close.
+      return new Promise((heard) => requestAnimationFrame(heard));
+    });
     await sample.click('#open-menu');
     const before = await place();
     await inPage(`document.querySelector('.sample').style.overflowAnchor = 'none'`);
