@@ -1,7 +1,7 @@
 // What becomes of a planned text that did not go out when its time came.
 
 import { ACCOUNT_RESTS } from '../engine/engine.ts';
-import type { Ms, ScheduledItem } from '../shared/shared.ts';
+import { DAY, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
 const MOST_ATTEMPTS = 3;
@@ -9,7 +9,6 @@ const MOST_ATTEMPTS = 3;
 const RETRY_MS = 5 * 60_000;
 /** For a site that wants less from this account. */
 const SLOW_DOWN_MS = 30 * 60_000;
-const DAY_MS = 24 * 3_600_000;
 
 /** What only the user can mend, or has decided. */
 const FINAL = new Set([
@@ -50,7 +49,7 @@ export function afterFailure(
     return { waiting: { ...item, scheduledAt, note }, line: `Retrying ${label} at ${again}.` };
   };
   // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
-  const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY_MS) + 1) * DAY_MS;
+  const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY) + 1) * DAY;
   const waits = {
     'rate-limited': now + SLOW_DOWN_MS,
     [ACCOUNT_RESTS]: now + SLOW_DOWN_MS,

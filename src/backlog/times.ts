@@ -2,6 +2,7 @@
 
 import {
   type DraftType,
+  MINUTE,
   type Ms,
   type PlatformKey,
   platformFacts,
@@ -9,7 +10,6 @@ import {
   todayKey,
 } from '../shared/shared.ts';
 
-const MINUTE = 60_000;
 /** The least distance between overdue items that are spread anew. */
 const APART_MS = MINUTE;
 

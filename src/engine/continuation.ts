@@ -1,10 +1,10 @@
 // A task of the user that is too large for one run goes on in the next ones, with rests between them.
 
+import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Alarms } from './alarm.ts';
 import type { UnfinishedTask } from './module.ts';
 
-const MINUTE = 60_000;
 const SHORTEST_MS = MINUTE;
 const LONGEST_MS = 6 * 60 * MINUTE;
 

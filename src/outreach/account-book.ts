@@ -2,10 +2,9 @@
 // words as they were sent, and how far it came. Limits, rests and the question whether somebody is answered already read
 // from here. What nobody saw arrive stays in it as if it had: only the site's own refusal proves that nothing is out.
 
-import { normHandle } from '../shared/shared.ts';
+import { DAY, HOUR, normHandle } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import type { Connection } from './connection.ts';
-import { DAY, HOUR } from './values.ts';
 
 /**
  * `taken` by a draft that waits; `released` right before the key that sends, and under way from then on; `unknown` when

@@ -1,8 +1,8 @@
 // What an agent has done today and how many pages it may still load.
 
-import { type OutreachStats, todayKey } from '../shared/shared.ts';
+import { DAY, type OutreachStats, todayKey } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { DAY, isoTime, localDay } from './values.ts';
+import { isoTime, localDay } from './values.ts';
 
 /** A row of `daily_stats`. */
 export interface DailyStats {

@@ -1,9 +1,9 @@
 // A LinkedIn agent's lasting pool of people, from which later runs go on without a new search.
 
-import type { CandidateStatus as CountedStatus } from '../shared/shared.ts';
+import { type CandidateStatus as CountedStatus, DAY, HOUR } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { slugKey } from './handles.ts';
-import { DAY, given, HOUR, isoTime, json, rowLimit } from './values.ts';
+import { given, isoTime, json, rowLimit } from './values.ts';
 
 export type CandidateStatus = Exclude<CountedStatus, 'pendingInvitation'> | 'pending_invitation';
 

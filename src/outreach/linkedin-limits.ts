@@ -1,8 +1,15 @@
 // How much all agents of a LinkedIn account together, and each of them alone, may do: ceilings of this
 // application, far below where the site begins to ask questions. A new agent starts lower.
 
-import { type Agent, type Iso, LINKEDIN_LIMITS, type LinkedInCaps, type Ms } from '../shared/shared.ts';
-import { DAY, HOUR } from './values.ts';
+import {
+  type Agent,
+  DAY,
+  HOUR,
+  type Iso,
+  LINKEDIN_LIMITS,
+  type LinkedInCaps,
+  type Ms,
+} from '../shared/shared.ts';
 
 export const PAGE_WINDOW_MS = 3 * HOUR;
 export const DAY_WINDOW_MS = DAY;

@@ -1,8 +1,8 @@
 // When LinkedIn objects to anything, the agents of the account stop by themselves, each time for longer.
 
-import type { Ms } from '../shared/shared.ts';
+import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
-import { DAY, HOUR, isoTime } from './values.ts';
+import { isoTime } from './values.ts';
 
 /** The next pause of the same class takes the next step. */
 const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {

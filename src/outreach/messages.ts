@@ -1,12 +1,12 @@
 // Drafted direct messages and connection notes, and their way from review to sent or skipped. Which
 // step is allowed from where is for the callers to say; each step is one statement.
 
-import { type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
+import { DAY, type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { AccountBook } from './account-book.ts';
 import type { Connection } from './connection.ts';
 import { lookupHandle, publicHandle, storageHandle } from './handles.ts';
 import { IS_OPEN } from './schema.ts';
-import { DAY, given, isoTime, json, rowLimit } from './values.ts';
+import { given, isoTime, json, rowLimit } from './values.ts';
 
 /** A row of `messages`; JSON columns as text. */
 export interface MessageRow {

@@ -49,7 +49,6 @@ export { createResearchCache } from './research-cache.ts';
 export { dmSendCapFor } from './send-cap.ts';
 export type { ConversationState, SocialRelationship } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
-export { DAY, HOUR } from './values.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,

@@ -1,11 +1,11 @@
 // The pages that agents load through one account of the user. Sites limit the account, not the agent: all
 // its agents share what an hour and a day allow, whatever is started anew and however the clock is set.
 
-import { normHandle, quietly } from '../shared/shared.ts';
+import { DAY, HOUR, normHandle, quietly } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { type LinkedInAgent, limitsFor } from './linkedin-limits.ts';
 import type { LinkedInSafety } from './linkedin-safety.ts';
-import { DAY, HOUR, isoTime, localDay } from './values.ts';
+import { isoTime, localDay } from './values.ts';
 import { limits } from './x-allowances.ts';
 import type { XRelationshipStore } from './x-relationships.ts';
 

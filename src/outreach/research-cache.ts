@@ -1,8 +1,9 @@
 // What agents read about people, posts and companies, shared by all of them. Entries stay for good:
 // each reader says how old one may be.
 
+import { DAY } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { DAY, isoTime } from './values.ts';
+import { isoTime } from './values.ts';
 
 export function createResearchCache({ getDb }: Connection) {
   return {

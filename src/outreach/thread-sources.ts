@@ -1,8 +1,8 @@
 // The Reddit threads in which users asked an agent to find people, offered again for a while.
 
-import type { ThreadSuggestions } from '../shared/shared.ts';
+import { DAY, type ThreadSuggestions } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { DAY, given, isoTime, rowLimit } from './values.ts';
+import { given, isoTime, rowLimit } from './values.ts';
 
 const KEPT_FOR = 90 * DAY;
 

@@ -1,6 +1,6 @@
 // How values are brought into the form in which the tables keep them.
 
-export { DAY, HOUR, isoTime, localDay, rowLimit } from '../store/store.ts';
+export { isoTime, localDay, rowLimit } from '../store/store.ts';
 
 /** Empty text counts as not given; 0 and false are values. */
 export function given<T>(value: T): NonNullable<T> | null {

@@ -1,8 +1,8 @@
 // What one X account may still do today, counted over all its agents. The day is the UTC date; a clock that
 // is set back frees nothing.
 
+import { DAY, HOUR } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
-import { DAY, HOUR } from './values.ts';
 import { normalize, valid } from './x-handles.ts';
 
 export const limits = {

@@ -2,10 +2,10 @@
 // wants to write to, which posts it has answered, and what it may still do today. Whatever guards a
 // shared allowance reads and writes in one transaction. Times are epoch milliseconds.
 
-import type { XRelationship } from '../shared/shared.ts';
+import { DAY, type XRelationship } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { IS_OPEN } from './schema.ts';
-import { DAY } from './values.ts';
+
 import { createXActions, type XAction } from './x-actions.ts';
 import { createXAllowances, limits } from './x-allowances.ts';
 import { normalize, valid } from './x-handles.ts';

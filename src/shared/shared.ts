@@ -29,6 +29,7 @@ export * from './settings/settings.ts';
 export * from './several.ts';
 export * from './terms-version.ts';
 export * from './text-length.ts';
+export * from './time.ts';
 export * from './token-overlap.ts';
 export * from './unknown-values.ts';
 export * from './words.ts';

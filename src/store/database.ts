@@ -3,6 +3,7 @@
 
 import { chmodSync, existsSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { MINUTE } from '../shared/shared.ts';
 import { isDamage, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -65,7 +66,6 @@ const BUSY_TIMEOUT = 5000;
 
 /** The smallest file that SQLite writes here, in bytes. */
 const PAGE = 4096;
-const MINUTE = 60_000;
 
 /** Who only reads goes through much of the file, and comes back to the same parts. */
 const READER_CACHE_KB = 32 * 1024;

@@ -1,8 +1,5 @@
 // How times and limits are brought into the form that the databases keep and compare.
 
-export const HOUR = 3_600_000;
-export const DAY = 24 * HOUR;
-
 /** A time as the tables hold it. */
 export function isoTime(ms = Date.now()): string {
   return new Date(ms).toISOString();

@@ -35,7 +35,7 @@ export {
 } from './json-file.ts';
 export type { KeptByAgent } from './kept-lists.ts';
 export { shortenOldLogs } from './old-logs.ts';
-export { DAY, HOUR, isoTime, localDay, rowLimit } from './row-values.ts';
+export { isoTime, localDay, rowLimit } from './row-values.ts';
 export { readLog, readState, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { isRelevant } from '../../src/agents/facebook/screening.ts';
+import { MINUTE } from '../../src/shared/shared.ts';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openFacebook, type Setup } from '../sites/facebook-setup.ts';
@@ -18,7 +19,6 @@ const POSTS = `
 - lena, 5h ago: We painted the whole shop green last month, and nobody has said a word about it.
 `;
 const TEXT = 'We charge for years, not for minutes.';
-const MINUTE = 60_000;
 
 let setup: Setup;
 let posts: Post[];

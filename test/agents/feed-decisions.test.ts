@@ -20,11 +20,10 @@ import { loadState } from '../../src/agents/x/state.ts';
 import { writePosts } from '../../src/agents/x/writing-posts.ts';
 import { writeReply as writeOnX } from '../../src/agents/x/writing-replies.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
-import { todayKey } from '../../src/shared/shared.ts';
+import { DAY, todayKey } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
-const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
 test.each([

@@ -14,11 +14,10 @@ import {
   upsertWatchProfile,
 } from '../../src/agents/instagram/watchlist.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import { toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
+import { DAY, toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
 import { at } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
-const DAY = 86_400_000;
 const NOW = new Date(2026, 11, 30, 12).getTime();
 const PATIENCE = { instagramAuthorCooldownDays: 7 };
 const ago = (days: number) => new Date(NOW - days * DAY).toISOString();

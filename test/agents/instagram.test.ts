@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { MINUTE } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
@@ -20,7 +21,6 @@ const POSTS = `
 - mila, 20d ago, 7 likes: We painted the whole shop green last month. #paint
 `;
 const TEXT = 'We charge for years, not for minutes.';
-const MINUTE = 60_000;
 
 let setup: Setup;
 let posts: Post[];

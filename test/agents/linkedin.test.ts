@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { heedLinkedIn } from '../../src/agents/common/common.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, HOUR } from '../../src/shared/shared.ts';
 import { linkedin } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/linkedin/linkedin.ts';
@@ -22,7 +22,6 @@ const POSTS = `
 - otto-brenner, 2h ago: I called ninety customers from the public register, and two of them paid.
 - bea-ferreira, 3h ago: Did you ask your customers for money at all, or do you wait until they offer it?
 `;
-const HOUR = 3_600_000;
 const TEXT = 'Ask for money first.';
 
 let setup: Setup;

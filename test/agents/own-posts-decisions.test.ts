@@ -13,13 +13,10 @@ import {
   rankReplies,
   screenReply,
 } from '../../src/agents/own-posts/screening.ts';
-import type { OwnedPostRecord } from '../../src/shared/shared.ts';
+import { DAY, HOUR, MINUTE, type OwnedPostRecord } from '../../src/shared/shared.ts';
 import { ownPosts } from '../../src/sites/sites.ts';
 
 const NOW = Date.parse('2026-03-01T12:00:00Z');
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 const record = (postId: string, hoursAgo = 1): OwnedPostRecord =>
   makeRecord({

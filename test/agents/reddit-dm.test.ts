@@ -1,5 +1,6 @@
 import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { DAY, HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { postUrl, shareUrl } from '../doubles/reddit/content.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -7,10 +8,6 @@ import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { finder, newStore, redditFinder } from './reddit-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 const THREAD = `
 ## What do you do about a late invoice?

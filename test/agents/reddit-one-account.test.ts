@@ -6,6 +6,7 @@ import { setTimeout as later } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { bringOut, type PublishItem } from '../../src/engine/engine.ts';
+import { HOUR } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Comment, Post, Trouble } from '../doubles/reddit/reddit.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -16,7 +17,6 @@ vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
 const ROUNDS = Number(process.env.ROUNDS || 10);
 const SEED = Number(process.env.SEED || 7);
-const HOUR = 3_600_000;
 const LIMIT = 3;
 const PEOPLE = [...'bdfgklmnprst'].flatMap((letter) =>
   ['ea', 'ino', 'ora', 'ulf'].map((end) => letter + end),

@@ -12,11 +12,15 @@ import { validateDraft } from '../../src/agents/reddit-post/validation.ts';
 import { nurtureDecision, partitionCommenters } from '../../src/agents/reddit-post/watch-state.ts';
 import { chooseFlair } from '../../src/agents/reddit-post/writing.ts';
 import { redditPostDraftError } from '../../src/pages/main/drafts/reddit-post.ts';
-import type { LinkPolicy, PendingDraft, PublishedRedditPost } from '../../src/shared/shared.ts';
+import {
+  DAY,
+  HOUR,
+  type LinkPolicy,
+  type PendingDraft,
+  type PublishedRedditPost,
+} from '../../src/shared/shared.ts';
 import { reddit } from '../../src/sites/sites.ts';
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const NOW = Date.parse('2027-03-01T12:00:00Z');
 
 const plain = { body: 'No link', outboundUrls: [] as string[] };

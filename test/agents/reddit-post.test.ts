@@ -4,7 +4,7 @@ import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, HOUR } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
@@ -12,8 +12,6 @@ import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { caredFor, POST, redditPostAgent } from './reddit-post-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
-
-const HOUR = 3_600_000;
 
 const THREADS = `
 ## We asked our customers why they pay late

@@ -1,6 +1,6 @@
 import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, DAY, MINUTE } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
@@ -29,8 +29,6 @@ r/SaaS by otto, 6h ago, 12 points
 
 - bea, 2h ago, 10 points: Mine came from a newsletter that I no longer write.
 `;
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 
 let setup: Setup;
 let post: Post;

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, MINUTE } from '../../src/shared/shared.ts';
 import { x } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
@@ -10,7 +10,6 @@ import { finder, newStore, xFinder } from './x-dm-setup.ts';
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
 const PIA = '- pia (Pia Lindqvist), 5120 followers, at pia.example, verified: Freelance brand designer.';
-const MINUTE = 60_000;
 
 let setup: Setup;
 beforeAll(async () => {

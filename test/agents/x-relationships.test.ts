@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { minuteOf } from '../../src/agents/x-dm/hourly.ts';
+import { HOUR } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
@@ -11,7 +12,6 @@ import { finder, newStore, replier, xFinder } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-const HOUR = 3_600_000;
 const WINS_OVER = {
   engageBeforeMessaging: true,
   followQualifiedProspects: true,

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { Way } from '../../src/engine/engine.ts';
+import { MINUTE } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -15,7 +16,6 @@ const POSTS = `
 - mila, 1h ago: How did you find your first customers? Nobody pays so far.
 - otto, 2h ago: I called ninety people from the public register, and two of them paid.
 `;
-const MINUTE = 60_000;
 
 let setup: Setup;
 let posts: Post[];

@@ -1,11 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import type { PendingDraft, ScheduledItem } from '../../src/shared/shared.ts';
-import { todayKey } from '../../src/shared/shared.ts';
+import { DAY, type PendingDraft, type ScheduledItem, todayKey } from '../../src/shared/shared.ts';
 import { createStore, writeJson } from '../../src/store/store.ts';
 import { PATIENCE } from './application.ts';
 import { startOnReddit } from './on-reddit.ts';
 
-const DAY = 24 * 3_600_000;
 const WRITTEN = 'Ask for the date, not for the money.';
 const POST = 'Invoices are letters.';
 

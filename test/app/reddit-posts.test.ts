@@ -2,12 +2,11 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
-import type { Agent, PendingDraft, RedditPostState } from '../../src/shared/shared.ts';
+import { type Agent, DAY, type PendingDraft, type RedditPostState } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import type { ModelRequest } from '../doubles/llm.ts';
 import { startOnReddit } from './on-reddit.ts';
 
-const DAY = 86_400_000;
 const PRODUCT = 'https://northwind.example.com';
 const ANSWER = 'From the second invoice on.';
 const NOTICE = 'Your post was removed because a relevant link is required.';

@@ -2,10 +2,14 @@
 // there is. Nobody gets two messages, and what no key has sent yet stays.
 
 import { expect, test, vi } from 'vitest';
-import type { Agent, OutreachMessage, OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
+import {
+  type Agent,
+  DAY,
+  type OutreachMessage,
+  type OutreachSendProgress,
+  type Tarvo,
+} from '../../src/shared/shared.ts';
 import { sendAll, startMessages } from './messages.ts';
-
-const DAY = 24 * 3_600_000;
 
 const SITES = {
   x: { name: 'X', nameOf: (person: string) => `@${person}` },

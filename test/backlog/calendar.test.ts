@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest';
 import { type CalendarServices, createCalendar } from '../../src/backlog/backlog.ts';
-import type { ActivityAction, Agent, CalendarEvent, PayloadOf } from '../../src/shared/shared.ts';
+import {
+  type ActivityAction,
+  type Agent,
+  type CalendarEvent,
+  MINUTE,
+  type PayloadOf,
+} from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { testHost } from '../shell/host.ts';
 
-const MINUTE = 60_000;
 const AT = Date.parse('2026-05-04T10:00:00Z');
 const iso = (minutes: number) => new Date(AT + minutes * MINUTE).toISOString();
 

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
+import { DAY } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
-import { backlogOf, DAY, replier } from './setup.ts';
+import { backlogOf, replier } from './setup.ts';
 
 const draft = (id: string, postUrl?: string): NewDraft => ({
   id,

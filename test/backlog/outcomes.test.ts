@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Failure } from '../../src/backlog/outbox.ts';
 import { afterFailure } from '../../src/backlog/outcomes.ts';
-import type { ScheduledItem } from '../../src/shared/shared.ts';
+import { MINUTE, type ScheduledItem } from '../../src/shared/shared.ts';
 
 const now = 1_800_000_000_000;
-const MINUTE = 60_000;
 const item: ScheduledItem = {
   id: '1',
   type: 'post',

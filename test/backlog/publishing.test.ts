@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { DraftItem, ScheduledItem } from '../../src/shared/shared.ts';
+import { DAY, type DraftItem, type ScheduledItem } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
 import { at } from '../outreach/temporary.ts';
-import { backlogOf, DAY, replier } from './setup.ts';
+import { backlogOf, replier } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
 

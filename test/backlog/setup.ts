@@ -20,8 +20,6 @@ import { signOut } from '../engine/setup.ts';
 import { temporaryFolder, temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
-export const DAY = 24 * 3_600_000;
-
 export function replier(id = 'a', more: Partial<Agent> = {}): Agent {
   return { id, platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true, ...more };
 }

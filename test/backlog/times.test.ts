@@ -8,12 +8,9 @@ import {
   waitsForItsHour,
   withRoom,
 } from '../../src/backlog/times.ts';
-import type { DraftType, ScheduledItem } from '../../src/shared/shared.ts';
+import { DAY, type DraftType, HOUR, MINUTE, type ScheduledItem } from '../../src/shared/shared.ts';
 
 const SECOND = 1000;
-const MINUTE = 60 * SECOND;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 const now = 1_800_000_000_000;
 const at = (...times: number[]) =>
   times.map(

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { loadMemory } from '../../src/generation/generation.ts';
-import type { Agent, ScheduledRun } from '../../src/shared/shared.ts';
+import { type Agent, DAY, type ScheduledRun } from '../../src/shared/shared.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { backlogOf, DAY, replier } from './setup.ts';
+import { backlogOf, replier } from './setup.ts';
 
 /** Pauses between searches are over at once; what is too late never comes. */
 vi.mock('node:timers/promises', async (original) => ({

@@ -1,10 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { UnfinishedTask } from '../../src/engine/engine.ts';
-import type { Agent, AutomationSchedule } from '../../src/shared/shared.ts';
+import { type Agent, type AutomationSchedule, HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { agent, engine, module, outreach } from './setup.ts';
 
-const HOUR = 3600_000;
 const recurring = { type: 'recurring', frequencyMinutes: 40, revision: 3 } as AutomationSchedule;
 
 beforeEach(() => {
@@ -233,7 +232,6 @@ test('while automation is paused for the session nothing starts', () => {
   expect(store.getFlag('reviewSchedulerMigrated')).toBe(false);
 });
 
-const MINUTE = 60_000;
 test.each<[string, () => Partial<UnfinishedTask>, number]>([
   ['a few minutes', () => ({}), 3],
   ['pages to come back', () => ({ pagesFreeAt: Date.now() + 10 * MINUTE }), 10.5],

@@ -2,9 +2,8 @@ import type { Page } from 'puppeteer-core';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { NavigationAbortedError } from '../../src/browser/browser.ts';
 import type { PageWork } from '../../src/engine/engine.ts';
+import { MINUTE } from '../../src/shared/shared.ts';
 import { engine } from './setup.ts';
-
-const MINUTE = 60_000;
 
 // The watchdog's clock stands still but for `pass`; everything else goes on.
 beforeEach(() => {

@@ -10,13 +10,12 @@ import {
 } from '../../src/engine/engine.ts';
 import { adoptStates } from '../../src/engine/way-out/way-out.ts';
 import type { Remembered } from '../../src/outreach/outreach.ts';
-import type { Agent, AgentState } from '../../src/shared/shared.ts';
+import { type Agent, type AgentState, MINUTE } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
 import { changeAgent, readJson, writeJson } from '../../src/store/store.ts';
 import { at, temporaryOutreach } from '../outreach/temporary.ts';
 import { agent, engine, module } from './setup.ts';
 
-const MINUTE = 60_000;
 const LATER = 11 * MINUTE;
 
 interface Site {

@@ -2,11 +2,11 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
-import { type Claim, createAccountBook, DAY, HOUR, SUSPECTED } from '../../src/outreach/outreach.ts';
+import { type Claim, createAccountBook, SUSPECTED } from '../../src/outreach/outreach.ts';
+import { DAY, HOUR, WEEK } from '../../src/shared/shared.ts';
 import { temporaryFolder, temporaryOutreach } from './temporary.ts';
 
 const NOON = new Date(2026, 2, 1, 12).getTime();
-const WEEK = 7 * DAY;
 
 function temporaryBook() {
   const outreach = temporaryOutreach();

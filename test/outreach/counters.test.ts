@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest';
+import { HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { at, temporaryOutreach } from './temporary.ts';
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 
 /** A time of the computer's own calendar. */
 const local = (day: number, hour = 0, minute = 0) => new Date(2026, 2, day, hour, minute).getTime();

@@ -9,10 +9,9 @@ import {
   warmupCaps,
   weeklyCounts,
 } from '../../src/outreach/outreach.ts';
+import { DAY, HOUR } from '../../src/shared/shared.ts';
 import { at, temporaryFolder } from './temporary.ts';
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const NOON = new Date(2026, 2, 10, 12).getTime();
 const iso = (time: number) => new Date(time).toISOString();
 const FILE = 'linkedin-safety.json';

@@ -1,9 +1,8 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
+import { DAY } from '../../src/shared/shared.ts';
 import { at, temporaryFolder, temporaryOutreach } from './temporary.ts';
-
-const DAY = 24 * 3600 * 1000;
 
 test('an agent has one open draft to a person, and may write again once it is resolved', () => {
   const { insertDraft, setStatus } = temporaryOutreach();

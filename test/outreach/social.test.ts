@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ConversationState } from '../../src/outreach/outreach.ts';
+import { DAY } from '../../src/shared/shared.ts';
 import { at, temporaryOutreach } from './temporary.ts';
 
-const DAY = 24 * 3600 * 1000;
 const JANE = { platform: 'instagram-dm', identity: '@Jane', accountKey: 'shop' };
 
 test.each<[ConversationState, object]>([

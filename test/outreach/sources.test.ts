@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CandidateInput } from '../../src/outreach/outreach.ts';
+import { DAY } from '../../src/shared/shared.ts';
 import { at, temporaryOutreach } from './temporary.ts';
 
-const DAY = 24 * 3600 * 1000;
 const POST = 'https://www.reddit.com/r/pottery/comments/1/';
 const SHARE = 'https://www.reddit.com/r/pottery/s/x';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { createXRelationshipStore, DAY, HOUR } from '../../src/outreach/outreach.ts';
+import { createXRelationshipStore } from '../../src/outreach/outreach.ts';
+import { DAY, HOUR } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from './temporary.ts';
 
 const NOON = Date.parse('2026-03-01T12:00:00.000Z');

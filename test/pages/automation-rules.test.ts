@@ -9,12 +9,9 @@ import {
 import { CONDITIONS, conditionOf, type LiveStatus } from '../../src/pages/main/agent-state.ts';
 import { outlookOf } from '../../src/pages/main/automation/outlook.ts';
 import { temporaryPlan } from '../../src/pages/main/automation/plan.ts';
-import type { LiveAgent, TemporaryWindow } from '../../src/shared/shared.ts';
+import { DAY, type LiveAgent, MINUTE, type TemporaryWindow } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 import { rule, window } from './schedules.ts';
-
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 
 test('frequencies and days in words', () => {
   expect([1, 0.33 * 60, 60, 90, 120, 1440].map(frequencyLabel)).toEqual([

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import news from '../../src/pages/main/whats-new/whats-new.json' with { type: 'json' };
-import type { LiveAgent, TemporaryWindow } from '../../src/shared/shared.ts';
+import { type LiveAgent, MINUTE, type TemporaryWindow } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 import { catalogOf, rule, window } from './schedules.ts';
@@ -8,7 +8,6 @@ import { catalogOf, rule, window } from './schedules.ts';
 const pages = await launchPages();
 afterAll(() => pages.close());
 
-const MINUTE = 60_000;
 /** A Tuesday. */
 const NOW = new Date(2026, 2, 3, 14, 0).getTime();
 const REVISED = 'This schedule changed since it was proposed. Refresh and try again.';

@@ -3,7 +3,7 @@ import { instagramDraftError } from '../../src/pages/main/messages/instagram-tex
 import { bulkCounts, limitResolved, rankOf } from '../../src/pages/main/messages/order.ts';
 import { capsText, untilTime } from '../../src/pages/main/messages/warm-up.ts';
 import { relTime } from '../../src/pages/main/prospects/threads.ts';
-import type { OutreachMessage } from '../../src/shared/shared.ts';
+import { MINUTE, type OutreachMessage } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
@@ -80,7 +80,6 @@ test.each([
 });
 
 const NOW = Date.parse('2026-03-05T12:00:00Z');
-const MINUTE = 60_000;
 
 test.each([
   [-5, 'in a moment', '5m ago'],

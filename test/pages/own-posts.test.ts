@@ -1,10 +1,14 @@
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { nurtureCheckText, postAge, snippet, watchSummary } from '../../src/pages/main/own-posts/texts.ts';
-import type { LiveAgent, OwnedPostRecord, PublishedRedditPost } from '../../src/shared/shared.ts';
+import {
+  type LiveAgent,
+  MINUTE,
+  type OwnedPostRecord,
+  type PublishedRedditPost,
+} from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { launchPages } from './harness.ts';
 
-const MINUTE = 60_000;
 const now = 1_800_000_000_000;
 
 const counts = { answered: 0, drafted: 0, skippedManual: 0, skippedSpam: 0, skippedExcluded: 0, needsYou: 0 };

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, expect, test } from 'vitest';
 import { relativeWatchTime } from '../../src/pages/main/people/times.ts';
-import type { ListedProfile, PendingDraft } from '../../src/shared/shared.ts';
+import { DAY, type ListedProfile, type PendingDraft } from '../../src/shared/shared.ts';
 import { at } from '../outreach/temporary.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
@@ -11,7 +11,6 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main.close());
 
-const DAY = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
 function person(handle: string, fields: Partial<ListedProfile> = {}): ListedProfile {

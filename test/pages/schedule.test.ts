@@ -1,5 +1,5 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
-import { type CalendarEvent, type LiveAgent, SENDING_STOPPED } from '../../src/shared/shared.ts';
+import { type CalendarEvent, HOUR, type LiveAgent, SENDING_STOPPED } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 import { catalogOf, rule, window } from './schedules.ts';
@@ -10,7 +10,6 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main.close());
 
-const HOUR = 3_600_000;
 /** Of the week that shows; 0 is Monday. */
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 8, 14 + day, hour, minute).getTime();
 const NOW = at(2, 11, 35);

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { HOUR } from '../../src/shared/shared.ts';
 import { reddit as site } from '../../src/sites/sites.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
@@ -16,8 +17,6 @@ beforeEach(async () => {
   setup.reddit.posts.length = 0;
   await setup.logIn();
 });
-
-const HOUR = 3_600_000;
 
 test.each<[payload: unknown, reading: object]>([
   [{ rules: [] }, { loaded: true, rules: [] }],

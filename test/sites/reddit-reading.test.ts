@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
+import { DAY } from '../../src/shared/shared.ts';
 import { readStanding } from '../../src/sites/reddit/account.ts';
 import { platformLogins, reddit as site } from '../../src/sites/sites.ts';
 import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
@@ -7,7 +8,6 @@ import { openReddit, type Setup } from './reddit-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-const DAY = 86_400_000;
 const HOME = 'https://www.reddit.com/';
 
 let setup: Setup;

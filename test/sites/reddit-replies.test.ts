@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { HOUR } from '../../src/shared/shared.ts';
 import { reddit as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
@@ -16,7 +17,6 @@ Nobody pays so far.
   - mila, 3h ago, 20 points: And how many of them did talk to you?
 - bea, 2h ago, 10 points: Did you ask anybody for money at all?
 `;
-const HOUR = 3_600_000;
 
 let setup: Setup;
 let post: Post;

@@ -1,9 +1,7 @@
 // X and Threads ask for the same settings, and one module serves several kinds of agents on each.
 
 import type { RunOptions } from '../../engine/engine.ts';
-import type { Agent, FeedConfig } from '../../shared/shared.ts';
-
-const HOUR = 3_600_000;
+import { type Agent, type FeedConfig, HOUR } from '../../shared/shared.ts';
 
 /** What belongs to this kind of agent and to this run, beside the settings that the user sees. */
 export function feedSettings(

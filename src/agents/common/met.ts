@@ -1,10 +1,16 @@
 // Whom and what an agent on a feed has answered, and how long it remembers that.
 
 import type { PublishItem } from '../../engine/engine.ts';
-import type { Iso, StateLogEntry, ThreadNode, ThreadsState, XState } from '../../shared/shared.ts';
+import {
+  DAY,
+  type Iso,
+  type StateLogEntry,
+  type ThreadNode,
+  type ThreadsState,
+  type XState,
+} from '../../shared/shared.ts';
 import { youngerThan } from './state-file.ts';
 
-const DAY = 24 * 60 * 60_000;
 const REPLIED_KEPT_MS = 30 * DAY;
 /** So long the author of an answered post is left alone. */
 export const ANSWERED_PERSON_REST_MS = 7 * DAY;

@@ -1,12 +1,10 @@
 // One run: looks for posts, and comments on the best.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { FacebookConfig } from '../../shared/shared.ts';
+import { type FacebookConfig, MINUTE } from '../../shared/shared.ts';
 import { answerTargets, heldBack, leftUntil, sayHeldBack } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
-
-const MINUTE = 60_000;
 
 export async function runCycle(
   work: FacebookWork,

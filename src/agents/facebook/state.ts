@@ -1,12 +1,11 @@
 // What the agent did today and on which posts it commented, in the file that its runs, drafts, trials and the user
 // share.
 
-import { type DraftContext, type FacebookState, type Iso, todayKey } from '../../shared/shared.ts';
+import { DAY, type DraftContext, type FacebookState, type Iso, todayKey } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
 const REPLIED_RETENTION_DAYS = 30;
-const DAY = 24 * 60 * 60_000;
 /** After a search that found nothing. */
 export const QUIET_MS = 45 * 60_000;
 

@@ -3,6 +3,7 @@
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import {
+  DAY,
   type InstagramCandidate,
   type Iso,
   instagramHandle,
@@ -23,7 +24,6 @@ const MOST_POST_DAYS = 7;
 /** A hashtag, a post, its author's profile, the way back to it, and the conversation. */
 const PAGES_FOR_TOPICS = 5;
 const PAGES_FOR_ONE = 3;
-const DAY = 86_400_000;
 
 interface Search {
   work: InstagramDmWork;

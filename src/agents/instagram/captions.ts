@@ -1,9 +1,8 @@
 // Which posts give somebody anything to react to, and are fit for a business.
 
-import { type Iso, textWeight } from '../../shared/shared.ts';
+import { DAY, type Iso, textWeight } from '../../shared/shared.ts';
 import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
 
-const DAY = 86_400_000;
 const SHORTEST_CAPTION = 20;
 
 export function isSuitableCaption(caption: string): boolean {

@@ -2,12 +2,11 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
-import { type Ms, messageOf } from '../../shared/shared.ts';
+import { MINUTE, type Ms, messageOf } from '../../shared/shared.ts';
 import { accountRestsUntil, leftUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
 
-const MINUTE = 60_000;
 /** After the site limited the account, or asked whether somebody is there. */
 const REST_MS = 60 * MINUTE;
 /** After a run that found nothing. */

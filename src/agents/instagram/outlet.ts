@@ -1,13 +1,12 @@
 // How a comment gets below a post, and what the agent remembers of it.
 
 import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
-import { type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
+import { DAY, type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
 import { instagram, SendError } from '../../sites/sites.ts';
 import { cooldownOf, explainCooldown, heedInstagram } from './cooldown.ts';
 import type { InstagramWork } from './settings.ts';
 import { enterTarget, type State } from './state.ts';
 
-const DAY = 86_400_000;
 const QUOTED_LENGTH = 1000;
 
 /** One comment on a post, and none on others of the same person for some days. */

@@ -3,6 +3,7 @@
 import type { RecordFeedback } from '../../generation/generation.ts';
 import {
   type Agent,
+  DAY,
   type Handlers,
   instagramHandle,
   type ListedProfile,
@@ -14,7 +15,6 @@ import { findAgent, type Host } from '../../store/store.ts';
 import { changeState, loadState, type State } from './state.ts';
 import { nextUp, upsertWatchProfile, watchlistEntries } from './watchlist.ts';
 
-const DAY = 86_400_000;
 const LONGEST_NOTE = 2000;
 
 /** Stands before the error, so that a refusal changes nothing. */

@@ -2,6 +2,7 @@
 // who is looked at next.
 
 import {
+  DAY,
   type InstagramState,
   type Iso,
   instagramHandle,
@@ -9,8 +10,6 @@ import {
   type WatchProfile,
 } from '../../shared/shared.ts';
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 /** Who fits so well is looked at every day. */
 const GREAT_FIT = 80;
 const LONGEST_PAUSE = 2 * DAY;

@@ -2,6 +2,7 @@
 // share.
 
 import {
+  DAY,
   type DraftContext,
   type Iso,
   type LinkedinCommentState,
@@ -12,7 +13,6 @@ import {
 import { linkedin } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
-const DAY = 24 * 60 * 60_000;
 const REPLIED_RETENTION_DAYS = 30;
 const ENGAGED_PROFILE_RETENTION_DAYS = 30;
 

@@ -3,14 +3,13 @@
 
 import type { Messenger, OpenComposer, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
-import { type LinkedinOutreachConfig, linkedinProfileAt } from '../../shared/shared.ts';
+import { type LinkedinOutreachConfig, linkedinProfileAt, MINUTE } from '../../shared/shared.ts';
 import { linkedin, readyForFirstMessage, SendError, sendMessage } from '../../sites/sites.ts';
 import { confirmAccount, heedLinkedIn } from '../common/common.ts';
 
 type Work = PageWork<LinkedinOutreachConfig>;
 
 const PASTE = 'Draft copied. Paste only when you are ready to send.';
-const MINUTE = 60_000;
 
 /** For a user who is at the page himself. */
 const UNAVAILABLE: Record<string, string | undefined> = {

@@ -1,11 +1,9 @@
 // What is known of each of the user's posts whose replies an agent answers. Values in, values out: whoever calls
 // reads and writes the agent's state.
 
-import type { Ms, OwnedPostRecord } from '../../shared/shared.ts';
+import { DAY, MINUTE, type Ms, type OwnedPostRecord } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 
-const MINUTE = 60_000;
-const DAY = 24 * 60 * MINUTE;
 /** Less than lies between two rounds, so that a post of one round is due again in the next. */
 const BETWEEN_CHECKS_MS = 15 * MINUTE;
 const MOST_ACTIVE = 20;

@@ -4,7 +4,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat } from '../../generation/generation.ts';
-import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
+import { DAY, messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { rest, say } from '../common/common.ts';
 import {
@@ -24,7 +24,6 @@ import type { RedditDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 import { writeTo } from './writing.ts';
 
-const DAY = 24 * 60 * 60 * 1000;
 const PROFILE_MS = 25_000;
 const CHAT_MS = 45_000;
 const OFFLINE = /net::ERR_(INTERNET|NAME|NETWORK|CONNECTION|ADDRESS|PROXY|TUNNEL)/;

@@ -2,7 +2,7 @@
 // application was closed in the middle of it.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
-import type { Agent, Ms } from '../../shared/shared.ts';
+import { type Agent, MINUTE, type Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import { accountRestsUntil, isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
 import { directMessages } from '../prospecting/prospecting.ts';
@@ -12,7 +12,6 @@ import { isOverForToday, tomorrow } from './resting.ts';
 import { type RedditDmServices, settings } from './settings.ts';
 import { kind, loadState, type State } from './state.ts';
 
-const MINUTE = 60_000;
 /** A run that has just ended has arranged for the next one. */
 const USUAL_REST = 15 * MINUTE;
 

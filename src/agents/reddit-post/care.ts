@@ -7,6 +7,7 @@ import {
   type Agent,
   draftsCap,
   type Handlers,
+  HOUR,
   type Ms,
   type RedditDmState,
   type RedditPostConfig,
@@ -22,7 +23,6 @@ import { isGivenUp, lessonOf, nurtureDecision, resumeNurture, stopNurture } from
 
 const MOST_PEOPLE = 100;
 const SOON_MS = 90_000;
-const HOUR = 60 * 60_000;
 const RESTS = 'Not looking at your posts now: Reddit asked this account to rest.';
 const HAND_OFF_NOTE =
   'Warm commenter from my own Reddit post. Research fit first and reference only their comment if drafting a DM.';

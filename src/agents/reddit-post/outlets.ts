@@ -1,12 +1,12 @@
 // How what the user approved gets out: posts, and replies to people who commented on them.
 
 import type { Outlet, PageWork, PublishItem } from '../../engine/engine.ts';
-import type { Agent, RedditPostConfig } from '../../shared/shared.ts';
+import { type Agent, DAY, type RedditPostConfig } from '../../shared/shared.ts';
 import { reddit, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { replying } from '../reddit-reply/reddit-reply.ts';
 import { normalizeProductUrl } from './links.ts';
-import { changeState, DAY, enterPublished, placeKey, type State } from './state.ts';
+import { changeState, enterPublished, placeKey, type State } from './state.ts';
 import { researchFresh } from './study.ts';
 import { validateDraft } from './validation.ts';
 import { enterVerdict } from './watch-state.ts';

@@ -1,6 +1,8 @@
 // What the agent knows of its communities, which posts it watches, and what is still to be told about them.
 
 import {
+  DAY,
+  HOUR,
   type Ms,
   type PublishedRedditPost,
   type RedditPostConfig,
@@ -10,8 +12,6 @@ import {
 import { reddit } from '../../sites/sites.ts';
 import { stateFile } from '../common/common.ts';
 
-const HOUR = 3_600_000;
-export const DAY = 24 * HOUR;
 const POSTS_KEPT_MS = 30 * DAY;
 const FIRST_CHECK_MS = 2 * HOUR;
 

@@ -3,12 +3,17 @@
 
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import type { InspirationPost, Ms, PostExample, SubredditResearch } from '../../shared/shared.ts';
+import {
+  DAY,
+  type InspirationPost,
+  type Ms,
+  type PostExample,
+  type SubredditResearch,
+} from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { asksForLogin, hasSecurityThreat, say } from '../common/common.ts';
 import { inferLinkPolicy, type PostPattern, postPattern } from './links.ts';
 import type { PostWork } from './settings.ts';
-import { DAY } from './state.ts';
 
 export const RESEARCH_TTL_MS = 30 * DAY;
 const MOST_LISTED = 8;

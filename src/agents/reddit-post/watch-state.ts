@@ -1,11 +1,10 @@
 // How long a post is watched, how often it is looked at, and what each look changes. Values in, values out.
 
-import type { Ms, PublishedRedditPost, RedditRemoval } from '../../shared/shared.ts';
+import { HOUR, type Ms, type PublishedRedditPost, type RedditRemoval } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { placeKey, type State } from './state.ts';
 
-const HOUR = 3_600_000;
 const NURTURE_MAX_IDLE_MS = 72 * HOUR;
 const ID_LENGTH = 500;
 

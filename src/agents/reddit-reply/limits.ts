@@ -1,11 +1,10 @@
 // What holds the agent back before it opens a page.
 
-import type { LogLevel, RedditReplyConfig } from '../../shared/shared.ts';
+import { type LogLevel, MINUTE, type RedditReplyConfig } from '../../shared/shared.ts';
 import { accountRestsUntil, leftOf, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-const MINUTE = 60_000;
 const BETWEEN_RUNS_MS = 30 * MINUTE;
 /** After Reddit said that the account reads or writes too much. */
 const RATE_LIMIT_REST_MS = 30 * MINUTE;

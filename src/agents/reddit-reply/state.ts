@@ -1,10 +1,9 @@
 // What the agent did today and whom it met, in the file that its runs, drafts and the user share.
 
-import { type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
+import { HOUR, type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
-const HOUR = 60 * 60_000;
 /** Posts that got an answer, and those that the user turned down. */
 export const REPLIED_KEPT_MS = 30 * 24 * HOUR;
 /** Most reasons against a post pass: it was too new, or nobody had answered yet. */

@@ -4,8 +4,8 @@
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentTools } from '../../engine/engine.ts';
-import { DAY, type PageBudget } from '../../outreach/outreach.ts';
-import { friendlyRunError, messageOf, type XRelationship } from '../../shared/shared.ts';
+import type { PageBudget } from '../../outreach/outreach.ts';
+import { DAY, friendlyRunError, messageOf, type XRelationship } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { meteredPage } from '../common/common.ts';

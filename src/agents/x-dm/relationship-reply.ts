@@ -15,6 +15,7 @@ import {
   draftsCap,
   normHandle,
   runMode,
+  WEEK,
   type XConfig,
   type XRelationship,
   type XState,
@@ -29,7 +30,6 @@ import { onAccount } from './settings.ts';
 
 export type ReplyModule = Pick<ReturnType<typeof createX>, 'answers' | 'loadState'>;
 
-const WEEK = 7 * 86_400_000;
 const REPLIES_A_DAY = 30;
 const ASKS_BACK = /follow (me|us) back/i;
 

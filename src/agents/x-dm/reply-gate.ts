@@ -3,7 +3,7 @@
 
 import type { PublishItem } from '../../engine/engine.ts';
 import type { Outreach, PageBudget } from '../../outreach/outreach.ts';
-import { normHandle, runMode } from '../../shared/shared.ts';
+import { normHandle, runMode, WEEK } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { findAgent, type Store } from '../../store/store.ts';
 import { onAccount, pagesADay } from './settings.ts';
@@ -17,7 +17,6 @@ export interface ReplyGate {
   enter(item: Pick<PublishItem, 'context'>, replyUrl: string | undefined): void;
 }
 
-const WEEK = 7 * 86_400_000;
 const PAGES_A_REPLY = 25;
 const GONE = 'Relationship or linked agent is paused, stopped, or unavailable';
 

@@ -1,4 +1,4 @@
-import { DAY } from '../../store/store.ts';
+import { DAY } from '../../shared/shared.ts';
 import type { EarlierEmail, StoredCampaign } from '../store/store.ts';
 
 /** Nobody gets a first e-mail twice, but from a campaign that allows it after a while. */

@@ -3,7 +3,12 @@
 // computers sleep at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
-import { type CampaignSettings, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
+import {
+  type CampaignSettings,
+  MINUTE,
+  RESEARCH_SCHEDULE,
+  type ResearchSchedule,
+} from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { dailyQuota, minutesBetween, peopleAtOnce } from './settings-reader.ts';
@@ -18,7 +23,6 @@ export interface ResearchServices {
   isPaused(): boolean;
 }
 
-const MINUTE = 60_000;
 const BETWEEN_FOLLOW_UPS = 30 * MINUTE;
 
 export function campaignResearch(host: Host, services: ResearchServices): TimedJob {

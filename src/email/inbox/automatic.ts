@@ -1,6 +1,6 @@
 // Tells a mail that a program wrote by itself, and until when somebody is away.
 
-import { DAY } from '../../store/store.ts';
+import { DAY } from '../../shared/shared.ts';
 import { authoredText } from './authored-text.ts';
 import { type InboundMessage, norm } from './message.ts';
 

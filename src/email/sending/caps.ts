@@ -1,7 +1,6 @@
 // How many e-mails a mailbox may send in a day. A new one begins with a few: providers block those that do not.
 
-import type { EmailAccount } from '../../shared/shared.ts';
-import { DAY } from '../../store/store.ts';
+import { DAY, type EmailAccount } from '../../shared/shared.ts';
 
 type Capped = Pick<EmailAccount, 'daily_cap' | 'warmup_started_at'>;
 

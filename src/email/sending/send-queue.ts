@@ -3,8 +3,8 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue } from '../../engine/engine.ts';
-import { type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
-import { DAY, type Host, isoTime } from '../../store/store.ts';
+import { DAY, type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
+import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';

@@ -1,7 +1,7 @@
 // Addresses that are never written to, and what was sent to an address or a company already.
 
-import type { SuppressedEmail } from '../../shared/shared.ts';
-import { DAY, type Database, isoTime } from '../../store/store.ts';
+import { DAY, type SuppressedEmail } from '../../shared/shared.ts';
+import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { isFreeMailDomain, normDomain, normEmail } from './values.ts';
 

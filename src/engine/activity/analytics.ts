@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { downloadsFolder } from '../../platform/platform.ts';
-import { type AnalyticsFilter, type Handlers, type Ms, messageOf } from '../../shared/shared.ts';
+import { type AnalyticsFilter, DAY, type Handlers, HOUR, type Ms, messageOf } from '../../shared/shared.ts';
 import { DATASETS, datasetOf } from './csv.ts';
 import type { Reader } from './reader.ts';
 import { type ActivityFilters, complete } from './reads.ts';
@@ -25,8 +25,6 @@ export interface AnalyticsServices {
   chooseSavePath: ChooseSavePath;
 }
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
 const RANGE_MS = new Map([
   ['6h', 6 * HOUR],
   ['12h', 12 * HOUR],

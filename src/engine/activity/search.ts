@@ -6,6 +6,7 @@ import type { SentMessage } from '../../outreach/outreach.ts';
 import {
   type ActivityInput,
   type Agent,
+  DAY,
   leaveTrace,
   type Ms,
   normalizeRunEntry,
@@ -31,8 +32,6 @@ export interface SentSources {
   messages: SentFrom<SentMessage>;
   emails?: SentFrom<SentEmail>;
 }
-
-const DAY = 24 * 3_600_000;
 
 interface Source {
   name: string;

@@ -1,16 +1,16 @@
 // Offers agents to the run queue when their time has come. One look at the clock a minute serves them all:
 // their next runs are kept in memory, and files are read only when somebody is due.
 
-import { type Agent, type IpcResult, type Ms, RUNNABLE_PLATFORMS } from '../../shared/shared.ts';
+import { type Agent, type IpcResult, MINUTE, type Ms, RUNNABLE_PLATFORMS } from '../../shared/shared.ts';
 import { changeAgent, changeAgents, findAgent, type Host } from '../../store/store.ts';
 import type { RunQueue } from '../queue.ts';
 import { type Due, dueAt } from './due.ts';
 import { dateAndTime } from './local-time.ts';
-import { MINUTE_MS, nextAfterRest, nextRunOf, recurringRule, rests } from './next-run.ts';
+import { nextAfterRest, nextRunOf, recurringRule, rests } from './next-run.ts';
 import { readRuns } from './runs-file.ts';
 
 /** An agent that was busy is offered again after this, */
-const DEFER_RETRY_MS = 5 * MINUTE_MS;
+const DEFER_RETRY_MS = 5 * MINUTE;
 /** so often in a row; then it waits for its next regular time. */
 const MAX_DEFERRALS = 6;
 
@@ -146,7 +146,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       agentIds.includes(agent.id) && !rests(agent, now) ? nextRunOf(agent, now, runsOf(agent.id)) : undefined,
     );
     // The clock may have found them late a moment before the sleep was noticed.
-    const waiting = late.filter(({ id }) => now - (jobs.get(id) as Job).offeredAt > MINUTE_MS / 2);
+    const waiting = late.filter(({ id }) => now - (jobs.get(id) as Job).offeredAt > MINUTE / 2);
     return () => {
       for (const { id } of waiting) void offer(id);
     };
@@ -173,7 +173,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   function retryBusy(): void {
     const refused = new Set(busy.splice(0));
     // At the start of a minute, where the clock is looked at.
-    const retryAt = Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS + DEFER_RETRY_MS;
+    const retryAt = Math.floor(Date.now() / MINUTE) * MINUTE + DEFER_RETRY_MS;
     const moved = moveNext(({ id }, { next }) =>
       refused.has(id) ? Math.min(retryAt, next ?? retryAt) : undefined,
     );

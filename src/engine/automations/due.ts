@@ -1,10 +1,10 @@
 // What the clock owes an agent at a given minute.
 
-import type { Agent, Ms, ScheduledRun } from '../../shared/shared.ts';
-import { MINUTE_MS, nextRunOf, recurringRule } from './next-run.ts';
+import { type Agent, MINUTE, type Ms, type ScheduledRun } from '../../shared/shared.ts';
+import { nextRunOf, recurringRule } from './next-run.ts';
 
 /** A rule's run that is found due later than this is left out: it would fall outside the user's hours. */
-const LATE_MS = MINUTE_MS;
+const LATE_MS = MINUTE;
 
 export interface Due {
   /** The agent runs now. */

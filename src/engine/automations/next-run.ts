@@ -5,13 +5,13 @@ import {
   type Agent,
   type AutomationSchedule,
   type Clock,
+  MINUTE,
   type Ms,
   type ScheduledRun,
   validTime,
 } from '../../shared/shared.ts';
 import { inTemporaryWindow, type TimeSpan, temporaryGroups } from './windows.ts';
 
-export const MINUTE_MS = 60_000;
 export const DAY_MINUTES = 24 * 60;
 const WEEK_MINUTES = 7 * DAY_MINUTES;
 const DEFAULT_HOURS = 4;
@@ -74,7 +74,7 @@ export function computeNextRecurringAt(
 
 export function computeNextContinuousAt(agent: Agent, after: Ms): Ms {
   const minutes = cadenceMinutes(agent);
-  if (minutes !== DAY_MINUTES || !validTime(agent.dailyRunTime)) return after + minutes * MINUTE_MS;
+  if (minutes !== DAY_MINUTES || !validTime(agent.dailyRunTime)) return after + minutes * MINUTE;
   const time = timeMinutes(agent.dailyRunTime);
   const today = atLocalTime(after, time);
   return today > after ? today : atLocalTime(after, time, 1);

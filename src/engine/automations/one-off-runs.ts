@@ -1,18 +1,18 @@
 // Runs planned for one moment, by the user or as part of a one-time window: when they are due they go to
 // the run queue, and what came of them is noted.
 
-import type { Handlers, Ms, ScheduledRun } from '../../shared/shared.ts';
+import { type Handlers, MINUTE, type Ms, type ScheduledRun } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { RunSummary } from '../at-work.ts';
 import type { RunAnswer, RunQueue } from '../queue.ts';
 import { dateAndTime } from './local-time.ts';
-import { MINUTE_MS, rests } from './next-run.ts';
+import { rests } from './next-run.ts';
 import { changeRun, changeRuns, loadRuns, runsOf } from './runs-file.ts';
 
-const SCHEDULED_DEFER_MS = 5 * MINUTE_MS;
+const SCHEDULED_DEFER_MS = 5 * MINUTE;
 const SCHEDULED_MAX_DEFER = 6;
 /** The last run of a window falls on its end, and is seen a little later. */
-const LATE_MS = MINUTE_MS;
+const LATE_MS = MINUTE;
 
 export interface OneOffServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];

@@ -2,6 +2,7 @@
 
 import {
   type AutomationSchedule,
+  MINUTE,
   type Ms,
   type PlatformKey,
   type RecurringInput,
@@ -9,7 +10,7 @@ import {
   type TemporaryWindow,
   validTime,
 } from '../../shared/shared.ts';
-import { DAY_MINUTES, MINUTE_MS } from './next-run.ts';
+import { DAY_MINUTES } from './next-run.ts';
 import type { WindowSettings } from './windows.ts';
 
 const MOST_RUNS = 500;
@@ -70,7 +71,7 @@ export function normalizeTemporary(
   if (!Number.isFinite(startsAt) || !Number.isFinite(endsAt) || endsAt <= startsAt) {
     throw new Error('The end of a one-time window must be after its start');
   }
-  if (Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE_MS)) + 1 > MOST_RUNS) {
+  if (Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE)) + 1 > MOST_RUNS) {
     throw new Error('This window would create more than 500 runs; shorten it or reduce the frequency');
   }
   return {

@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import { fromDatetimeInput, showSimpleToast } from '../kit/kit.ts';
 import './schedule-panel.css';
+import { MINUTE } from '../../shared/shared.ts';
 
 export interface SchedulePanel {
   /** As the field has it: `datetimeInput` writes it, `pickedMoment` reads it. */
@@ -48,8 +49,6 @@ export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: S
     <p>${hint}</p>
   </div>`;
 }
-
-const MINUTE = 60_000;
 
 export function nextMinute(at: number): number {
   return Math.ceil(at / MINUTE) * MINUTE;

@@ -1,10 +1,9 @@
 // Which rows of a profile are posts that the user wrote lately, whatever they were written with.
 
-import { type Ms, normHandle } from '../../shared/shared.ts';
+import { HOUR, type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postAddress, postIdFromUrl } from './addresses.ts';
 import type { PostRow } from './rows.ts';
 
-const HOUR = 3_600_000;
 export const WATCHED_MS = 72 * HOUR;
 /** Clocks differ. */
 const AHEAD_MS = 10 * 60_000;

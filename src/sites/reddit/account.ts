@@ -4,13 +4,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
-import type { AccountEligibility, EmitAgentEvent } from '../../shared/shared.ts';
+import { type AccountEligibility, DAY, type EmitAgentEvent } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, userName, userOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
-const DAY = 24 * 60 * 60 * 1000;
 const STANDING_MS = 8000;
 
 /** The least that an account needs. */

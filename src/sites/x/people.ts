@@ -3,12 +3,11 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Ms, normHandle } from '../../shared/shared.ts';
+import { type Ms, normHandle, WEEK } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { postUrl } from './addresses.ts';
 
-const WEEK = 7 * 86_400_000;
 const MOST_POSTS = 12;
 
 export type FollowState =

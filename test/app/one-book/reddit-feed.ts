@@ -1,10 +1,9 @@
 // The stand-in of Reddit as a feed of short posts, for tests that do the same on every site: each post is a thread in one
 // community, and its answers are the comments.
 
+import { HOUR } from '../../../src/shared/shared.ts';
 import { createFeed, type Post } from '../../doubles/feed/feed.ts';
 import { createReddit } from '../../doubles/reddit/reddit.ts';
-
-const HOUR = 3_600_000;
 
 export function createRedditFeed(conversations: string) {
   const reddit = createReddit({ threads: '', thinks: 20 });

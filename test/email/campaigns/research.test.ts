@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
 import { campaignResearch, inResearchWindow } from '../../../src/email/campaigns/research.ts';
 import type { BusyReason, RunOptions } from '../../../src/engine/engine.ts';
-import type { ResearchSchedule } from '../../../src/shared/shared.ts';
+import { MINUTE, type ResearchSchedule } from '../../../src/shared/shared.ts';
 import { agent } from '../sending/setup.ts';
 import { at } from '../store/temporary.ts';
 import { campaignsAt } from './setup.ts';
-
-const MINUTE = 60_000;
 
 /** A night in which the clock moves on minute by minute, and each run holds the agent for as long as it says. */
 function night(runMinutes = 0) {

@@ -4,7 +4,7 @@
 import { expect, test, vi } from 'vitest';
 import { campaignResearch } from '../../../src/email/campaigns/research.ts';
 import type { RunOptions } from '../../../src/engine/engine.ts';
-import { DAY } from '../../../src/store/store.ts';
+import { DAY } from '../../../src/shared/shared.ts';
 import { mailServer } from '../sending/setup.ts';
 import { at } from '../store/temporary.ts';
 import { campaignsAt } from './setup.ts';

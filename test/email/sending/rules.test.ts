@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { effectiveCap } from '../../../src/email/sending/caps.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { emailFailureCode, friendlySmtpError } from '../../../src/email/sending/problems.ts';
-import { DAY, isoTime } from '../../../src/store/store.ts';
+import { DAY } from '../../../src/shared/shared.ts';
+import { isoTime } from '../../../src/store/store.ts';
 
 test.each([
   [null, 50, 10],

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
-import type { EmailStatus } from '../../../src/shared/shared.ts';
+import { type EmailStatus, HOUR } from '../../../src/shared/shared.ts';
 import { at, campaignIn, temporaryEmails } from './temporary.ts';
 
 const SENT = Date.parse('2026-03-01T10:00:00.000Z');
-const HOUR = 3_600_000;
 
 /** An e-mail that was sent to somebody, and what is due so many hours later. */
 function sentTo(email = 'bo@pots.example') {

@@ -3,18 +3,19 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ActivityOptions, createActivity } from '../../../src/engine/activity/activity.ts';
 import { bucketFor, rangeToSinceTs } from '../../../src/engine/activity/analytics.ts';
-import type {
-  Agent,
-  AnswerOf,
-  Channel,
-  Handler,
-  PayloadOf,
-  StateLogEntry,
+import {
+  type Agent,
+  type AnswerOf,
+  type Channel,
+  DAY,
+  type Handler,
+  HOUR,
+  type PayloadOf,
+  type StateLogEntry,
 } from '../../../src/shared/shared.ts';
 import { writeJson } from '../../../src/store/store.ts';
 import { temporaryOutreach } from '../../outreach/temporary.ts';
 import { testHost } from '../../shell/host.ts';
-import { DAY, HOUR } from './temporary.ts';
 
 const REPLY: StateLogEntry = {
   type: 'reply',

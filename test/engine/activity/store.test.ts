@@ -3,9 +3,9 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { createSearch } from '../../../src/engine/activity/search.ts';
 import type { RunEnd, RunStart } from '../../../src/engine/engine.ts';
-import type { Agent } from '../../../src/shared/shared.ts';
+import { type Agent, DAY, HOUR } from '../../../src/shared/shared.ts';
 import { temporaryFolder } from '../../store/temporary.ts';
-import { action, DAY, HOUR, temporaryActivity } from './temporary.ts';
+import { action, temporaryActivity } from './temporary.ts';
 
 test('a copy of an action brings its row up to date and never empties it', () => {
   const { recordMany, listActions } = temporaryActivity();

@@ -3,9 +3,6 @@ import { openActivityStore } from '../../../src/engine/activity/activity.ts';
 import type { ActivityInput } from '../../../src/shared/shared.ts';
 import { temporaryFolder } from '../../store/temporary.ts';
 
-export const HOUR = 3_600_000;
-export const DAY = 24 * HOUR;
-
 export function temporaryActivity(folder = temporaryFolder()) {
   const store = openActivityStore(folder);
   onTestFinished(store.close);

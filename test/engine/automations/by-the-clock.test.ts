@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { Agent } from '../../../src/shared/shared.ts';
+import { type Agent, HOUR, MINUTE } from '../../../src/shared/shared.ts';
 import { afterSleep } from '../../../src/shell/sleep.ts';
 import { startTimedJobs } from '../../../src/shell/timed-jobs.ts';
 import { agent, engine } from '../setup.ts';
-import { at, HOUR, MINUTE, rule } from './setup.ts';
+import { at, rule } from './setup.ts';
 
 /** The engine with its real queue and clock, shortly after 10:00 on a Friday. */
 function running(agents: Agent[]) {

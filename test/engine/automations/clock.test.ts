@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { dateAndTime } from '../../../src/engine/automations/local-time.ts';
 import { createRateLimits } from '../../../src/engine/rate-limit.ts';
 import { restoreSchedulers } from '../../../src/engine/restore.ts';
-import type { Agent, ScheduledRun } from '../../../src/shared/shared.ts';
-import { agent, at, automations, HOUR, MINUTE, rule } from './setup.ts';
+import { type Agent, HOUR, MINUTE, type ScheduledRun } from '../../../src/shared/shared.ts';
+import { agent, at, automations, rule } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
 

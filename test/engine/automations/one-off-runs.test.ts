@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ScheduledRun } from '../../../src/shared/shared.ts';
-import { agent, at, automations, MINUTE } from './setup.ts';
+import { MINUTE, type ScheduledRun } from '../../../src/shared/shared.ts';
+import { agent, at, automations } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { AutomationOperation } from '../../../src/shared/shared.ts';
-import { agent, at, automations, HOUR, rule } from './setup.ts';
+import { type AutomationOperation, HOUR } from '../../../src/shared/shared.ts';
+import { agent, at, automations, rule } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
 

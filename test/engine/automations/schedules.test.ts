@@ -1,6 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { RecurringInput, ScheduledRun, TemporaryInput } from '../../../src/shared/shared.ts';
-import { agent, at, automations, HOUR, MINUTE, rule } from './setup.ts';
+import {
+  HOUR,
+  MINUTE,
+  type RecurringInput,
+  type ScheduledRun,
+  type TemporaryInput,
+} from '../../../src/shared/shared.ts';
+import { agent, at, automations, rule } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
 

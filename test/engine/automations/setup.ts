@@ -13,9 +13,6 @@ import type {
 import { writeJson } from '../../../src/store/store.ts';
 import { testHost } from '../../shell/host.ts';
 
-export const MINUTE = 60_000;
-export const HOUR = 60 * MINUTE;
-
 /** Local times are written as on the wall; 2027-01-08 is a Friday. */
 export const at = (local: string): number => new Date(local).getTime();
 

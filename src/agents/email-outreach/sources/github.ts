@@ -1,8 +1,8 @@
 // Finds makers of software by what they published on GitHub lately.
 
 import { oneLine, parseJson } from '../../../generation/generation.ts';
-import { EMAIL_SYNTAX, textIn } from '../../../shared/shared.ts';
-import { DAY } from '../../../store/store.ts';
+import { DAY, EMAIL_SYNTAX, textIn } from '../../../shared/shared.ts';
+
 import { say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
 import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS } from './adapter.ts';

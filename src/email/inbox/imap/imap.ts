@@ -1,7 +1,7 @@
 // Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
 
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
-import { DAY } from '../../../store/store.ts';
+import { DAY } from '../../../shared/shared.ts';
 import type { InboundMessage } from '../message.ts';
 import type { InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';

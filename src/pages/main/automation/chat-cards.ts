@@ -4,6 +4,7 @@ import {
   type AgentEditTurn,
   type AutomationOperation,
   type CatalogItem,
+  MINUTE,
   type ScheduleCatalog,
   several,
   type TemporaryWindow,
@@ -20,8 +21,6 @@ import {
 } from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import { granted } from './requests.ts';
-
-const MINUTE = 60_000;
 
 /** `applied` is called after the changes were made. */
 export function proposeSchedules(

@@ -1,7 +1,7 @@
 // Runs at a steady pace within one stretch of time.
 
 import { html } from 'lit-html';
-import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
+import { type LiveAgent, MINUTE, type TemporaryWindow } from '../../../shared/shared.ts';
 import {
   dateTimeLabel,
   datetimeInput,
@@ -24,8 +24,6 @@ import {
 import type { Preview, ScheduleForm } from './form.ts';
 import { hasPassed, PASSED, temporaryPlan } from './plan.ts';
 import { granted } from './requests.ts';
-
-const MINUTE = 60_000;
 
 const STARTS: Option[] = [
   ['now', 'Start now'],

@@ -1,7 +1,7 @@
 // What happens next with an agent, in a line: "Every 4 hours · next run in 12 min".
 
 import { html, nothing } from 'lit-html';
-import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
+import { DAY, type LiveAgent, type TemporaryWindow } from '../../../shared/shared.ts';
 import { dateTimeLabel, platformBrand, region, scheduleLabel, windowSummary } from '../../kit/kit.ts';
 import { type Condition, condition, isOneTimeOnly, keepsSchedule } from '../agent-state.ts';
 import { state } from '../state.ts';
@@ -79,8 +79,6 @@ function nextRun(agent: Planned, windows: TemporaryWindow[], now: number): strin
 function byTime(windows: TemporaryWindow[]): TemporaryWindow[] {
   return windows.toSorted((a, b) => (a.nextRunAt ?? 0) - (b.nextRunAt ?? 0));
 }
-
-const DAY = 24 * 3_600_000;
 
 function inTime(at: number, now: number): string {
   if (at - now > DAY) return dateTimeLabel(at);

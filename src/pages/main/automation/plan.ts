@@ -1,8 +1,6 @@
 // What a one-time window comes to.
 
-import type { TemporaryWindow } from '../../../shared/shared.ts';
-
-const MINUTE = 60_000;
+import { MINUTE, type TemporaryWindow } from '../../../shared/shared.ts';
 
 export interface WindowPlan {
   /** Without one the window holds at least two runs. */

@@ -1,7 +1,7 @@
 // What the user decides about a draft. Each decision is carried out on the draft as the page knows it at that
 // moment, and does nothing when it is gone.
 
-import { answerTo, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
+import { answerTo, HOUR, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
 import { datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
@@ -25,7 +25,6 @@ export interface Chosen {
   draftId: string;
 }
 
-const HOUR = 3_600_000;
 const TAKEN_BACK = 'taken-back';
 
 function found({ agentId, draftId }: Chosen): { agent: LiveAgent; draft: PendingDraft } | undefined {

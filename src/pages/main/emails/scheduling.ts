@@ -1,6 +1,6 @@
 // The time at which an e-mail goes out by itself.
 
-import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
+import { answerTo, DAY, type EmailQueueItem } from '../../../shared/shared.ts';
 import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';
 import { pickedMoment, schedulePanel } from '../schedule-panel.ts';
 import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
@@ -9,8 +9,6 @@ import { emailIsScheduled } from './order.ts';
 import { refreshEmails } from './refresh.ts';
 import { fmtEoWhen } from './times.ts';
 import { decided, focusIn } from './view.ts';
-
-const DAY = 86_400_000;
 
 export async function askWhen(id: string): Promise<void> {
   await working(id, 'scheduling', async () => {

@@ -1,8 +1,8 @@
 // Days and times as the e-mail workspace writes them.
 
+import { DAY } from '../../../shared/shared.ts';
 import { dateTimeLabel, localFormat } from '../../kit/kit.ts';
 
-const DAY = 86_400_000;
 const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
 
 const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);

@@ -1,9 +1,6 @@
 // Texts about posts and when they are looked at again.
 
-import { type LiveAgent, type OwnedPostRecord, several } from '../../../shared/shared.ts';
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
+import { HOUR, type LiveAgent, MINUTE, type OwnedPostRecord, several } from '../../../shared/shared.ts';
 
 /** Stopped watches of replies, by reason. */
 const STOPPED: Record<string, string> = {

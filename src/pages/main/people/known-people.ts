@@ -1,10 +1,8 @@
 // The people whom Instagram agents watch, as the page knows them, and what the user looks at of them.
 
-import type { ListedProfile, LiveAgent } from '../../../shared/shared.ts';
+import { type ListedProfile, type LiveAgent, WEEK } from '../../../shared/shared.ts';
 import { drawQueue } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
-
-const WEEK = 7 * 86_400_000;
 
 export const people = {
   all: [] as ListedProfile[],

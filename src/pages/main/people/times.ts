@@ -1,5 +1,4 @@
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
+import { DAY, HOUR } from '../../../shared/shared.ts';
 
 /** "in 3 hours", "2 days ago"; `unknown` for a time that nobody knows. */
 export function relativeWatchTime(at: string | null | undefined, unknown = 'Not checked yet'): string {

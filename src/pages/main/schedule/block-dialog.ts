@@ -1,7 +1,7 @@
 // A block of hours becomes runs of an agent: every week, or once.
 
 import { html, nothing } from 'lit-html';
-import type { LiveAgent } from '../../../shared/shared.ts';
+import { HOUR, type LiveAgent, MINUTE } from '../../../shared/shared.ts';
 import { confirmDialog, momentLabel, type Overlay, openModal, recurringSummary } from '../../kit/kit.ts';
 import { frequenciesOf, isDaily, temporaryPlan } from '../automation/automation.ts';
 import { state } from '../state.ts';
@@ -14,8 +14,6 @@ import { showCalendarToast } from './toasts.ts';
 import { shownAgents } from './view.ts';
 import './block-dialog.css';
 
-const HOUR = 3_600_000;
-const MINUTE = 60_000;
 const DAY_MINUTES = 24 * 60;
 
 /** Without an end it begins with two hours, which the user can change. */

@@ -1,18 +1,18 @@
 // Days of the user's calendar, counted as whole numbers since 1970. One that is 23 or 25 hours long is a day like
 // any other, and what was planned in another time zone stands at the time that it has here.
 
-const DAY_MS = 86_400_000;
+import { DAY } from '../../../shared/shared.ts';
 
 export const DAY_NAMES = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
 export function dayOf(at: number): number {
   const date = new Date(at);
-  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
+  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY;
 }
 
 /** A time that the clocks leave out is the one an hour later. */
 export function momentOn(day: number, hour = 0, minute = 0): number {
-  const date = new Date(day * DAY_MS);
+  const date = new Date(day * DAY);
   return new Date(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate(), hour, minute).getTime();
 }
 

@@ -1,14 +1,18 @@
 // What the user changes about the plan by hand. Everything can be taken back, and a time that has passed is asked
 // about first, because what is planned there goes out at once.
 
-import { answerTo, type CalendarEvent, type IpcResult, type LiveAgent } from '../../../shared/shared.ts';
+import {
+  answerTo,
+  type CalendarEvent,
+  type IpcResult,
+  type LiveAgent,
+  MINUTE,
+} from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
 import { carry } from './block-mark.ts';
 import { calRefreshAll } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
-
-const MINUTE = 60_000;
 
 /** The minute that runs has not. */
 const hasPassed = (at: number) => at <= Date.now() - MINUTE;

@@ -3,7 +3,7 @@
 
 import { html, nothing } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
-import type { LiveAgent } from '../../../shared/shared.ts';
+import { type LiveAgent, MINUTE } from '../../../shared/shared.ts';
 import { emptyState, type MenuItem, region } from '../../kit/kit.ts';
 import { onAgentsChange, readAgents, state } from '../state.ts';
 import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
@@ -27,7 +27,6 @@ export { failedPlansBanner, startFailedPlans } from './failed-plans.ts';
 
 const MORNING = 8 * 60;
 const LABEL_HEIGHT = 18;
-const MINUTE = 60_000;
 
 export const scheduleTab: MainTab = {
   key: 'calendar',
