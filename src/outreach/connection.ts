@@ -27,6 +27,6 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     foreignKeys: false,
     holds: 'what can no longer be read of the people your agents wrote to',
     // Who is forgotten would get a first message again.
-    rescue: true,
+    protects: true,
   });
 }

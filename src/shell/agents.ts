@@ -5,7 +5,7 @@ import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shar
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
-/** Automation that `--pause-automation` holds back until the user resumes it. */
+/** Automation that waits until the user resumes it: `--pause-automation` asks for that, and a lost protection list. */
 export interface SessionPause {
   paused: boolean;
 }
@@ -75,6 +75,7 @@ export function agentRequests(
       if (automation.queue().running) return { ok: false, error: 'Wait for the current work to finish' };
       session.paused = false;
       try {
+        if (store.getFlag('protectionLost')) store.setFlag('protectionLost', false);
         automation.startSchedulersAfterInit()();
       } catch (error) {
         session.paused = true;

@@ -28,9 +28,9 @@ import {
   openFolder,
   type SecretBox,
 } from '../platform/platform.ts';
-import { type Handlers, messageOf, several } from '../shared/shared.ts';
+import { type Handlers, messageOf, quietly, several } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
-import { createStore, type Host, shortenOldLogs } from '../store/store.ts';
+import { createStore, type Host, onceReadable, shortenOldLogs } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
 import { agentServices } from './agent-services.ts';
 import { agentRequests, type SessionPause } from './agents.ts';
@@ -63,8 +63,10 @@ export type Application = Awaited<ReturnType<typeof compose>>;
 
 export async function compose(surroundings: Surroundings) {
   const { secrets, env } = surroundings;
-  const store = createStore(surroundings);
-  const pause: SessionPause = { paused: surroundings.pauseAutomation };
+  const store = await onceReadable(() => createStore(surroundings));
+  const pause: SessionPause = {
+    paused: surroundings.pauseAutomation || store.getFlag('protectionLost') === true,
+  };
 
   // Services speak to the window whenever they like, also before there is one.
   let pages: Pages | undefined;
@@ -290,5 +292,20 @@ export async function compose(surroundings: Surroundings) {
     { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];
 
-  return { host, warn, account, browser, email, engine, management, pages, jobs };
+  return {
+    host,
+    warn,
+    /** Also after a new start. */
+    pauseUntilResumed() {
+      pause.paused = true;
+      quietly('that automation waits', () => store.setFlag('protectionLost', true));
+    },
+    account,
+    browser,
+    email,
+    engine,
+    management,
+    pages,
+    jobs,
+  };
 }

@@ -10,7 +10,7 @@ import {
   watchSleep,
 } from '../platform/platform.ts';
 import { messageOf } from '../shared/shared.ts';
-import { UNREADABLE_FILE } from '../store/store.ts';
+import { PROTECTION_LOST, UNREADABLE_FILE } from '../store/store.ts';
 import type { Application } from './compose.ts';
 import { createRegistry } from './registry.ts';
 import { afterSleep } from './sleep.ts';
@@ -47,7 +47,13 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 
   /** Nobody can be told before there are services. */
   const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));
-  process.on('warning', ({ name, message }) => name === UNREADABLE_FILE && warn(message));
+  let isProtectionLost = false;
+  process.on('warning', (warning) => {
+    if (warning.name !== UNREADABLE_FILE) return;
+    isProtectionLost ||= (warning as NodeJS.ErrnoException).code === PROTECTION_LOST;
+    if (isProtectionLost) app?.pauseUntilResumed();
+    warn(warning.message);
+  });
 
   const registry = createRegistry();
   const newWindow = async () => {
@@ -104,6 +110,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     process.on(fault, (error) => console.error('[shell]', error));
   }
   if (!secrets.available) troubles.push(NO_KEYCHAIN);
+  if (isProtectionLost) app.pauseUntilResumed();
   troubles.forEach(warn);
   const sleep = watchSleep(() => {
     email.woken();

@@ -1,7 +1,7 @@
 // Databases whose file is damaged: a crash of the disk or another program has been there. As with other
 // files, what is left of it is kept, a new one takes its place, and the user is told.
 
-import { readdirSync, renameSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readSync, renameSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Database } from './database.ts';
@@ -17,8 +17,48 @@ export function isDamage(error: unknown): boolean {
   return DAMAGE.includes(errcode & 0xff);
 }
 
-/** `holds` says what the user misses. */
-export function keepDatabaseAside(file: string, holds = 'what it holds'): void {
+/**
+ * SQLite calls a file malformed as well when the disk did not hand over a part of it. Only a file that can be read to
+ * its end, and in which a new connection finds the damage too, is spoilt.
+ */
+export function isSpoilt(file: string): boolean {
+  if (!isReadable(file)) return false;
+  try {
+    const fresh = new DatabaseSync(file, { readOnly: true });
+    try {
+      const found = fresh.prepare('PRAGMA integrity_check(1)').get();
+      return found?.integrity_check !== 'ok';
+    } finally {
+      fresh.close();
+    }
+  } catch (error) {
+    return isDamage(error);
+  }
+}
+
+/** Whether the disk hands over the whole file, and the log beside it. */
+function isReadable(file: string): boolean {
+  const buffer = Buffer.allocUnsafe(1024 * 1024);
+  for (const part of [file, `${file}-wal`]) {
+    let handle: number | undefined;
+    try {
+      handle = openSync(part, 'r');
+      while (readSync(handle, buffer) > 0);
+    } catch (error) {
+      const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+      if (!isMissing) return false;
+    } finally {
+      if (handle !== undefined) closeSync(handle);
+    }
+  }
+  return true;
+}
+
+/** Code of the warning that people who must never be written to may be forgotten. */
+export const PROTECTION_LOST = 'PROTECTION_LOST';
+
+/** `holds` says what the user misses; `protects` that people who must never be written to are among it. */
+export function keepDatabaseAside(file: string, { holds = 'what it holds', protects = false }): void {
   const aside = `${file}${MARK}${Date.now()}`;
   // The log first: a new file would take it for its own.
   for (const part of ['-wal', '-shm', '']) {
@@ -29,8 +69,12 @@ export function keepDatabaseAside(file: string, holds = 'what it holds'): void {
     }
   }
   const told = `${file} is damaged. It is kept as ${basename(aside)}, and work goes on without ${holds}.`;
-  process.emitWarning(told, UNREADABLE_FILE);
+  if (!protects) process.emitWarning(told, UNREADABLE_FILE);
+  else process.emitWarning(`${told} ${LOOK_FIRST}`, { type: UNREADABLE_FILE, code: PROTECTION_LOST });
 }
+
+const LOOK_FIRST =
+  'Nothing goes out by itself until you have looked at the lists of people who must not be written to, and resumed automatic runs.';
 
 /** When a damaged file of this name was kept aside last; 0 when there was none. */
 export function lastDamage(file: string): number {

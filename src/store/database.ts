@@ -4,7 +4,8 @@
 import { chmodSync, existsSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { MINUTE } from '../shared/shared.ts';
-import { isDamage, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
+import { isDamage, isSpoilt, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
+import { DiskTrouble } from './disk-trouble.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
@@ -57,8 +58,11 @@ export interface DatabaseOptions {
   readOnly?: boolean;
   /** What the user misses when the file is damaged. */
   holds?: string;
-  /** A new file begins with what can be read of a damaged one. Takes its time on the calling thread. */
-  rescue?: boolean;
+  /**
+   * Who must never be written to stands in it. A new file begins with what can be read of a damaged one, which takes
+   * its time on the calling thread, and automation waits until the user has looked at it.
+   */
+  protects?: boolean;
 }
 
 /** How long a statement waits for another connection's write before it fails, in milliseconds. */
@@ -84,12 +88,12 @@ export function keepDatabase(file: string, options?: DatabaseOptions) {
   };
 }
 
-/** A damaged file is kept aside, and a new one takes its place. */
+/** A damaged file is kept aside, and a new one takes its place. One that the disk did not hand over is asked again. */
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
   try {
     return connect(file, options);
   } catch (error) {
-    if (options.readOnly || !isDamage(error)) throw error;
+    if (options.readOnly || !(isDamage(error) || error instanceof DiskTrouble)) throw error;
     return connect(file, options);
   }
 }
@@ -114,7 +118,7 @@ function connect(file: string, options: DatabaseOptions): Database {
   try {
     db.exec('PRAGMA journal_mode = WAL');
     options.setUp?.(db);
-    if (isNew && options.rescue && db.beganAnewAt > 0) rescue(db);
+    if (isNew && options.protects && db.beganAnewAt > 0) rescue(db);
     migrate(db, options.migrations ?? []);
   } catch (error) {
     db.close();
@@ -141,7 +145,11 @@ function hideFromOthers(file: string): void {
   for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) chmodSync(file + part, 0o600);
 }
 
-function wrap(file: string, connection: DatabaseSync, { readOnly, holds }: DatabaseOptions): Database {
+function wrap(
+  file: string,
+  connection: DatabaseSync,
+  { readOnly, holds, protects }: DatabaseOptions,
+): Database {
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {
     const known = statements.get(sql);
@@ -152,15 +160,17 @@ function wrap(file: string, connection: DatabaseSync, { readOnly, holds }: Datab
   };
   let depth = 0;
 
-  const giveUp = () => {
+  const giveUp = (cause?: unknown) => {
     db.close();
-    if (!readOnly) keepDatabaseAside(file, holds);
+    if (readOnly) return;
+    if (!isSpoilt(file)) throw new DiskTrouble(file, cause);
+    keepDatabaseAside(file, { holds, protects });
   };
   const watched = <T>(work: () => T): T => {
     try {
       return work();
     } catch (error) {
-      if (depth === 0 && isDamage(error)) giveUp();
+      if (depth === 0 && isDamage(error)) giveUp(error);
       throw error;
     }
   };

@@ -13,6 +13,7 @@ import {
   writeFileSync,
   writevSync,
 } from 'node:fs';
+import { DiskTrouble } from './disk-trouble.ts';
 
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
@@ -28,14 +29,15 @@ const lastRead = new Map<string, { stamp: string; text?: string; value?: object 
 const unread = new Set<string>();
 
 /**
- * The object or list that a file holds; undefined when it is missing or unreadable. Every call gives
- * an object of its own, which the caller may change. `holds` says what the user misses.
+ * The object or list that a file holds; undefined when it is missing or spoilt. Every call gives an object of its own,
+ * which the caller may change. `holds` says what the user misses. Throws `DiskTrouble` when the disk does not answer
+ * and nothing is known of the file: whoever took it for empty would write over it.
  */
 export function readJson<T>(file: string, holds?: string): T | undefined {
-  const stamp = fileStamp(file);
-  if (!stamp) return undefined;
+  const text = readText(file);
+  if (text === undefined) return undefined;
   try {
-    const value = JSON.parse(readText(file, stamp));
+    const value = JSON.parse(text);
     if (value && typeof value === 'object') return value;
   } catch {}
   lastRead.delete(file);
@@ -145,15 +147,41 @@ export function keepAside(file: string): void {
 /** What was read of the file, if that is still what it holds. */
 function knownOf(file: string) {
   const known = lastRead.get(file);
-  return known?.stamp === fileStamp(file) ? known : undefined;
+  try {
+    return known?.stamp === fileStamp(file) ? known : undefined;
+  } catch {
+    // The disk does not answer, and nobody else writes these files.
+    return known;
+  }
 }
 
-function readText(file: string, stamp: string): string {
-  const known = lastRead.get(file);
-  if (known?.stamp === stamp && known.text !== undefined) return known.text;
-  const text = readFileSync(file, 'utf8');
-  lastRead.set(file, { stamp, text });
-  return text;
+/** Undefined when there is no such file. */
+function readText(file: string): string | undefined {
+  const known = knownOf(file);
+  if (known?.text !== undefined) return known.text;
+  return patiently(file, () => {
+    const stamp = fileStamp(file);
+    if (!stamp) return undefined;
+    const text = readFileSync(file, 'utf8');
+    lastRead.set(file, { stamp, text });
+    return text;
+  });
+}
+
+/** Most trouble with a disk is over at once. */
+function patiently<T>(file: string, read: () => T): T {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return read();
+    } catch (error) {
+      if (attempt === 3) throw new DiskTrouble(file, error);
+      sleep(15);
+    }
+  }
+}
+
+function sleep(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
 /** Changes whenever the file does; empty for a missing one. */
@@ -171,7 +199,7 @@ function replace(from: string, to: string): void {
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException;
       if (process.platform !== 'win32' || attempt === 20 || !/^(EPERM|EACCES|EBUSY)$/.test(code)) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25);
+      sleep(25);
     }
   }
 }

@@ -18,7 +18,9 @@ import { draftInShape, type KeptByAgent, keptLists } from './kept-lists.ts';
 import { runInShape, textInShape } from './plans.ts';
 
 export { configRevision } from './config-revision.ts';
+export { PROTECTION_LOST } from './damaged.ts';
 export { type Database, keepDatabase, type Migration, openDatabase, type SqlValue } from './database.ts';
+export { onceReadable } from './disk-trouble.ts';
 export { type AccountUser, changeAgent, changeAgents, findAgent, type Host, type Session } from './host.ts';
 export { inTurns } from './in-turns.ts';
 export {
@@ -39,7 +41,13 @@ export { isoTime, localDay, rowLimit } from './row-values.ts';
 export { readLog, readState, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */
-export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';
+export type FlagName =
+  | 'hasSeenIntro'
+  | 'reviewSchedulerMigrated'
+  | 'browserProfileMigrated'
+  | 'mcpEnabled'
+  /** Who must not be written to may be forgotten, and the user has not resumed automation since. */
+  | 'protectionLost';
 
 export interface Store {
   /** Per-user data folder; the databases lie directly in it. */

@@ -24,6 +24,23 @@ test('a taken port and a broken file cost what needs them, and are told in the l
   expect(readFileSync(join(dataDir, kept ?? ''), 'utf8')).toContain('"agents": [{"id": ');
 });
 
+test('after people who must not be written to were lost nothing goes out until the user resumes it', async () => {
+  const userDataDir = temporaryUserData();
+  writeFileSync(join(userDataDir, 'email-outreach.db'), 'no database');
+  const flags = () => JSON.parse(readFileSync(join(userDataDir, 'tarvo-ai/flags.json'), 'utf8'));
+
+  const app = await startApplication({ userDataDir });
+  await app.signIn();
+  await app.page.locator('.warnings ::-p-text(Nothing goes out by itself)').wait();
+  const resume = app.page.locator('.session-paused button');
+  await resume.wait();
+  expect(await app.ask('getAutomationSessionState')).toMatchObject({ paused: true });
+  expect(flags()).toMatchObject({ protectionLost: true });
+  await resume.click();
+  await expect.poll(() => app.ask('getAutomationSessionState')).toMatchObject({ paused: false });
+  expect(flags()).toMatchObject({ protectionLost: false });
+});
+
 test.each([
   [
     'without a browser',

@@ -1,4 +1,14 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -109,7 +119,7 @@ test.each([
   writeFileSync(file, whole.subarray(0, whole.length * part));
   if (part === 0) writeFileSync(`${file}-wal`, log);
 
-  const db = openDatabase(file, { setUp: (db) => db.exec(PEOPLE), rescue: true });
+  const db = openDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
   expect(db.all('SELECT name FROM people').length).toBeGreaterThanOrEqual(least);
   db.close();
 });
@@ -136,5 +146,33 @@ test.each([
   expect(warn.mock.calls).toEqual([
     [`${file} is damaged. It is kept as ${aside}, and work goes on without the people.`, 'UnreadableFile'],
   ]);
+  close();
+});
+
+test.each([
+  ['could not be read for a moment', (file: string) => cpSync(`${file}.sound`, file)],
+  ['cannot be read', (file: string) => mkdirSync(file)],
+])('a sound file that %s stays where it is, with all that it holds', (_how, answerAgain) => {
+  const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const file = join(folder, 'a.db');
+  const fill = open();
+  for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
+  fill.close();
+  cpSync(file, `${file}.sound`);
+
+  const { getDb, close } = keepDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
+  const count = () => getDb().all('SELECT name FROM people').length;
+  getDb();
+  // The connection keeps to the file that it has opened, of which it now gets rubbish.
+  writeFileSync(file, readFileSync(file).fill('?', 40_000, 120_000));
+  rmSync(file);
+  answerAgain(file);
+
+  expect(count).toThrow('cannot be read just now');
+  rmSync(file, { recursive: true });
+  cpSync(`${file}.sound`, file);
+  expect(count()).toBe(500);
+  expect(told).not.toHaveBeenCalled();
+  expect(readdirSync(folder).filter((name) => name.includes('unreadable'))).toEqual([]);
   close();
 });

@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type PendingDraft, todayKey } from '../../src/shared/shared.ts';
 import { type KeptByAgent, readJson, type Store, writeJson } from '../../src/store/store.ts';
+import { agent } from '../engine/setup.ts';
 import { temporaryFolder, temporaryStore } from './temporary.ts';
 
 test('state files are named after the agent, the older X kinds and unknown ones alike', () => {
@@ -108,4 +109,20 @@ test('days are the local ones', () => {
   const midnight = new Date(2026, 2, 29).getTime();
   expect(todayKey(midnight - 1)).toBe('2026-03-28');
   expect(todayKey(midnight)).toBe('2026-03-29');
+});
+
+test('agents that cannot be read for a moment are not written over', () => {
+  const { store, put, path, json } = temporaryStore();
+  const agents = [agent('a'), agent('b')];
+  put('config.json', { version: 2, agents });
+  // The disk gives an error in place of the file.
+  renameSync(path('config.json'), path('elsewhere'));
+  mkdirSync(path('config.json'));
+  expect(() => store.loadAgents()).toThrow('cannot be read just now');
+  expect(() => store.saveAgents([agent('c')])).toThrow('cannot be read just now');
+  rmdirSync(path('config.json'));
+  renameSync(path('elsewhere'), path('config.json'));
+  expect(store.loadAgents()).toMatchObject(agents);
+  store.saveAgents([...agents, agent('c')]);
+  expect(json('config.json').agents).toHaveLength(3);
 });

@@ -25,7 +25,7 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     setUp: setUpTables,
     holds: 'what can no longer be read of the e-mails and the people they went to',
     // Who is forgotten would get a first e-mail again, also after asking for no more.
-    rescue: true,
+    protects: true,
   });
   let isSettled = readOnly;
   return {

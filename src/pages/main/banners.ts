@@ -23,9 +23,10 @@ export const expiredBanner = region(() =>
 );
 
 export function startBanners(): void {
-  tarvo.getAutomationSessionState().then((session) => {
-    setPaused(session.paused);
-  });
+  const look = () => tarvo.getAutomationSessionState().then((session) => setPaused(session.paused));
+  look();
+  // What the user is warned of may have stopped automation.
+  tarvo.onWarnings(look);
   tarvo.onSessionExpired(() => {
     syncBrowserBounds(false);
     expired = true;
