@@ -120,6 +120,23 @@ describe('a modal', () => {
   });
 });
 
+test('the second click of a double click counts only on what the first one met', async () => {
+  const twice = (selector: string) => sample.page.click(selector, { count: 2 });
+  await twice('[aria-label="Remove a"]');
+  expect(await inPage('state.left.join()')).toBe('b,c');
+  await twice('#start-stop');
+  expect(await inPage('state.runs')).toBe(1);
+  // Not the dimmed page either, which would close the dialog at once.
+  await twice('#open-plain');
+  expect(await sample.has('#form-modal')).toBe(true);
+  await sample.page.keyboard.press('Escape');
+
+  await twice('#count-up');
+  expect(await inPage('state.count')).toBe(5);
+  await sample.page.click('#start-stop');
+  expect(await inPage('state.runs')).toBe(0);
+});
+
 test('a question waits for its answer, and Escape means no', async () => {
   for (const [answer, title] of [
     ['.danger', 'true'],

@@ -232,7 +232,7 @@ test('addresses that are never written to are added and taken off the list', asy
   await main.click('#email-account-modal .modal-close-btn');
   await main.click('button::-p-text(Suppression list)');
   await main.reads('.suppression tbody tr', /^old@example\.org bounced — Remove$/);
-  const field = '.suppression input';
+  const field = '.suppression textarea';
   await main.page.type(field, 'northwind.example');
   await main.page.keyboard.press('Enter');
   await main.reads('.toast', 'Enter a valid email address.');
@@ -246,6 +246,24 @@ test('addresses that are never written to are added and taken off the list', asy
     {},
     field,
   );
+
+  // Whoever is typed is not protected yet.
+  await main.page.type(field, 'Bea Ott <bea@example.org>, cem@example.org; Dora');
+  await main.click('#email-suppression-modal .modal-close-btn');
+  await main.reads('.question p', 'What you typed is not on the list yet. Close without adding it?');
+  await main.page.keyboard.press('Escape');
+  await main.click('#email-suppression-add');
+  const added = await main.called('addEmailSuppression', 3);
+  expect(added.slice(1)).toEqual([{ email: 'bea@example.org' }, { email: 'cem@example.org' }]);
+  await main.page.waitForFunction(
+    (place) => (document.querySelector(place) as HTMLInputElement).value.trim() === 'Dora',
+    {},
+    field,
+  );
+
   await main.click('.suppression td button');
+  await main.reads('.question p', /^Remove old@example\.org from this list\?/);
+  expect(main.count('removeEmailSuppression')).toBe(0);
+  await main.click('.question .danger');
   expect(await main.called('removeEmailSuppression')).toEqual([{ email: 'old@example.org' }]);
 });

@@ -37,6 +37,8 @@
 //   });
 //   modal.draw();                                      after a change of state; modal.close() closes it
 //
+// No handler needs to think of double clicks: the second click counts only on what the first one met (`second-click.ts`).
+//
 // Texts from outside are values in templates, so they never become markup.
 
 import './type.css';
@@ -51,6 +53,7 @@ import './providers/providers.css';
 
 import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
+import { startSecondClicks } from './second-click.ts';
 import { startTips } from './tip.ts';
 import { startWarnings } from './warnings.ts';
 
@@ -121,6 +124,7 @@ export function startPage(content: unknown): void {
   render(content, document.getElementById('page') as HTMLElement);
   startTips();
   startWarnings();
+  startSecondClicks();
   document.addEventListener('keydown', pressOnce);
 }
 

@@ -112,12 +112,9 @@ function drawItem(item: MenuItem | 'line') {
     class=${item.danger ? 'danger' : ''}
     ?disabled=${item.disabled}
     data-tip=${item.tip ?? nothing}
-    @click=${(event: MouseEvent) => isMeant(event) && choose(item)}
+    @click=${() => choose(item)}
   >${item.icon ? icon(item.icon) : nothing}<span class="cut">${item.label}</span>${item.mark ?? nothing}</button>`;
 }
-
-/** A long menu covers its button, and whoever clicks that twice has chosen nothing. */
-const isMeant = ({ detail }: MouseEvent) => detail < 2;
 
 function choose(item: MenuItem): void {
   const chosenIn = open;

@@ -21,6 +21,8 @@ export interface ModalOptions {
   size?: 'narrow' | 'wide' | 'beside';
   /** Typed input is not thrown away without a question. A function tells whether there is any; default: once typed. */
   guarded?: boolean | (() => boolean);
+  /** What is asked then; default: whether to discard the changes. */
+  mayClose?(): Promise<boolean>;
   /** Only its ✕ closes it, not Escape or a click beside it. */
   sticky?: boolean;
   /** No ✕: only its own buttons close it. */
@@ -31,14 +33,14 @@ export interface ModalOptions {
 
 export function openModal(options: ModalOptions): Overlay {
   const { id, title, kicker, subtitle, body, tools, actions, size = '' } = options;
-  const { guarded, sticky, mustChoose, onClose } = options;
+  const { guarded, mayClose = confirmDiscard, sticky, mustChoose, onClose } = options;
   let dirty = false;
   const modal = openOverlay({
     id,
     look: size === 'beside' ? 'clear-overlay' : undefined,
     closeBy: { escape: !sticky && !mustChoose, backdrop: !sticky && !mustChoose },
     mayClose: async () =>
-      !(typeof guarded === 'function' ? guarded() : guarded && dirty) || (await confirmDiscard()),
+      !(typeof guarded === 'function' ? guarded() : guarded && dirty) || (await mayClose()),
     onClose,
     template:
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">

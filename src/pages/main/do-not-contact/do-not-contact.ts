@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
 import {
+  confirmDialog,
   emptyState,
   failedState,
   icon,
@@ -54,7 +55,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   }
 
   async function remove(entry: Entry): Promise<void> {
-    if (!(await list.mayRemove(entry))) return;
+    if (!(await mayRemove(list.label(entry), list.afterRemoval))) return;
     await isDone(list.remove(entry));
     await read();
   }
@@ -65,6 +66,8 @@ export function openSuppressionModal(mode: SuppressionMode): void {
     kicker: list.kicker,
     size: 'wide',
     sticky: true,
+    guarded: () => typed[mode].trim() !== '',
+    mayClose: mayLeaveUnadded,
     body: () => html`<div class="suppression">
       <p><b>${list.lede}</b> ${list.explanation}</p>
       <div class="field">
@@ -108,6 +111,20 @@ export function openSuppressionModal(mode: SuppressionMode): void {
       })}</tbody>
     </table>`;
   }
+}
+
+/** Whoever is taken off such a list by a slip is written to, and nobody notices. */
+export function mayRemove(who: string, afterwards: string): Promise<boolean> {
+  return confirmDialog(`Remove ${who} from this list?\n\n${afterwards}`, { yes: 'Remove', danger: true });
+}
+
+/** Typed is not added: nobody keeps away from these people yet. */
+export function mayLeaveUnadded(): Promise<boolean> {
+  return confirmDialog('What you typed is not on the list yet. Close without adding it?', {
+    yes: 'Close',
+    no: 'Keep editing',
+    danger: true,
+  });
 }
 
 function dateOf(time: string): string {

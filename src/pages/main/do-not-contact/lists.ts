@@ -6,7 +6,6 @@ import {
   type SuppressedLinkedinProfile,
   type SuppressedXProfile,
 } from '../../../shared/shared.ts';
-import { confirmDialog } from '../../kit/kit.ts';
 
 export type SuppressionMode = 'linkedin' | 'x';
 
@@ -36,7 +35,8 @@ interface List {
   /** Undefined where the list cannot be read, which is no empty one. */
   read(): Promise<Entry[] | undefined>;
   add(input: string): Promise<Added>;
-  mayRemove(entry: Entry): Promise<boolean>;
+  /** What happens once somebody is off the list. */
+  afterRemoval: string;
   remove(entry: Entry): Promise<IpcResult<unknown>>;
 }
 
@@ -57,7 +57,7 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
     label: ({ name, url, slug = '' }) => name || url || slug,
     read: async () => readable(await answerTo(tarvo.listLinkedinSuppression())),
     add: (input) => answerTo(tarvo.addLinkedinSuppression({ input })),
-    mayRemove: async () => true,
+    afterRemoval: 'Agents may comment on their posts and draft messages for them again.',
     remove: ({ slug = '' }) => tarvo.removeLinkedinSuppression({ slug }),
   },
   x: {
@@ -72,11 +72,8 @@ export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
     label: ({ name, handle }) => `${name ? `${name} · ` : ''}@${handle}`,
     read: async () => readable(await answerTo(tarvo.listXSuppression())),
     add: (input) => answerTo(tarvo.addXSuppression({ input })),
-    mayRemove: ({ handle }) =>
-      confirmDialog(
-        `Remove @${handle} from your X do-not-contact list?\n\nAgents may find and draft for them again. Drafts that were dropped when you added them will not come back.`,
-        { yes: 'Remove', danger: true },
-      ),
+    afterRemoval:
+      'Agents may find and draft for them again. Drafts that were dropped when you added them will not come back.',
     remove: ({ handle = '' }) => tarvo.removeXSuppression({ handle }),
   },
 };

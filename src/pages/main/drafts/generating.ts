@@ -14,6 +14,8 @@ const RANGE = [1, 5] as const;
 let count = 3;
 /** Agents that write several drafts right now. */
 const atWork = new Set<string>();
+/** The button does not say "Stop" yet, and a second press starts nothing more. */
+let isOpening = false;
 
 export function startGenerating(): void {
   tarvo.onBacklogGenStatus(({ agentId, active }) => mark(agentId, active));
@@ -56,10 +58,7 @@ export function generateControls(agentId: string) {
   const look = isAtWork || draftsOf(agentId).length > 0 ? '' : 'primary';
   return html`<div class="generate-controls">
     ${countStepper('queue-count-drafts', drawQueueBar)}
-    <button class="button small ${look}" @click=${(event: MouseEvent) => {
-      // The second click of a double click would end what the first one began.
-      if (event.detail < 2) generate(agentId);
-    }}>${isAtWork ? 'Stop' : label(agentId)}</button>
+    <button class="button small ${look}" @click=${() => generate(agentId)}>${isAtWork ? 'Stop' : label(agentId)}</button>
   </div>`;
 }
 
@@ -88,7 +87,11 @@ function askHowMany(agentId: string): void {
 
 /** Starts a batch, or ends the one that is under way. */
 async function generate(agentId: string): Promise<void> {
-  await showActionsPane(agentId);
+  if (isOpening) return;
+  isOpening = true;
+  await showActionsPane(agentId).finally(() => {
+    isOpening = false;
+  });
   if (atWork.has(agentId)) {
     await tarvo.cancelBacklogGeneration({ agentId });
     return;

@@ -44,7 +44,7 @@ function quickButtons({ id, status }: EmailQueueItem) {
   if (status !== 'pending_review') return nothing;
   const press = (run: (id: string) => unknown) => (event: MouseEvent) => {
     event.stopPropagation();
-    if (event.detail < 2 && !isBounce()) run(id);
+    if (!isBounce()) run(id);
   };
   return html`<footer class="quick"><span class="buttons">
     <button class="button small quiet" tabindex="-1" @click=${press(skip)}>Skip</button>

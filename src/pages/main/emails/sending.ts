@@ -65,8 +65,8 @@ function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
 /** Nobody reads a button and presses it that quickly: the press was meant for the one that stood there before. */
 const READ_MS = 500;
 
-async function stopSending(event: MouseEvent): Promise<void> {
-  if (event.detail > 1 || performance.now() - now.activeSince < READ_MS || now.isStopping) return;
+async function stopSending(): Promise<void> {
+  if (performance.now() - now.activeSince < READ_MS || now.isStopping) return;
   now.isStopping = true;
   sendingLine.draw();
   const answer = await answerTo(tarvo.cancelEmailSends());

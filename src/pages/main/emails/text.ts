@@ -141,7 +141,7 @@ function buttons(email: EmailQueueItem) {
     class="button small ${look}"
     ?disabled=${disabled}
     data-tip=${tip ?? nothing}
-    @click=${(event: MouseEvent) => event.detail < 2 && run(id)}
+    @click=${() => run(id)}
   >${label}</button>`;
   return html`<footer>
     <span class="buttons tools">
@@ -178,7 +178,7 @@ function buttons(email: EmailQueueItem) {
         ?disabled=${disabled || blocked}
         aria-busy=${work === 'deciding'}
         data-tip=${blocked ? 'Resolve reply protection before sending' : nothing}
-        @click=${(event: MouseEvent) => event.detail < 2 && sendNow(id)}
+        @click=${() => sendNow(id)}
       >${status === 'failed' ? 'Retry send' : 'Send now'}<kbd aria-hidden="true">${COMMAND_KEY}</kbd><kbd aria-hidden="true">↵</kbd></button>
     </span>
   </footer>`;

@@ -1,4 +1,4 @@
-// The addresses that no campaign ever writes to. Whoever unsubscribes gets here by himself.
+// The addresses that no campaign ever writes to. Whoever unsubscribes gets here without the user.
 
 import { html } from 'lit-html';
 import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
@@ -12,6 +12,9 @@ import {
   showSimpleToast,
   workButton,
 } from '../../kit/kit.ts';
+import { mayLeaveUnadded, mayRemove } from '../do-not-contact/do-not-contact.ts';
+
+const ADDRESSES = /[^\s,;<>()"']+@[^\s,;<>()"']+/g;
 
 export function openEmailSuppression(): void {
   let entries: SuppressedEmail[] | 'failed' | undefined;
@@ -24,15 +27,20 @@ export function openEmailSuppression(): void {
   }
 
   async function add(): Promise<void> {
-    const email = typed.trim();
-    if (!email.includes('@')) return showSimpleToast('Enter a valid email address.');
-    if (!(await isDone(tarvo.addEmailSuppression({ email })))) return;
+    const input = typed;
+    /** What nobody could read, or store, stays in the field. */
+    const left = input.split(/[\n,;]/).filter((one) => one.trim() && one.search(ADDRESSES) < 0);
+    if (left.length > 0 || !input.trim()) showSimpleToast('Enter a valid email address.');
+    for (const email of input.match(ADDRESSES) ?? []) {
+      if (!(await isDone(tarvo.addEmailSuppression({ email })))) left.push(email);
+    }
     // Somebody quick types the next one already.
-    if (typed.trim() === email) typed = '';
+    if (typed === input) typed = left.join('\n');
     await read();
   }
 
   async function remove({ email }: SuppressedEmail): Promise<void> {
+    if (!(await mayRemove(email, 'Every campaign may write to this address again.'))) return;
     await isDone(tarvo.removeEmailSuppression({ email }));
     await read();
   }
@@ -44,6 +52,8 @@ export function openEmailSuppression(): void {
     subtitle: 'These addresses are excluded from every campaign.',
     size: 'wide',
     sticky: true,
+    guarded: () => typed.trim() !== '',
+    mayClose: mayLeaveUnadded,
     body: () => html`<div class="suppression">
       <p>Addresses here are never emailed. Add replies, unsubscribes, or bounced addresses manually in this release.</p>
       <form
@@ -53,19 +63,25 @@ export function openEmailSuppression(): void {
           add();
         }}
       >
-        <input
+        <textarea
           class="input"
-          aria-label="Address to add"
+          rows="1"
+          aria-label="Addresses to add"
           placeholder="jonas@praxis-brandt.example"
           spellcheck="false"
           autocomplete="off"
           autofocus
           .value=${typed}
           @input=${(event: Event) => {
-            typed = (event.target as HTMLInputElement).value;
+            typed = (event.target as HTMLTextAreaElement).value;
             modal.draw();
           }}
-        />
+          @keydown=${(event: KeyboardEvent) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+            event.preventDefault();
+            add();
+          }}
+        ></textarea>
         ${workButton({ label: 'Add', id: 'email-suppression-add', run: add })}
       </form>
       ${table()}

@@ -61,8 +61,8 @@ function bulkButtons() {
 
 /** An element of its own, which does not take over the keyboard from the button that stood there. */
 function stopButton() {
-  const stop = (event: MouseEvent) => {
-    if (event.detail > 1 || performance.now() - sending.activeSince < READ_MS) return;
+  const stop = () => {
+    if (performance.now() - sending.activeSince < READ_MS) return;
     stopSending();
   };
   return html`<button id="outreach-stop" class="button small" @click=${stop}>Stop DM sending</button>`;

@@ -131,10 +131,9 @@ function textButton(key: string, button: QueueButton, isMain: boolean, isCurrent
   >${label}${isCurrent && !busy ? keys.map((one) => html`<kbd aria-hidden="true">${one}</kbd>`) : nothing}</button>`;
 }
 
-/** The second click of a double click may land on another row. */
 function press(key: string, { run, careful }: QueueButton, event: MouseEvent): void {
   event.stopPropagation();
-  if (event.detail > 1 || (careful && isBounce())) return;
+  if (careful && isBounce()) return;
   makeCurrent(key);
   run();
 }

@@ -5,7 +5,15 @@ import * as kit from '../../../../src/pages/kit/kit.ts';
 import './sample.css';
 
 const { icon, region } = kit;
-const state = { tab: 'all', segment: 'auto', drawn: [] as string[], note: '', runs: 0 };
+const state = {
+  tab: 'all',
+  segment: 'auto',
+  drawn: [] as string[],
+  note: '',
+  runs: 0,
+  left: ['a', 'b', 'c'],
+  count: 3,
+};
 const ICONS =
   'plus close check chev right left more users cal globe send chart terminal cpu brain plug gift heart folder file zap hand sparkle sliders swap pencil eye hidden copy trash out inbox search refresh external widen info warn star'.split(
     ' ',
@@ -71,6 +79,20 @@ const row = region((id: string) => {
 const list = region(() => {
   state.drawn.push('list');
   return html`<ul id="rows">${['a', 'b'].map((id) => row(id))}</ul>`;
+});
+
+/** What is removed gives its place to the next one, and "Start" to "Stop". */
+const changing = region(() => {
+  const change = (changes: Partial<typeof state>) => {
+    Object.assign(state, changes);
+    changing.draw();
+  };
+  return html`<ul id="left">${state.left.map(
+    (one) =>
+      html`<li><button class="button small" aria-label="Remove ${one}" @click=${() => change({ left: state.left.filter((other) => other !== one) })}>Remove</button></li>`,
+  )}</ul>
+  ${kit.stepper({ id: 'count', label: 'Drafts', value: state.count, range: [1, 9], change: (count) => change({ count }) })}
+  <button class="button" id="start-stop" @click=${() => change({ runs: state.runs ? 0 : 1 })}>${state.runs ? 'Stop' : 'Start'}</button>`;
 });
 
 function openForm(options: Partial<kit.ModalOptions>) {
@@ -158,7 +180,7 @@ kit.startPage(html`<main class="sample">
         return tarvo.openDataDir();
       },
     })}
-  </p>${list()}</section>
+  </p>${list()}${changing()}</section>
 </main>`);
 
 Object.assign(window, { kit, state, row, list });

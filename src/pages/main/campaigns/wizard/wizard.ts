@@ -108,11 +108,6 @@ export function openCampaignWizard(): void {
     if (isAwaited) await openEmailCampaign(answer.id);
   }
 
-  /** The second click of a double click would meet the next step, which nobody has read. */
-  const once = (run: () => unknown) => (event: MouseEvent) => {
-    if (event.detail < 2 && !wizard.isBusy) run();
-  };
-
   const modal: Overlay = openModal({
     id: 'campaign-wizard',
     kicker: 'New open-web campaign',
@@ -131,8 +126,8 @@ export function openCampaignWizard(): void {
       const isLast = step === LAST_STEP;
       return html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
         <span class="aside faint">${note}</span>
-        ${step > 1 ? html`<button class="button" ?disabled=${isBusy} @click=${once(() => setStep(step - 1))}>Back</button>` : nothing}
-        <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${once(isLast ? launch : next)}>${label}</button>`;
+        ${step > 1 ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(step - 1)}>Back</button>` : nothing}
+        <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${isLast ? launch : next}>${label}</button>`;
     },
     onClose() {
       keepHabits(values);

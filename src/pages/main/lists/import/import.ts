@@ -139,11 +139,6 @@ export function openListImport(): void {
     await refreshEmailLists();
   }
 
-  /** The second click of a double click would meet the next step, which nobody has read. */
-  const once = (run: () => unknown) => (event: MouseEvent) => {
-    if (event.detail < 2 && !list.isBusy) run();
-  };
-
   const modal: Overlay = openModal({
     id: 'list-import',
     kicker: 'New list campaign',
@@ -172,8 +167,8 @@ export function openListImport(): void {
         ${step === 'map' && left > 0 ? html`<span class="aside faint">${several(targets.length, 'column')}, ${left} left out</span>` : nothing}
         ${
           at > 0
-            ? html`<button class="button" ?disabled=${isBusy} @click=${once(() => setStep(ORDER[at - 1]))}>Back</button>
-          <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${once(next[1])}>${next[0]}</button>`
+            ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(ORDER[at - 1])}>Back</button>
+          <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${next[1]}>${next[0]}</button>`
             : nothing
         }`;
     },
