@@ -71,7 +71,7 @@ export function createEmail(host: Host, services: EmailServices) {
     accountRequests(host, { db, secrets, sending, inbox }),
     reviewRequests(host, { db, sending }),
     profileRequests(host, { ...services, db }),
-    suppressionRequests(db),
+    suppressionRequests(host, db),
     polishingRequests(host, services),
     campaignRequests(host, { ...services, db, stopCampaign }),
     campaignEditing(host, { ...services, db }),

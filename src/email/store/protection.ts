@@ -71,6 +71,16 @@ export function createProtection({ getDb }: Connection) {
       return db.transaction(() => decide(db, decision));
     },
 
+    /** The user wants nothing more to go there; gives the number of messages that it stopped. */
+    neverWriteTo(email: string): number {
+      const db = getDb();
+      return db.transaction(() => {
+        suppress(db, { email, reason: 'manual' });
+        const values = { email: normEmail(email), reason: 'You put this address on the suppression list.' };
+        return db.run(CANCEL_ALL, { ...values, now: isoTime() }).changes;
+      });
+    },
+
     /** Only what waits for the user's look can be released; gives the number of holds that went. */
     releaseReplyHold: (email: unknown, campaignId?: string | null): number =>
       getDb().run(

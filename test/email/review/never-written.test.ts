@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { suppressionRequests } from '../../../src/email/review/never-written.ts';
-import { temporaryEmails } from '../store/temporary.ts';
+import { campaignIn, temporaryEmails } from '../store/temporary.ts';
 
 test.each([
   [' Ada@Acme.example ', true],
@@ -8,7 +8,25 @@ test.each([
   ['ada@', false],
 ])('%j never gets an e-mail: %j', async (email, isListed) => {
   const db = temporaryEmails();
-  const add = suppressionRequests(db)['email-add-suppression'];
+  const add = suppressionRequests({ emit() {} }, db)['email-add-suppression'];
   expect(await add?.({ email }, { via: 'app' })).toMatchObject({ ok: isListed });
   expect(db.listSuppression().map((entry) => entry.email)).toEqual(isListed ? ['ada@acme.example'] : []);
+});
+
+test('what is planned to an address leaves neither now nor once the address is free again', async () => {
+  const db = temporaryEmails();
+  const { draft } = campaignIn(db);
+  const { id } = draft('ada@acme.example');
+  db.setSchedule(id, '2026-03-02T10:00:00.000Z');
+  const other = draft('bo@acme.example');
+  const told: string[] = [];
+  const requests = suppressionRequests({ emit: (event) => told.push(event) }, db);
+  await requests['email-add-suppression']?.({ email: 'ADA@acme.example' }, { via: 'app' });
+  await requests['email-remove-suppression']?.({ email: 'ada@acme.example' }, { via: 'app' });
+  expect(db.dueScheduled('2099')).toEqual([]);
+  expect([db.getMessage(id)?.status, db.getMessage(other.id)?.status]).toEqual([
+    'cancelled',
+    'pending_review',
+  ]);
+  expect(told).toEqual(['outreach-email-updated', 'calendar-updated']);
 });
