@@ -162,6 +162,11 @@ test.each([
   ['startDate', null, 'none'],
   ['researchSchedule', { enabled: true, windowStart: '22:00' }, '22:00 to 07:00'],
   [
+    'researchSchedule',
+    { intervalMinutes: 15, batchSize: 20 },
+    '02:00 to 07:00, every 15 minutes, 20 people at once',
+  ],
+  [
     'steps',
     [
       { waitDays: 0, promptHint: 'hello' },

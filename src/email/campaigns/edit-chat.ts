@@ -47,7 +47,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
       [{ role: 'system', content: systemPrompt(campaign) }, ...turnsOf(payload.history)],
       host.session.withTarvoAi(wishes, 'edit_chat'),
     );
-    return { ok: true, ...read(spoken(answer), Object.keys(viewOf(campaign)), hasMailbox) };
+    return { ok: true, ...read(spoken(answer), campaign, hasMailbox) };
   }
 
   return {
@@ -76,7 +76,8 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
 }
 
 /** Only what can be stored is offered; of the rest the user hears, since the model believes that it is done. */
-function read(answer: string, names: string[], hasMailbox: (id: string) => boolean): Turn {
+function read(answer: string, campaign: StoredCampaign, hasMailbox: (id: string) => boolean): Turn {
+  const names = Object.keys(viewOf(campaign));
   const { value, rest, isBroken } = readBlock(answer, 'CAMPAIGN_PATCH', names);
   const { reply, quickReplies } = readQuickReplies(rest);
   if (!isRecord(value)) {
@@ -87,6 +88,9 @@ function read(answer: string, names: string[], hasMailbox: (id: string) => boole
     readCampaignPatch({ [name]: field }).unusable.length === 0 && !refusalOf({ [name]: field }, hasMailbox);
   const usable = Object.fromEntries(Object.entries(value).filter(isUsable));
   const unusable = Object.keys(value).filter((name) => !(name in usable));
+  // The user sees all that would hold then.
+  const { researchSchedule } = readCampaignPatch(usable, campaign).changes.settings;
+  if (researchSchedule) usable.researchSchedule = researchSchedule;
   const leftOut = unusable.length > 0 && `Not changed, since it cannot be stored: ${unusable.join(', ')}.`;
   return {
     reply: [reply, leftOut].filter(Boolean).join('\n\n'),
@@ -131,7 +135,7 @@ Rules:
 - audience says who is looked for, and who is passed over: name both. discoverySources and localSearchQueries say where ("category in place", for google-local alone): change them whenever the audience or its places change.
 - dailyProspectQuota is 1 to 100, a waitDays 1 to 30.
 - The emails are written one by one, from what each reader says on their website. Whoever writes them is told goal, offer, tone and the promptHint of the step: a wish about the emails belongs there, in words that such a writer can follow.
-- Research and sending have separate schedules. researchSchedule is {"enabled": true, "windowStart": "02:00", "windowEnd": "07:00", "timezone": "local"}: when people are looked for. sendWindowStart and sendWindowEnd are the hours in which e-mails go out. All times are "HH:MM", startDate is "YYYY-MM-DD" or null.
+- Research and sending have separate schedules. researchSchedule is {"enabled": true, "windowStart": "02:00", "windowEnd": "07:00", "timezone": "local", "intervalMinutes": 30, "batchSize": 3}: when people are looked for, how often (5 to 1440), and how many at once (1 to 25). sendWindowStart and sendWindowEnd are the hours in which e-mails go out. All times are "HH:MM", startDate is "YYYY-MM-DD" or null.
 - steps is a list of one to three objects {"waitDays": 3, "promptHint": "gentle bump"}; the first step has waitDays 0, every other counts from the email before it. Give the whole list.
 - What no field can hold, such as days of the week or other places to search, cannot be changed here: say so, and propose what comes nearest, if anything does.
 - Never claim that a proposal was applied: the user decides about it. Do not change the snapshot of the Business Profile.

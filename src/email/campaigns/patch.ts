@@ -6,6 +6,7 @@ import {
   type CampaignSettings,
   DISCOVERY_SOURCE_IDS,
   type EmailSequenceStep,
+  isRecord,
 } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
 import { readSteps } from './sequence.ts';
@@ -61,7 +62,7 @@ export function readCampaignPatch(
       });
     } else {
       const setting = Object.hasOwn(SETTINGS, name) ? SETTINGS[name as keyof typeof SETTINGS] : '';
-      const read = readCampaignSettings({ [setting]: value });
+      const read = readCampaignSettings({ [setting]: whole(setting, value, stored?.settings) });
       if (Object.keys(read).length === 0) return [name];
       Object.assign(changes.settings, read);
     }
@@ -72,12 +73,12 @@ export function readCampaignPatch(
   settings.localSearchQueries &&= settings.localSearchQueries.filter(
     (search) => searches.includes(search) || room-- > 0,
   );
-  if (settings.researchSchedule) {
-    const { intervalMinutes, batchSize, ...window } = settings.researchSchedule;
-    settings.researchSchedule = window;
-  }
   return { changes, unusable };
 }
+
+/** Of a schedule often only one part is proposed: the others are as they were. */
+const whole = (setting: string, value: unknown, stored: CampaignSettings | null | undefined) =>
+  setting === 'researchSchedule' && isRecord(value) ? { ...stored?.researchSchedule, ...value } : value;
 
 /** What cannot be left out without changing the meaning of the rest; as a sentence. */
 export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: string) => boolean) {

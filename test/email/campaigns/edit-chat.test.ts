@@ -95,6 +95,21 @@ test.each([
   expect(await editor(answer).talk()).toEqual({ ok: true, reply, patch, quickReplies: [] });
 });
 
+test('a proposed schedule changes nothing that it does not name, and is shown as a whole', async () => {
+  const proposed = '<CAMPAIGN_PATCH>{"researchSchedule": {"batchSize": 20}}</CAMPAIGN_PATCH>';
+  const { talk, apply } = editor(proposed);
+  const researchSchedule = {
+    enabled: true,
+    windowStart: '22:00',
+    windowEnd: '06:00',
+    timezone: 'local',
+    intervalMinutes: 60,
+    batchSize: 20,
+  };
+  expect(await talk()).toMatchObject({ patch: { researchSchedule } });
+  expect(apply({ researchSchedule })).toMatchObject({ campaign: { settings: { researchSchedule } } });
+});
+
 test('a model that fails is answered with its reason', async () => {
   expect(await editor(new Error('Sign in to use Tarvo AI.')).talk()).toEqual({
     ok: false,
@@ -138,9 +153,10 @@ test('what the user takes is stored within its limits, and the rest stays', () =
   expect(settings?.localSearchQueries).toHaveLength(10);
   expect(settings?.researchSchedule).toEqual({
     enabled: false,
-    windowStart: '02:00',
-    windowEnd: '07:00',
+    windowStart: '22:00',
+    windowEnd: '06:00',
     timezone: 'local',
+    intervalMinutes: 60,
   });
   expect(settings).not.toHaveProperty('startDate');
   expect(settings).not.toHaveProperty('allowRoleAddresses');

@@ -1,6 +1,11 @@
 // A proposed change of a campaign, in words.
 
-import { type CampaignPatch, type EmailSequenceStep, RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
+import {
+  type CampaignPatch,
+  type EmailSequenceStep,
+  RESEARCH_SCHEDULE,
+  type ResearchSchedule,
+} from '../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from './discovery.ts';
 
 export const PATCH_LABELS: Record<keyof CampaignPatch, string> = {
@@ -34,8 +39,17 @@ export function valueText(field: string, value: unknown): string {
     return lines.join('\n');
   }
   if (field === 'researchSchedule' && typeof value === 'object') {
-    const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...value };
-    return enabled === false ? 'off' : `${windowStart} to ${windowEnd}`;
+    const schedule: ResearchSchedule = { ...RESEARCH_SCHEDULE, ...value };
+    const { enabled, windowStart, windowEnd, intervalMinutes: minutes, batchSize: people } = schedule;
+    if (enabled === false) return 'off';
+    const often = minutes && `every ${minutes} minutes`;
+    return [
+      `${windowStart} to ${windowEnd}`,
+      often,
+      people && (people === 1 ? 'one by one' : `${people} people at once`),
+    ]
+      .filter(Boolean)
+      .join(', ');
   }
   if (Array.isArray(value) && value.every((one) => typeof one === 'string')) {
     const labelOf = (id: string) => EO_DISCOVERY_SOURCES.find((source) => source.id === id)?.label ?? id;
