@@ -20,12 +20,15 @@ import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/sh
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { wayOut } from './way-out.ts';
 
+/** A function answers each prompt in its own way. */
+export type ModelAnswer = string | Error | ((prompt: string) => string);
+
 interface Job<Config, State extends AgentState, Question extends string> {
   page: Page;
   agent: Agent;
   create(services: { chat: LlmChat }): AgentModule<Config, State>;
   /** What the model answers to each kind of question; the test can change it at any time. */
-  answers: Record<Question, string | Error>;
+  answers: Record<Question, ModelAnswer>;
   /** Which of them a prompt asks. */
   questionOf(prompt: string): Question;
   /** Shared by agents of one account. */
@@ -54,7 +57,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
       asked.push({ question, prompt });
       const answer = answers[question];
       if (answer instanceof Error) throw answer;
-      return answer;
+      return typeof answer === 'function' ? answer(prompt) : answer;
     },
   });
 

@@ -102,16 +102,17 @@ function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
 /** The user may change the campaign during the run: whoever is taken on after that gets it as it is then. */
 async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promise<Outcome> {
   const work = latest();
-  const { config, emails, agentId, campaign, people, emit } = work;
+  const { config, emails, agentId, campaign, emit } = work;
   const goal = campaign.settings?.dailyProspectQuota || config.dailyDraftGoal || LIMITS.dailyDraftGoal;
-  const { force, reviewDraftCap: cap, prospectsOverride } = config;
+  const { force, prospectsOverride } = config;
+  const cap = Math.max(config.reviewDraftCap, goal * LIMITS.daysUnreviewed);
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
   // Nobody new is wanted.
   if (prospectsOverride === 0) return done;
 
-  const waiting = people.waiting();
-  if (cap && !force && waiting >= cap) {
+  const waiting = emails.toReview(agentId, campaign.id);
+  if (!force && waiting >= cap) {
     sayHeldBack(
       work,
       `${waiting} drafts already waiting for review (cap ${cap}). Pausing new drafting until you work through them.`,
@@ -123,12 +124,11 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
     sayHeldBack(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
     return done;
   }
-  const wanted =
-    prospectsOverride || Math.min(config.prospectsPerCycle || LIMITS.prospectsPerCycle, goal - today);
-  const target = Math.max(1, force || !cap ? wanted : Math.min(wanted, cap - waiting));
+  const wanted = prospectsOverride || config.prospectsPerCycle || LIMITS.prospectsPerCycle;
+  const target = force ? wanted : Math.min(wanted, goal - today, cap - waiting);
 
   const finish = (tell: (count: number, total: string) => string, count: number) => {
-    const total = emails.draftedToday(agentId);
+    const total = emails.draftedToday(agentId, campaign.id);
     say(work, tell(count, `(${total}/${goal} today). Review them in the Outreach tab.`));
     if (total >= goal) emit('goal-met', { goal });
   };

@@ -25,7 +25,7 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
     runWithoutBrowser: (work) => runCycle(completed(work, services)),
     services: (tools) => ({ handlers: listRequests(tools, services) }),
     outreach: {
-      draftedToday: (agentId) => emails.draftedToday(agentId),
+      draftedToday: (agentId) => emails.getDaily(agentId).drafted,
       // `waitingForReview` is not said: what is due is drafted however many wait.
       async findOne(work) {
         const openPage = async () => work.page;

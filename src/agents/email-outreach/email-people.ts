@@ -85,10 +85,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
         return id;
       }),
     announce: (emit, messageId) => emit('outreach-email-updated', { messageId, status: 'pending_review' }),
-    waiting() {
-      const { pending, approved } = emails.funnel(agentId);
-      return pending + approved;
-    },
+    waiting: () => emails.toReview(agentId),
   };
 }
 

@@ -18,31 +18,54 @@ interface Research extends CandidateResearch {
   aboutExcerpt?: string;
 }
 
+/** What became of a follow-up. `silent`: the model gave no answer. `left`: it is not wanted any more. */
+type Outcome = 'drafted' | 'unusable' | 'silent' | 'left';
+
 /** `work` with the settings of the profile; gives the number of new drafts. Once it is late, none is begun any more. */
 export async function draftDueFollowUps(work: EmailWork, isLate = () => false): Promise<number> {
   const { config, emails, agentId } = work;
   if (config.followUpEnabled === false) return 0;
   let drafts = 0;
-  for (const due of emails.dueFollowUps(agentId, LIMITS.followUpsPerCycle)) {
-    if (isLate() || config.shouldStop?.()) break;
-    if (await draftOne(work, due)) drafts++;
+  const unanswered: DueFollowUp[] = [];
+  for (const due of emails.dueFollowUps(agentId, LIMITS.followUpsTried)) {
+    const isOver = drafts === LIMITS.followUpsPerCycle || unanswered.length === LIMITS.modelSilences;
+    if (isOver || isLate() || config.shouldStop?.()) break;
+    const outcome = await draftOne(work, due);
+    if (outcome === 'drafted') drafts++;
+    if (outcome === 'unusable') putOff(work, due);
+    if (outcome === 'silent') unanswered.push(due);
+    // The model is there: what it does not answer is the fault of that one e-mail.
+    else for (const one of unanswered.splice(0)) putOff(work, one);
   }
   if (drafts > 0) say(work, `${several(drafts, 'follow-up draft')} queued for review.`);
   return drafts;
 }
 
-async function draftOne(work: EmailWork, due: DueFollowUp): Promise<boolean> {
+/** Otherwise the same ones would be tried in each run, and all others would wait behind them. */
+function putOff(work: EmailWork, due: DueFollowUp): void {
+  work.emails.putOffFollowUp(due);
+  if (due.tries + 1 !== LIMITS.followUpTriesTold) return;
+  const name = due.prospect_name || due.email;
+  say(
+    work,
+    `The follow-up to ${name} could not be written ${LIMITS.followUpTriesTold} times. It is tried again each day. You may want to write to them yourself.`,
+    'warn',
+  );
+}
+
+async function draftOne(work: EmailWork, due: DueFollowUp): Promise<Outcome> {
   const { emails, emit, agentId } = work;
   const { campaign_id: campaignId, prospect_id: prospectId, next_step_index: step, email } = due;
   const campaign = emails.getCampaign(campaignId);
-  if (!campaign) return false;
+  if (!campaign) return 'left';
   say(work, `Follow-up ${step} due for ${due.prospect_name || email}...`);
   const own: CampaignWork = { ...work, ...resolveCampaignConfig(work, campaign), campaign };
   const letter = await write(own, due);
-  if (!letter) return false;
+  if (letter === 'silent') return letter;
+  if (!letter) return 'unusable';
   // While the model wrote, the user may have stopped the campaign, or the person may have answered.
-  if (work.config.shouldStop?.() || emails.getCampaign(campaignId)?.status !== 'active') return false;
-  if (emails.replyProtection(email, campaignId) || emails.isSuppressed(email)) return false;
+  if (work.config.shouldStop?.() || emails.getCampaign(campaignId)?.status !== 'active') return 'left';
+  if (emails.replyProtection(email, campaignId) || emails.isSuppressed(email)) return 'left';
 
   const { subject, body } = letter;
   let messageId: string;
@@ -54,12 +77,13 @@ async function draftOne(work: EmailWork, due: DueFollowUp): Promise<boolean> {
       accountId: due.account_id ?? own.config.emailAccountId,
       sequenceStep: step,
       parentMessageId: due.id,
+      stepHint: due.next_prompt_hint,
       subject,
       bodyText: body,
     });
   } catch (error) {
     leaveTrace('a follow-up that is open already', error);
-    return false;
+    return 'left';
   }
   emit('action', {
     type: 'email-followup-draft',
@@ -72,10 +96,9 @@ async function draftOne(work: EmailWork, due: DueFollowUp): Promise<boolean> {
     ...llmStatsForEntry(work.config),
   });
   emit('outreach-email-updated', { messageId, status: 'pending_review' });
-  return true;
+  return 'drafted';
 }
 
-/** Nothing when the model fails: the message stays due for a later run. */
 async function write(work: CampaignWork, due: DueFollowUp) {
   const { subject, next_prompt_hint: promptHint } = due;
   const priorThread = threadTo(work, due);
@@ -84,7 +107,7 @@ async function write(work: CampaignWork, due: DueFollowUp) {
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     say(work, `${messageOf(error)} The follow-up stays due.`, 'warn');
-    return undefined;
+    return 'silent';
   }
 }
 

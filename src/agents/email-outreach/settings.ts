@@ -41,6 +41,8 @@ export type CampaignWork = EmailWork & { campaign: StoredCampaign };
 export const LIMITS = {
   dailyDraftGoal: 10,
   prospectsPerCycle: 3,
+  /** A weekend on which nobody reviews stops no search. */
+  daysUnreviewed: 3,
   minFitScore: 45,
   maxPagesPerCycle: 20,
   maxPagesPerDay: 60,
@@ -50,6 +52,10 @@ export const LIMITS = {
   subjectMaxWords: 7,
   candidateCap: 8,
   followUpsPerCycle: 5,
+  followUpsTried: 15,
+  /** In a row: then the model is away, and nobody is to blame. */
+  modelSilences: 2,
+  followUpTriesTold: 3,
 } as const;
 
 export function settings(

@@ -49,8 +49,11 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
 
   return {
     'get-email-queue': orRefusal(
-      ({ agentId, limit }) => {
-        const items = db.listQueue(agentId, null, limit);
+      ({ agentId, campaignId, part, limit }) => {
+        const items =
+          agentId && part
+            ? db.reviewQueue({ agentId, campaignId }, part, limit)
+            : db.listQueue(agentId, null, limit);
         const footers = new Map<string, string>();
         const footerText = ({ accountId, campaignId }: (typeof items)[number]) => {
           const key = `${accountId} ${campaignId}`;
@@ -72,12 +75,15 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
       { messages: [] },
     ),
 
+    'email-ids-to-review': orRefusal((whose) => ({ ok: true, ids: db.idsToReview(whose) })),
+
     'email-outreach-stats': orRefusal(({ agentId, campaignId }) => {
       const { byStatus: _, ...funnel } = db.funnel(agentId, campaignId);
       const today = db.getDaily(agentId);
       return {
         ok: true,
         ...funnel,
+        queue: db.queueCounts({ agentId, campaignId }),
         draftedToday: today.drafted,
         pagesToday: today.pages_visited,
         goal: findAgent(host.store, agentId)?.dailyDraftGoal || 10,

@@ -55,16 +55,12 @@ export function sendingRequests(host: Host, { db, queue }: SendingRequestService
       return { ok: true };
     }),
 
-    'email-send-all': orRefusal(({ agentId, campaignId, limit }) => {
-      const approved = db
-        .listQueue(agentId, ['approved'], limit)
-        .filter((item) => !item.scheduledAt && (!campaignId || item.campaignId === campaignId));
+    'email-send-all': orRefusal(({ agentId, campaignId }) => {
       let queued = 0;
-      // Those that have waited longest go first.
-      for (const { id: messageId, agentId, to } of approved.reverse()) {
+      for (const { id: messageId, email } of db.readyToSend({ agentId, campaignId })) {
         const entry = { agentId, messageId };
         if (!queue.add(entry)) continue;
-        queue.tellQueued(entry, to.email);
+        queue.tellQueued(entry, email);
         queued++;
       }
       if (queued > 0) queue.start();

@@ -20,7 +20,7 @@ import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
 import type { Protection } from './protection.ts';
-import { IN_QUEUE } from './schema.ts';
+import { IN_QUEUE, UNSENT } from './schema.ts';
 import { json, parsed } from './values.ts';
 
 /** A row of `campaigns`. */
@@ -308,21 +308,21 @@ const OVERVIEW = `
       SELECT prospect_id FROM campaign_prospects WHERE campaign_id = c.id
       UNION SELECT prospect_id FROM messages
         WHERE agent_id = c.agent_id AND campaign_id = c.id AND deleted_at IS NULL)) AS researched,
-    coalesce(n.drafted, 0) AS drafted, coalesce(n.awaiting_review, 0) AS awaiting_review,
-    coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(f.failed, 0) AS failed,
+    coalesce(n.drafted, 0) AS drafted, coalesce(q.awaiting_review, 0) AS awaiting_review,
+    coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(q.failed, 0) AS failed,
     n.next_activity
   FROM campaigns c
   LEFT JOIN (
     SELECT campaign_id,
       count(*) AS drafted,
-      count(*) FILTER (WHERE status IN ('pending_review', 'approved')) AS awaiting_review,
       count(scheduled_at) FILTER (WHERE status = 'approved') AS scheduled,
       count(*) FILTER (WHERE status = 'sent') AS sent,
       min(scheduled_at) FILTER (WHERE status = 'approved') AS next_activity
     FROM messages WHERE agent_id = ?1 AND deleted_at IS NULL GROUP BY campaign_id) n ON n.campaign_id = c.id
   LEFT JOIN (
-    SELECT campaign_id, count(*) AS failed
-    FROM messages WHERE agent_id = ?1 AND status = 'failed' AND ${IN_QUEUE} GROUP BY campaign_id
-  ) f ON f.campaign_id = c.id
+    SELECT campaign_id, count(*) FILTER (WHERE status = 'failed') AS failed,
+      count(*) FILTER (WHERE status <> 'approved' OR scheduled_at IS NULL) AS awaiting_review
+    FROM messages WHERE agent_id = ?1 AND ${UNSENT} AND ${IN_QUEUE} GROUP BY campaign_id
+  ) q ON q.campaign_id = c.id
   WHERE c.agent_id = ?1 AND c.deleted_at IS NULL
   ORDER BY CASE c.status WHEN 'active' THEN 0 WHEN 'paused' THEN 1 ELSE 2 END, c.updated_at DESC`;

@@ -39,13 +39,13 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
-    /** First e-mails that the agent counted, or all e-mails that a campaign got, follow-ups included. */
-    draftedToday(agentId: string, campaignId?: string | null): number {
-      if (!campaignId) return getDaily(agentId).drafted;
+    /** The people whom a campaign has found today: follow-ups take nobody's place. */
+    draftedToday(agentId: string, campaignId: string): number {
       const { from, to } = localDay();
       const row = getDb().get<{ n: number }>(
         `SELECT count(*) n FROM messages
-         WHERE agent_id = ? AND created_at >= ? AND created_at < ? AND campaign_id = ? AND deleted_at IS NULL`,
+         WHERE agent_id = ? AND created_at >= ? AND created_at < ? AND campaign_id = ? AND sequence_step = 0
+           AND deleted_at IS NULL`,
         agentId,
         from,
         to,

@@ -1,7 +1,7 @@
 // Which e-mails have been without an answer for long enough that the next one of their sequence is due. Nothing is
 // sent or drafted by the clock: agents ask here when they run.
 
-import type { SequenceOverview } from '../../shared/shared.ts';
+import { DAY, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { ADDRESSED, type AddressedEmail } from './messages.ts';
@@ -13,6 +13,8 @@ export interface DueFollowUp extends AddressedEmail {
   next_step_index: number;
   next_wait_days: number;
   next_prompt_hint: string | null;
+  /** So often it could not be written. */
+  tries: number;
 }
 
 interface Whose {
@@ -20,14 +22,19 @@ interface Whose {
   campaignId?: string | null;
 }
 
+/** Nobody who was written to that long ago remembers it: a step that the user adds later is not for them. */
+const LATEST = 60 * DAY;
+
 export function createFollowUps({ getDb }: Connection) {
   /** The first of those who wait and may get another; who may not is looked up one by one, since few are asked for. */
-  function first(most: number, waiting: string, whose: Whose, until = '9') {
+  function first(most: number, waiting: string, whose: Whose, { isDue = false } = {}) {
+    const now = isoTime();
+    const oldest = isoTime(Date.now() - LATEST);
     const found: { followUp: DueFollowUp; dueAt: string }[] = [];
     for (const { due_at: dueAt, ...candidate } of getDb().each<Waiting>(waiting, { ...whose })) {
       if (found.length >= most) break;
-      if (dueAt > until) continue;
-      const followUp = getDb().get<DueFollowUp>(UNLESS_PROTECTED, { ...candidate, now: isoTime() });
+      if (dueAt < oldest || (isDue && dueAt > now)) continue;
+      const followUp = getDb().get<DueFollowUp>(isDue ? NOW : SOME_DAY, { ...candidate, now });
       if (followUp) found.push({ followUp, dueAt });
     }
     return found;
@@ -36,7 +43,12 @@ export function createFollowUps({ getDb }: Connection) {
   return {
     /** The longest without an answer first. */
     dueFollowUps: (agentId: string, cap = 5): DueFollowUp[] =>
-      first(cap, LONGEST_WAITING, { agentId }, isoTime()).map(({ followUp }) => followUp),
+      first(cap, LONGEST_WAITING, { agentId }, { isDue: true }).map(({ followUp }) => followUp),
+
+    /** One that could not be written is due again in a day. */
+    putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
+      getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));
+    },
 
     /** What comes next in an agent's sequences, or in one campaign's. */
     sequenceOverview(agentId: string, campaignId?: string | null): Omit<SequenceOverview, 'activity'> {
@@ -50,12 +62,15 @@ export function createFollowUps({ getDb }: Connection) {
         next_prompt_hint: followUp.next_prompt_hint,
         sent_at: followUp.sent_at ?? '',
         due_date: dueAt.slice(0, 10),
+        tries: followUp.tries,
       }));
+      const oldest = isoTime(Date.now() - LATEST);
+      const waiting = getDb().get<{ n: number }>(WAITING, { ...whose, now: isoTime(), oldest })?.n ?? 0;
       const pendingFollowUps = getDb().get<{ n: number }>(PENDING, whose)?.n ?? 0;
       return {
         upcoming,
         pendingFollowUps,
-        inSequence: upcoming.length + pendingFollowUps,
+        inSequence: waiting + pendingFollowUps,
         nextDue: upcoming[0]?.due_date ?? null,
       };
     },
@@ -71,7 +86,7 @@ interface Waiting {
 }
 
 /** Reads nothing but indexes: most people have been through their whole sequence. */
-const waitingFor = (order: string) => `
+const STILL_TO_COME = `
   SELECT m.rowid AS message, next.id AS step, strftime('%Y-%m-%dT%H:%M:%fZ', m.sent_at, CASE person.furthest
     WHEN person.reached THEN next.wait_days
     ELSE (SELECT sum(s.wait_days) FROM sequence_steps s
@@ -89,20 +104,40 @@ const waitingFor = (order: string) => `
   CROSS JOIN campaigns c ON c.id = person.campaign_id AND c.status = 'active' AND c.deleted_at IS NULL
   CROSS JOIN messages m ON m.agent_id = :agentId AND m.campaign_id = person.campaign_id
     AND m.prospect_id = person.prospect_id AND m.sequence_step = person.reached AND m.deleted_at IS NULL
-    AND m.status = 'sent'
-  ORDER BY ${order}`;
+    AND m.status = 'sent'`;
 
-const LONGEST_WAITING = waitingFor('m.sent_at');
-const NEXT_DUE = waitingFor('due_at');
+const LONGEST_WAITING = `${STILL_TO_COME} ORDER BY m.sent_at`;
+const NEXT_DUE = `${STILL_TO_COME} ORDER BY due_at`;
 
-const UNLESS_PROTECTED = `
+const SAID = `SELECT count(*) FROM messages said WHERE said.prospect_id = m.prospect_id
+  AND said.campaign_id = m.campaign_id AND said.step_hint = next.prompt_hint AND said.status = 'sent'`;
+const MEANT = `SELECT count(*) FROM sequence_steps s WHERE s.campaign_id = m.campaign_id
+  AND s.prompt_hint = next.prompt_hint AND s.step_index < next.step_index AND s.deleted_at IS NULL`;
+
+/** Steps move up when the user takes one out: whoever got the last e-mail does not get it again once that one is back. */
+const MAY_GET_IT = `
+  NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
+    AND e.type IN ('replied', 'bounced', 'unsubscribed', 'complained'))
+  AND (${SAID}) <= (${MEANT})
+  AND NOT ${NO_FOLLOW_UP}`;
+
+const SOME_DAY = `
   SELECT ${ADDRESSED}, next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
-    next.prompt_hint AS next_prompt_hint
+    next.prompt_hint AS next_prompt_hint, coalesce(trouble.tries, 0) AS tries
   FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = :step
-  WHERE m.rowid = :message
-    AND NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
-      AND e.type IN ('replied', 'bounced', 'unsubscribed', 'complained'))
-    AND NOT ${NO_FOLLOW_UP}`;
+  LEFT JOIN follow_up_trouble trouble ON trouble.message_id = m.id
+  WHERE m.rowid = :message AND ${MAY_GET_IT}`;
+const NOW = `${SOME_DAY} AND (trouble.until_at IS NULL OR trouble.until_at <= :now)`;
+
+const WAITING = `
+  SELECT count(*) AS n FROM (${STILL_TO_COME}) waiting
+  JOIN messages m ON m.rowid = waiting.message
+  JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = waiting.step
+  WHERE waiting.due_at >= :oldest AND ${MAY_GET_IT}`;
+
+const PUT_OFF = `
+  INSERT INTO follow_up_trouble (message_id, tries, until_at) VALUES (?, 1, ?)
+  ON CONFLICT (message_id) DO UPDATE SET tries = tries + 1, until_at = excluded.until_at`;
 
 const PENDING = `
   SELECT count(*) n FROM messages

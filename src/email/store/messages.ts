@@ -38,6 +38,8 @@ export interface EmailMessage {
   gmail_thread_id: string | null;
   /** The address that it went to; the person may have another by now. */
   sent_to: string | null;
+  /** What the step of the sequence was about when it was drafted. */
+  step_hint: string | null;
 }
 
 /** With its recipient. */
@@ -74,6 +76,7 @@ export interface EmailDraftInput {
   sequenceStep?: number;
   /** For a follow-up, the e-mail before it. */
   parentMessageId?: string | null;
+  stepHint?: string | null;
   subject: string;
   bodyText: string;
 }
@@ -179,9 +182,9 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
 
 const INSERT = `
   INSERT INTO messages (id, campaign_id, agent_id, prospect_id, account_id, sequence_step, parent_message_id,
-    subject, body_text, created_at, updated_at)
+    step_hint, subject, body_text, created_at, updated_at)
   VALUES (:id, :campaignId, :agentId, :prospectId, :accountId, :sequenceStep, :parentMessageId,
-    :subject, :bodyText, :now, :now)`;
+    :stepHint, :subject, :bodyText, :now, :now)`;
 
 const ONE = `SELECT ${ADDRESSED} FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
 

@@ -1,30 +1,66 @@
-// The review queue: the latest e-mails with everything that the user needs to decide about them.
+// The review queue: e-mails with everything that the user needs to decide about them, and how many there are.
 
-import type { EmailQueueItem, EmailStatus } from '../../shared/shared.ts';
+import type { EmailQueueCounts, EmailQueueItem, EmailQueuePart, EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { ADDRESSED, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP, type Protection } from './protection.ts';
+import { IN_QUEUE, UNSENT } from './schema.ts';
 import { parsed } from './values.ts';
 
 /** What is put under the text is known where e-mails are sent. */
 export type QueuedEmail = Omit<EmailQueueItem, 'footerText'>;
 
+interface Whose {
+  agentId: string;
+  campaignId?: string | null;
+}
+
 export function createQueue({ getDb }: Connection, { replyProtection }: Protection) {
+  const complete = (row: QueueRow): QueuedEmail => ({
+    ...queueItem(row),
+    replyProtection: row.is_protected
+      ? replyProtection(row.email, row.campaign_id, row.sequence_step === 0 && row.status !== 'sent')
+      : null,
+  });
+
   return {
-    /** The latest ones of an agent, or of all; asked for some states, those among them that have these. */
+    /** What the user has to decide, or has planned: what waits for a look first, and the newest among equals. */
+    reviewQueue({ agentId, campaignId }: Whose, part: EmailQueuePart = 'all', limit = 200): QueuedEmail[] {
+      const values = { agentId, campaignId: campaignId || null, now: isoTime(), limit };
+      return getDb().all<QueueRow>(PART[part], values).map(complete);
+    },
+
+    queueCounts({ agentId, campaignId }: Whose): EmailQueueCounts {
+      const values = { agentId, campaignId: campaignId || null };
+      return getDb().get<EmailQueueCounts>(COUNTS, values) as EmailQueueCounts;
+    },
+
+    /** How many people wait for the user's word about their first e-mail. */
+    toReview: (agentId: string, campaignId?: string | null): number =>
+      getDb().get<{ n: number }>(FIRST_TO_REVIEW, { agentId, campaignId: campaignId || null })?.n ?? 0,
+
+    /** All drafts that nobody has approved yet. */
+    idsToReview: ({ agentId, campaignId }: Whose): string[] =>
+      getDb()
+        .all<{ id: string }>(IDS_TO_REVIEW, { agentId, campaignId: campaignId || null })
+        .map(({ id }) => id),
+
+    /** What is approved and has no time of its own, the longest waiting first. */
+    readyToSend: ({ agentId, campaignId }: Whose) =>
+      getDb().all<{ id: string; email: string | null }>(READY, { agentId, campaignId: campaignId || null }),
+
+    /** E-mails of an agent, or of all, in any state or in some: those that can still change, then the latest others. */
     listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
-      const now = isoTime();
-      const rows = agentId
-        ? getDb().all<QueueRow>(AGENT_QUEUE, { agentId, now, limit })
-        : getDb().all<QueueRow>(QUEUE, { now, limit });
-      const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
-      return wanted.map((row) => ({
-        ...queueItem(row),
-        replyProtection: row.is_protected
-          ? replyProtection(row.email, row.campaign_id, row.sequence_step === 0 && row.status !== 'sent')
-          : null,
-      }));
+      const values = {
+        ...(agentId && { agentId }),
+        statuses: statuses?.length ? JSON.stringify(statuses) : null,
+        now: isoTime(),
+      };
+      const [unsent, finished] = agentId ? OF_AGENT : OF_ALL;
+      const first = getDb().all<QueueRow>(unsent, { ...values, limit });
+      const others = getDb().all<QueueRow>(finished, { ...values, limit: limit - first.length });
+      return [...first, ...others].map(complete);
     },
   };
 }
@@ -78,18 +114,61 @@ const queueItem = (row: QueueRow): Omit<QueuedEmail, 'replyProtection'> => ({
 const STEPS =
   'FROM sequence_steps s WHERE s.campaign_id = m.campaign_id AND s.enabled = 1 AND s.deleted_at IS NULL';
 
-/** The inner order is that of an index, so that only the chosen rows are read. */
-const queue = (whose: string) => `
+/** Chosen first, so that everything else is looked up for these rows alone. */
+const queue = (which: string, order: string) => `
   SELECT ${ADDRESSED}, parent.subject AS parent_subject, parent.body_text AS parent_body,
     parent.sent_at AS parent_sent_at,
     (SELECT count(*) ${STEPS}) AS total_steps,
     (SELECT s.wait_days ${STEPS} AND s.step_index = m.sequence_step + 1) AS next_wait_days,
     ${NO_FOLLOW_UP} AS is_protected
-  FROM messages m
+  FROM (SELECT m.rowid AS chosen FROM messages m WHERE ${which} AND ${IN_QUEUE} ORDER BY ${order} LIMIT :limit)
+  CROSS JOIN messages m ON m.rowid = chosen
   JOIN prospects p ON p.id = m.prospect_id
   LEFT JOIN messages parent ON parent.id = m.parent_message_id
-  WHERE ${whose} m.archived_at IS NULL AND m.deleted_at IS NULL
-  ORDER BY m.created_at DESC LIMIT :limit`;
+  ORDER BY ${order}`;
 
-const AGENT_QUEUE = queue('m.agent_id = :agentId AND');
-const QUEUE = queue('');
+const WHOSE = 'agent_id = :agentId AND (:campaignId IS NULL OR campaign_id = :campaignId)';
+const IS_PLANNED = `(status = 'approved' AND scheduled_at IS NOT NULL)`;
+const RANK = `CASE m.status WHEN 'pending_review' THEN 0 WHEN 'approved' THEN 1 WHEN 'sending' THEN 2 ELSE 3 END`;
+
+const partOf = (which: string) =>
+  queue(`${WHOSE} AND ${UNSENT} AND ${which}`, `${RANK}, m.created_at DESC, m.rowid DESC`);
+
+const PART: Record<EmailQueuePart, string> = {
+  all: partOf(`NOT ${IS_PLANNED}`),
+  new: partOf(`NOT ${IS_PLANNED} AND sequence_step = 0`),
+  followup: partOf(`NOT ${IS_PLANNED} AND sequence_step > 0`),
+  planned: partOf(IS_PLANNED),
+};
+
+const COUNTS = `
+  SELECT
+    count(*) FILTER (WHERE NOT ${IS_PLANNED} AND sequence_step = 0) AS new,
+    count(*) FILTER (WHERE NOT ${IS_PLANNED} AND sequence_step > 0) AS followUps,
+    count(*) FILTER (WHERE ${IS_PLANNED}) AS planned,
+    count(*) FILTER (WHERE status = 'pending_review') AS pending,
+    count(*) FILTER (WHERE status = 'approved' AND scheduled_at IS NULL) AS approved,
+    count(*) FILTER (WHERE status = 'failed') AS failed
+  FROM messages WHERE ${WHOSE} AND ${UNSENT} AND ${IN_QUEUE}`;
+
+const TO_REVIEW = `${WHOSE} AND ${UNSENT} AND ${IN_QUEUE} AND status = 'pending_review'`;
+const FIRST_TO_REVIEW = `SELECT count(*) AS n FROM messages WHERE ${TO_REVIEW} AND sequence_step = 0`;
+const IDS_TO_REVIEW = `SELECT id FROM messages WHERE ${TO_REVIEW} ORDER BY created_at`;
+
+const READY = `
+  SELECT m.id, p.email FROM messages m JOIN prospects p ON p.id = m.prospect_id
+  WHERE m.rowid IN (
+    SELECT rowid FROM messages WHERE ${WHOSE} AND ${UNSENT} AND ${IN_QUEUE} AND status = 'approved'
+      AND scheduled_at IS NULL)
+  ORDER BY m.created_at, m.rowid`;
+
+/** The order is that of an index, so that finished ones are not all read. */
+const anyState = (whose: string) =>
+  [UNSENT, `NOT ${UNSENT}`].map((which) =>
+    queue(
+      `${whose} ${which} AND (:statuses IS NULL OR status IN (SELECT value FROM json_each(:statuses)))`,
+      'm.created_at DESC, m.rowid DESC',
+    ),
+  );
+const OF_AGENT = anyState('agent_id = :agentId AND');
+const OF_ALL = anyState('');

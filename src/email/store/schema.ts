@@ -125,6 +125,12 @@ CREATE INDEX IF NOT EXISTS idx_email_messages_midheader ON messages(message_id_h
 CREATE UNIQUE INDEX IF NOT EXISTS uq_email_messages_active ON messages(campaign_id, prospect_id, sequence_step)
   WHERE status IN ('pending_review', 'approved', 'sending') AND deleted_at IS NULL;
 
+CREATE TABLE IF NOT EXISTS follow_up_trouble (
+  message_id TEXT PRIMARY KEY REFERENCES messages(id),
+  tries INTEGER NOT NULL,
+  until_at TEXT NOT NULL
+);
+
 CREATE TABLE IF NOT EXISTS events (
   id TEXT PRIMARY KEY,
   message_id TEXT REFERENCES messages(id),
@@ -255,6 +261,7 @@ const ADDED_COLUMNS = [
   ['campaigns', 'launched_at', 'TEXT'],
   ['campaigns', 'completed_at', 'TEXT'],
   ['messages', 'scheduled_at', 'TEXT'],
+  ['messages', 'step_hint', 'TEXT'],
   ['list_rows', 'location', 'TEXT'],
   ['email_accounts', 'unsubscribe_enabled', 'INTEGER NOT NULL DEFAULT 1'],
   ['email_accounts', 'unsubscribe_text', 'TEXT'],
@@ -272,6 +279,9 @@ const ADDED_COLUMNS = [
 
 /** Not taken out of the review queue by the user. */
 export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
+
+/** Can still go out. */
+export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;
 
 /** Over columns that older files have only now. They make queries quick and nothing else. */
 const LATE_INDEXES = [
@@ -297,6 +307,8 @@ const LATE_INDEXES = [
   `idx_email_messages_sending ON messages(id) WHERE status = 'sending'`,
   `idx_email_messages_queue ON messages(agent_id, created_at) WHERE ${IN_QUEUE}`,
   `idx_email_messages_queue_of_all ON messages(created_at) WHERE ${IN_QUEUE}`,
+  `idx_email_messages_unsent ON messages(agent_id, campaign_id, created_at, status, scheduled_at, sequence_step)
+    WHERE ${UNSENT} AND ${IN_QUEUE}`,
   `idx_events_answers ON events(type, prospect_id, message_id, at) WHERE type <> 'sent'`,
   'idx_campaign_prospects_changed ON campaign_prospects(campaign_id, updated_at)',
 ];

@@ -1,7 +1,7 @@
 // Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
 
 import type { SkippedMessages } from './messaging.ts';
-import { anything, id, listOf, optional, positive, text } from './needs.ts';
+import { anything, id, listOf, oneOf, optional, positive, text } from './needs.ts';
 import { answers } from './request.ts';
 
 export type EmailStatus =
@@ -77,7 +77,24 @@ export interface EmailFunnel {
   unsubscribed: number;
 }
 
+/** Everything that waits for the user's word; first e-mails or follow-ups of it; or what goes out at its own time. */
+export type EmailQueuePart = 'all' | 'new' | 'followup' | 'planned';
+
+/** How many e-mails the review queue holds, seen or not. */
+export interface EmailQueueCounts {
+  /** First e-mails and follow-ups that the user has to decide about. */
+  new: number;
+  followUps: number;
+  /** Decided, with a time of their own. */
+  planned: number;
+  /** Of the first two: not looked at yet, ready to be sent, and refused by a mail server. */
+  pending: number;
+  approved: number;
+  failed: number;
+}
+
 export interface EmailStats extends EmailFunnel {
+  queue: EmailQueueCounts;
   draftedToday: number;
   pagesToday: number;
   goal: number;
@@ -94,6 +111,8 @@ export interface SequenceOverview {
     next_prompt_hint: string | null;
     sent_at: string;
     due_date: string;
+    /** So often it could not be written; it is tried again each day. */
+    tries: number;
   }[];
   pendingFollowUps: number;
   inSequence: number;
@@ -125,14 +144,24 @@ const someEmails = { agentId: id, messageIds: optional(listOf(id)), messageId: o
 const texts = { subject: optional(text), bodyText: optional(text) };
 
 export const emailMessageRequests = {
-  /** Of every e-mail agent when none is named. The newest `limit` of them, 200 when absent. */
+  /**
+   * E-mails of every agent when none is named, 200 when no `limit` is. With a `part` only what the user has to decide or
+   * has planned; without one also the latest that are sent or dropped, after all others.
+   */
   'get-email-queue': answers<
-    { agentId?: string; limit?: number },
+    { agentId?: string; campaignId?: string; part?: EmailQueuePart; limit?: number },
     { messages: EmailQueueItem[] },
     { messages: EmailQueueItem[] }
   >()
-    .needs({ agentId: optional(id), limit: optional(positive) })
+    .needs({
+      agentId: optional(id),
+      campaignId: optional(id),
+      part: optional(oneOf('all', 'new', 'followup', 'planned')),
+      limit: optional(positive),
+    })
     .as('getEmailQueue'),
+  /** The ids of all drafts that nobody has approved yet, for what is done with all of them. */
+  'email-ids-to-review': answers<InCampaign, { ids: string[] }>().as('getEmailIdsToReview'),
   'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
   'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
   /** Answers the text and stores nothing. */
@@ -157,8 +186,8 @@ export const emailMessageRequests = {
 
   /** Answers at once; `outreach-email-progress` tells what became of it. */
   'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
-  /** The approved ones among the latest `limit`, 200 when absent: those that the user has seen. */
-  'email-send-all': answers<InCampaign & { limit?: number }, { queued: number }>().as('sendEmailAll'),
+  /** All that are approved and have no time of their own. */
+  'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
   /** A good hour for the recipient, or for the user where their place is unknown. */
   'email-schedule-default': answers<

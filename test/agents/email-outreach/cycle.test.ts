@@ -383,6 +383,39 @@ it('begins nothing more once what is due has taken its time', async () => {
   expect(agent.lines()).toContain('1 follow-up draft queued for review.');
 });
 
+it('writes the other follow-ups when some cannot be written, and tells of these on the third day', async () => {
+  const agent = agentWith(TWO);
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
+  for (let person = 0; person < 9; person++) {
+    const email = `p${person}@old${person}.example.org`;
+    const prospectId = agent.emails.upsertProspect({ email, company: person < 6 ? 'Mute' : 'Fine' });
+    const message = { campaignId, agentId: 'a', prospectId, subject: 'Your list', bodyText: 'Hi there,' };
+    sent(agent.emails, agent.emails.insertDraft(message), 20 - person);
+  }
+  agent.answers.write = (prompt) => (prompt.includes('Mute') ? 'I have nothing to say.' : LETTER);
+  const followUps = () => agent.drafts().filter(({ sequenceStep }) => sequenceStep === 1).length;
+  const run = () => agent.run({ campaignId, prospectsOverride: 0, force: true });
+  await run();
+  expect(followUps()).toBe(3);
+  const asked = agent.prompts('write').length;
+  await run();
+  expect(agent.prompts('write')).toHaveLength(asked);
+  const nextDay = () => agent.emails.getDb().run(`UPDATE follow_up_trouble SET until_at = '2020-01-01'`);
+  const told = () => agent.lines().filter((line) => line.includes('could not be written 3 times')).length;
+  nextDay();
+  await run();
+  expect(told()).toBe(0);
+  nextDay();
+  await run();
+  expect(told()).toBe(6);
+
+  // A model that is away says nothing about anybody.
+  nextDay();
+  agent.answers.write = new Error('No answer');
+  await run();
+  expect(agent.emails.dueFollowUps('a', 10)).toHaveLength(6);
+});
+
 it('looks for nobody new where only follow-ups are asked for', async () => {
   const agent = agentWith(TWO);
   const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
@@ -395,7 +428,7 @@ it('looks for nobody new where only follow-ups are asked for', async () => {
 });
 
 it('drafts what is due, however many drafts wait, and nobody new then', async () => {
-  const agent = agentWith(TWO, { reviewDraftCap: 1 });
+  const agent = agentWith(TWO, { reviewDraftCap: 1, dailyDraftGoal: 1 });
   const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
   const draftTo = (email: string) =>
     agent.emails.insertDraft({
@@ -406,12 +439,14 @@ it('drafts what is due, however many drafts wait, and nobody new then', async ()
       bodyText: 'Hi there,',
     });
   sent(agent.emails, draftTo('cy@old.example.org'), 4);
-  draftTo('di@new.example.org');
+  for (const name of ['di', 'ed', 'fay']) draftTo(`${name}@new.example.org`);
+  // What is decided waits for nobody.
+  agent.emails.setStatus(draftTo('gil@new.example.org'), 'approved');
   // The clock names a number of people, which is no wish of the user.
   await agent.run({ campaignId, prospectsOverride: 3 });
   expect(agent.drafts().filter(({ sequenceStep }) => sequenceStep === 1)).toHaveLength(1);
   expect(agent.lines()).toContainEqual(
-    expect.stringMatching(/^2 drafts already waiting for review \(cap 1\)/),
+    expect.stringMatching(/^3 drafts already waiting for review \(cap 3\)/),
   );
   expect(agent.prompts('score')).toEqual([]);
 });

@@ -7,7 +7,7 @@ import type { RunOptions } from '../../../src/engine/engine.ts';
 import type { SearchResult } from '../../../src/generation/generation.ts';
 import type { Agent } from '../../../src/shared/shared.ts';
 import { temporaryEmails } from '../../email/store/temporary.ts';
-import { putToWork } from '../at-work.ts';
+import { type ModelAnswer, putToWork } from '../at-work.ts';
 
 export const profile: Agent = {
   id: 'a',
@@ -66,7 +66,7 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
       write: LETTER,
       who: '{"name": null}',
       rules: '{}',
-    } as Record<Question, string | Error>,
+    } as Record<Question, ModelAnswer>,
     questionOf(prompt) {
       if (prompt.includes('"keep"')) return 'keep';
       if (prompt.includes('Score this prospect')) return 'score';

@@ -101,14 +101,17 @@ test('the overview counts people once and e-mails by their state', () => {
   store.linkCampaignProspect(campaignId, unreachable, 'no_email');
   const refused = draft('cy@pots.example');
   store.setStatus(refused.id, 'failed');
-  expect(store.campaignOverview('a')).toMatchObject([{ sent: 1, failed: 1 }, { failed: 0 }]);
+  expect(store.campaignOverview('a')).toMatchObject([
+    { sent: 1, failed: 1, awaiting_review: 2 },
+    { failed: 0 },
+  ]);
   store.archiveResolved();
   expect(store.campaignOverview('a')).toMatchObject([
     {
       id: campaignId,
       researched: 5,
       drafted: 5,
-      awaiting_review: 3,
+      awaiting_review: 1,
       scheduled: 2,
       sent: 1,
       failed: 0,

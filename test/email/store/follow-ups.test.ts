@@ -94,8 +94,42 @@ test('the overview names the next 30 and counts the drafts', () => {
   draft('bo@pots.example', { sequenceStep: 1 });
   const overview = store.sequenceOverview('a', campaignId);
   expect(overview.upcoming).toHaveLength(30);
-  expect(overview).toMatchObject({ pendingFollowUps: 1, inSequence: 31, nextDue: '2026-03-04' });
+  expect(overview).toMatchObject({ pendingFollowUps: 1, inSequence: 45, nextDue: '2026-03-04' });
   expect(store.sequenceOverview('a', 'another').inSequence).toBe(0);
+});
+
+test('a step that is added later is not for those who were written to long ago', () => {
+  const { store, campaignId, dueAfter } = sentTo();
+  store.replaceSteps(campaignId, [{ waitDays: 0 }]);
+  dueAfter(300 * 24);
+  store.replaceSteps(campaignId, [{ waitDays: 0 }, { waitDays: 3 }]);
+  expect(store.dueFollowUps('a')).toEqual([]);
+  expect(store.sequenceOverview('a').inSequence).toBe(0);
+});
+
+test('the last e-mail does not come twice when the one before it is taken out and put back', () => {
+  const { store, campaignId, first, send, dueAfter } = sentTo();
+  const [opening, bump, closing] = ['hello', 'bump', 'last'].map((promptHint) => ({
+    promptHint,
+    waitDays: 1,
+  }));
+  store.replaceSteps(campaignId, [opening, closing]);
+  dueAfter(30);
+  send('bo@pots.example', { sequenceStep: 1, parentMessageId: first.id, stepHint: 'last' });
+  store.replaceSteps(campaignId, [opening, bump, closing]);
+  expect(dueAfter(100)).toEqual([]);
+  // Two steps may well be about the same.
+  store.replaceSteps(campaignId, [opening, closing, closing]);
+  expect(dueAfter(100)).toHaveLength(1);
+});
+
+test('one that could not be written comes again the next day, and is counted', () => {
+  const { store, first, dueAfter } = sentTo();
+  expect(dueAfter(72)).toHaveLength(1);
+  for (let tries = 0; tries < 2; tries++) store.putOffFollowUp(first);
+  expect(dueAfter(95)).toEqual([]);
+  expect(store.sequenceOverview('a').upcoming).toMatchObject([{ tries: 2 }]);
+  expect(dueAfter(96)).toHaveLength(1);
 });
 
 test('what was sent is counted by state, by event and by day', () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { EmailQueuePart, EmailStatus } from '../../../src/shared/shared.ts';
 import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
 
 const WHEN = '2026-03-02T10:00:00.000Z';
@@ -72,6 +73,48 @@ test('a time to send comes, changes and goes with the approval', () => {
   store.setSchedule(id, null);
   expect(store.getMessage(id)).toMatchObject({ status: 'pending_review', scheduled_at: null });
   expect(store.listScheduled('a')).toEqual([]);
+});
+
+test('the review queue holds all that waits for the user, however much was sent since, and counts it', () => {
+  const store = temporaryEmails();
+  const one = campaignIn(store);
+  const other = campaignIn(store, 'Others');
+  const whose = { agentId: 'a', campaignId: one.campaignId };
+  at('2026-03-01T10:00:00.000Z');
+  const make = (status: EmailStatus, sequenceStep = 0) => {
+    const { id } = one.draft(`${status}${sequenceStep}@pots.example`, { sequenceStep });
+    store.setStatus(id, status);
+    return id;
+  };
+  const [pending, bump, approved, failed] = [
+    make('pending_review'),
+    make('pending_review', 1),
+    make('approved', 1),
+    make('failed'),
+  ];
+  const planned = make('approved');
+  store.setSchedule(planned, WHEN);
+  for (const status of ['skipped', 'cancelled'] as const) make(status);
+  at(WHEN);
+  for (let i = 0; i < 205; i++) other.send(`p${i}@pots.example`);
+  const ids = (part?: EmailQueuePart) => store.reviewQueue(whose, part).map(({ id }) => id);
+  expect(ids()).toEqual([bump, pending, approved, failed]);
+  expect(ids('followup')).toEqual([bump, approved]);
+  expect(ids('new')).toEqual([pending, failed]);
+  expect(ids('planned')).toEqual([planned]);
+  expect(store.reviewQueue({ agentId: 'a' }, 'all', 2).map(({ id }) => id)).toEqual([bump, pending]);
+  const counts = { new: 2, followUps: 2, planned: 1, pending: 2, approved: 1, failed: 1 };
+  expect(store.queueCounts(whose)).toEqual(counts);
+  expect(store.queueCounts({ agentId: 'b' }).new).toBe(0);
+  expect(store.campaignOverview('a').map((campaign) => campaign.awaiting_review)).toEqual([0, 4]);
+  expect([store.toReview('a'), store.toReview('a', other.campaignId)]).toEqual([1, 0]);
+  expect(store.idsToReview(whose)).toEqual([pending, bump]);
+  expect(store.readyToSend(whose)).toMatchObject([{ id: approved }]);
+  // Programs outside see them before whatever is finished.
+  expect(new Set(store.listQueue('a', null, 5).map(({ id }) => id))).toEqual(
+    new Set([pending, bump, approved, failed, planned]),
+  );
+  expect(store.listQueue('a', ['skipped'])).toHaveLength(1);
 });
 
 test('the queue shows the latest 200, with what came before and what comes next', () => {

@@ -79,13 +79,14 @@ test('counters begin anew with the day, and count what they are asked for', () =
   draft('bo@pots.example');
   draft('bo@pots.example', { sequenceStep: 1 });
   const today = () => [
-    store.draftedToday('a'),
+    store.getDaily('a').drafted,
     store.getDaily('a').pages_visited,
     store.draftedToday('a', campaignId),
     store.accountSentToday('box'),
     store.enrichmentCallsToday('finder'),
   ];
-  expect(today()).toEqual([2, 2, 2, 1, 1]);
+  // A follow-up takes nobody's place.
+  expect(today()).toEqual([2, 2, 1, 1, 1]);
   at(new Date(2026, 2, 2, 0, 1));
   expect(today()).toEqual([0, 0, 0, 0, 0]);
 });

@@ -37,7 +37,7 @@ export async function sendApproved(): Promise<void> {
   const question = `Send ${several(ids.length, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
   const yes = `Send ${several(ids.length, 'email')}`;
   if (!(await confirmDialog(question, { yes, careful: true })) || !(await storeEdits(ids))) return;
-  if (!(await isDone(tarvo.sendEmailAll({ ...scope(), limit: book.limit })))) return;
+  if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
   await refreshEmails();
 }
 
