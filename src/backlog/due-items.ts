@@ -1,7 +1,7 @@
 // Looks twice a minute for approved texts whose time has come, and publishes them one after the other. What
 // cannot go out yet waits and says why; what failed is tried again before it is given up.
 
-import { AGENT_PAUSED, type Engine, limitReached, type TimedJob } from '../engine/engine.ts';
+import { AGENT_PAUSED, type Engine, limitReached, TEXT_OPEN, type TimedJob } from '../engine/engine.ts';
 import { type Agent, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -17,7 +17,7 @@ export interface DueServices {
   items: ScheduledItems;
   outbox: Pick<Outbox, 'postScheduled'>;
   underWay: ItemSet;
-  engine: Pick<Engine, 'dailyCapFor'>;
+  engine: Pick<Engine, 'dailyCapFor' | 'openTexts'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
@@ -61,7 +61,10 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   /** What can go out now. What belonged to an agent that is gone goes with it. */
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
-    const due = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
+    const isOpen = ({ id }: ScheduledItem) => engine.openTexts.has(agentId, id);
+    const ready = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
+    hold(agentId, ready.filter(isOpen), TEXT_OPEN);
+    const due = ready.filter((item) => !isOpen(item));
     if (due.length === 0) return [];
     const agent = findAgent(host.store, agentId);
     if (!agent && !host.store.knowsAgents()) return [];

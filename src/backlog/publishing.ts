@@ -97,7 +97,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
 
     const way = turn.isAsked ? 'asked' : 'planned';
     const { forbids, onSending: onLeaving } = turn;
-    const work = { ...engine.workFor(agent, { way, forbids, onLeaving }), page };
+    const work = { ...engine.workFor(agent, { way, textId: item.id, forbids, onLeaving }), page };
     const result = await bringOutOnce(work, module, item);
     if (!result.ok && !result.mayBeOut) turn.onRefused?.();
     return result;

@@ -41,7 +41,7 @@ export {
 
 export interface EmailServices
   extends PolishingServices,
-    Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
+    Pick<SendingOptions, 'isPaused' | 'isSignedOut' | 'isTextOpen'>,
     Pick<InboxServices, 'openAddress' | 'env' | 'neverOnLinkedin'>,
     Pick<CampaignServices, 'searchNow'>,
     Omit<ResearchServices, 'db'>,

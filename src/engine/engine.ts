@@ -33,7 +33,7 @@ import type { RunOptions } from './run-options.ts';
 import { searchNow } from './search-now.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
-import { adoptStates, claimTarget, createGate } from './way-out/way-out.ts';
+import { adoptStates, claimTarget, createGate, createOpenTexts, type OpenTexts } from './way-out/way-out.ts';
 import type { NewDraft, WorkDesk } from './work.ts';
 import { createWorkDesk } from './work-desk.ts';
 
@@ -79,6 +79,7 @@ export {
   PAUSED,
   type Sent,
   SIGNED_OUT,
+  TEXT_OPEN,
   type Way,
 } from './way-out/way-out.ts';
 export type * from './work.ts';
@@ -121,6 +122,8 @@ export interface Engine
       Automations,
       'catchUp' | 'live' | 'holdPlannedRun' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'
     > {
+  /** What the user writes in right now, and so stays here. */
+  openTexts: OpenTexts;
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -210,6 +213,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
   const capOf: Engine['dailyCapFor'] = (agent, item) =>
     dailyCapFor({ store: host.store, modules, book: options.outreach.accountBook }, agent, item);
+  const { handlers: textRequests, ...openTexts } = createOpenTexts();
   const desk = createWorkDesk(host, {
     buildAgentContext,
     browser,
@@ -224,6 +228,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       isSignedOut: options.isSignedOut ?? (() => false),
       isStopRequested,
       dailyCapFor: capOf,
+      openTexts,
     }),
   });
 
@@ -272,6 +277,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     beginUserBrowserSession: sessions.beginUserBrowserSession,
     endUserBrowserSession: sessions.endUserBrowserSession,
     ...desk,
+    openTexts,
     dailyCapFor: capOf,
     claimTarget: (agent, draft) =>
       claimTarget(options.outreach.accountBook, moduleFor(modules, agent.platform), agent, draft),
@@ -340,6 +346,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     handlers: {
       ...automations.handlers,
       ...sessions.handlers,
+      ...textRequests,
       'run-now': createRunNowHandler(host, {
         modules,
         isPaused,

@@ -41,7 +41,7 @@ export interface SendQueueServices {
   outreach: Outreach;
   letters: Letters;
   delivery: Delivery;
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'workFor'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'workFor' | 'openTexts'>;
   /** The user no longer sends by hand: the page is needed here. */
   endOpenMessage(reason: string): void;
 }
@@ -51,6 +51,8 @@ export type SendQueue = ReturnType<typeof createSendQueue>;
 export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
+  /** Those that the user writes in when their turn comes. They join the queue again afterwards. */
+  const open = new Map<number, Waiting>();
   /** By site. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
@@ -83,6 +85,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         refuseAll('Runs are paused. Resume them, then send again.');
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
+      for (const { agentId, messageId } of open.values()) tell({ agentId, messageId, phase: 'queued' });
       // Some may have come while the job was ending.
       if (answer.ok && queue.waiting().length > 0) drain();
     });
@@ -96,9 +99,28 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
+  const isOpen = ({ agentId, messageId }: Waiting) => engine.openTexts.has(agentId, String(messageId));
+
+  /** What goes out is what the user makes of it. */
+  function waitForUser(item: Waiting): void {
+    const { agentId, messageId } = item;
+    open.set(messageId, item);
+    tell({ agentId, messageId, phase: 'queued' });
+    void engine.openTexts.closed(agentId, String(messageId)).then(() => {
+      if (open.get(messageId) !== item) return;
+      open.delete(messageId);
+      queue.add(item);
+      drain();
+    });
+  }
+
   /** Gives the pause that follows: none where nothing was tried. */
   async function sendNext(item: Waiting, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
+    if (isOpen(item)) {
+      waitForUser(item);
+      return 0;
+    }
     const { handle, status } = outreach.getMessage(messageId) ?? {};
     statusBefore = status;
     const refuse = (error: string) => {
@@ -118,6 +140,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (stop) return refuse(keepForLater(letter, stop));
     const work = engine.workFor(letter.agent, {
       askedAt: item.askedAt,
+      textId: String(messageId),
       forbids: () => (queue.isStopped() ? SENDING_STOPPED : undefined),
       onLeaving() {
         sent.total++;
@@ -141,6 +164,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     host.showAgentBrowser(agentId, who, { switchTab: true });
     const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
       if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
+      else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
       else if (error.code === 'on-hold') hold(item, letter, error);
       else enterFailure(letter, error);
     });
@@ -258,7 +282,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (messageId) tell({ agentId, messageId, phase: 'sending' });
     },
     /** What no key has sent yet stays here, also the message under way; gives the number of the others. */
-    cancel: (): number => queue.stop().length,
+    cancel(): number {
+      const kept = queue.stop().length + open.size;
+      open.clear();
+      if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
+      return kept;
+    },
     /** The state of a message before it was taken up, for as long as it is being sent. */
     inHand: (messageId: number): MessageStatus | undefined =>
       queue.inHand()?.messageId === messageId ? statusBefore : undefined,

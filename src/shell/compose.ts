@@ -137,6 +137,7 @@ export async function compose(surroundings: Surroundings) {
     neverOnLinkedin: outreach.neverOnLinkedin,
     isPaused,
     isSignedOut: account.isSignedOut,
+    isTextOpen: (...text) => engine.openTexts.has(...text),
     pickFiles: async (options) => (await pages?.window()?.pickFiles(options)) ?? [],
     chat: models.chatFor('email'),
     llm: models.llm,
@@ -213,6 +214,7 @@ export async function compose(surroundings: Surroundings) {
     automation: engine,
     liveAgents,
     openWindow: surroundings.openWindow,
+    onPageLeft: engine.openTexts.closeAll,
     onClosed: surroundings.onWindowClosed,
     hideBrowserOverlay: browser.hideBrowserOverlay,
     tellSends() {

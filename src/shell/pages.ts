@@ -18,6 +18,8 @@ export interface PagesOptions {
   tellSends(): void;
   logHistory(): LogEntry[];
   updateStatus(): UpdateStatus;
+  /** With its page everything is gone that was open there. */
+  onPageLeft(): void;
   /** The user has closed the window. */
   onClosed(): void;
 }
@@ -53,8 +55,12 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     if (opened !== window) {
       window = opened;
       opened.onResized(() => host.emit('browser-bounds-resync', undefined));
+      opened.onPageLeft(options.onPageLeft);
       opened.onCrashed(() => again().catch(() => {}));
-      opened.onClosed(options.onClosed);
+      opened.onClosed(() => {
+        options.onPageLeft();
+        options.onClosed();
+      });
       if (!opened.isOpen()) options.onClosed();
     }
     return opened;

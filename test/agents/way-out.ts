@@ -30,6 +30,7 @@ export function wayOut(
       isPaused: never,
       isSignedOut: never,
       isStopRequested: never,
+      openTexts: { has: never },
       dailyCapFor: (agent, item) => dailyCapFor({ store, modules, book }, agent, item),
     },
   );

@@ -133,6 +133,23 @@ test('what is due goes out beside “Post now” only once; what is not due wait
   expect(lines()).toContainEqual(expect.stringMatching(/^Posted scheduled reply for "Ada" \(due .+\)$/));
 });
 
+test('a planned text waits as long as the user has it open, and holds up no other', async () => {
+  const { site, ask, tick, store, engine } = backlogOf();
+  const setOpen = (isOpen: boolean) =>
+    engine.handlers['set-text-open']?.({ agentId: 'a', textId: '1', isOpen }, { via: 'app' });
+  for (const id of ['1', '2']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
+  setOpen(true);
+  await tick();
+  expect(site.texts).toEqual(['Reply 2']);
+  expect(store.loadScheduledBacklog().a).toMatchObject([
+    { id: '1', note: 'You have this text open. It goes out once you are done with it.' },
+  ]);
+  await ask('update-scheduled-item', { agentId: 'a', id: '1', content: 'The whole reply' });
+  setOpen(false);
+  await tick();
+  expect(site.texts).toEqual(['Reply 2', 'The whole reply']);
+});
+
 test('“Post now” on an item while the one before it goes out by the clock is left alone by the clock', async () => {
   const { site, ask, tick, store } = backlogOf();
   for (const id of ['1', '2']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });

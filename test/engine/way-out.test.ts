@@ -78,7 +78,7 @@ function setup(more: Partial<Agent> = {}) {
   ) => {
     const stored = store.loadAgents().find(({ id }) => id === agentId);
     assert(stored);
-    const work = { ...service.engine.workFor(stored, { way, forbids }), page: {} } as PageWork;
+    const work = { ...service.engine.workFor(stored, { way, forbids, textId: 'one' }), page: {} } as PageWork;
     const one = {
       id: 'one',
       type: 'reply',
@@ -87,8 +87,11 @@ function setup(more: Partial<Agent> = {}) {
     } as const;
     return bringOut(work, threads, { ...one, ...item });
   };
+  const openText = () =>
+    service.engine.handlers['set-text-open']?.({ agentId: 'a', textId: 'one', isOpen: true }, { via: 'app' });
   return {
     ...service,
+    openText,
     modules,
     site,
     session,
@@ -123,6 +126,7 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
   ['automation was paused', 'planned', 'on-hold', ({ session }) => (session.isPaused = true)],
   ['the agent was paused', 'planned', 'on-hold', ({ engine }) => engine.stopAgentScheduler('a')],
   ['the site wants a rest', 'planned', 'rate-limited', ({ store }) => rest(store)],
+  ['the user opened it', 'planned', 'on-hold', ({ openText }) => openText()],
   ['the agent was deleted', 'asked', 'withheld', ({ store }) => store.saveAgents([])],
   ['somebody was faster', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
   ['the day is full', 'asked', 'daily_limit', ({ send }) => send({ id: 'x', context: { postUrl: '9' } })],

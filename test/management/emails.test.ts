@@ -28,6 +28,7 @@ async function emails(agents: Agent[] = [PROFILE]) {
     env: {},
     isPaused: () => false,
     isSignedOut: () => false,
+    isTextOpen: () => false,
     stopAgentScheduler() {},
     company: { generateIcpProfile: async () => ({ ok: false }) },
   } as unknown as EmailServices);

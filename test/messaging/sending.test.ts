@@ -162,6 +162,45 @@ test('the user stops while a message is typed, and sends others at once', async 
   await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
 });
 
+test('a message that the user writes in lets the others pass, and goes out with the new words', async () => {
+  const { ask, draft, site, progress, engine, outreach, sent } = messagingOf();
+  const messageIds = draft(['mila', 'otto']);
+  const [messageId] = messageIds;
+  const setOpen = (isOpen: boolean) =>
+    engine.handlers['set-text-open']?.({ agentId: 'a', textId: String(messageId), isOpen }, { via: 'app' });
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  // Opened while it is typed already.
+  site.beforeSending = () => {
+    site.beforeSending = () => undefined;
+    setOpen(true);
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  await vi.waitFor(() => expect(site.received).toEqual(['otto: Hello otto.']));
+  await vi.waitFor(() =>
+    expect(sent('outreach-send-progress').slice(-2)).toMatchObject([
+      { phase: 'idle' },
+      { phase: 'queued', messageId },
+    ]),
+  );
+  await ask('outreach-update-draft', { agentId: 'a', messageId, draft: 'Dear Mila.' });
+  await ask('outreach-approve', { agentId: 'a', messageId });
+  setOpen(false);
+  await vi.waitFor(() => expect(outreach.getMessage(messageId)?.status).toBe('sent'));
+  expect(site.received).toEqual(['otto: Hello otto.', 'mila: Dear Mila.']);
+
+  // Whoever stops the sending stops this one as well.
+  const [pia] = draft(['pia']);
+  engine.handlers['set-text-open']?.({ agentId: 'a', textId: String(pia), isOpen: true }, { via: 'app' });
+  await progress();
+  await ask('outreach-send-now', { agentId: 'a', messageId: pia });
+  await vi.waitFor(() =>
+    expect(sent('outreach-send-progress').slice(-2)).toMatchObject([{ phase: 'idle' }, { messageId: pia }]),
+  );
+  expect(await ask('outreach-send-cancel', undefined)).toEqual({ ok: true, dropped: 1 });
+  engine.openTexts.closeAll();
+  expect(await progress()).toEqual(['otto sent', 'mila sent']);
+});
+
 const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';
 const AGENT_PAUSED = 'This agent is paused. Start it again, or send its messages one by one.';
 

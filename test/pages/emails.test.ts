@@ -155,6 +155,16 @@ describe('who writes is left alone', () => {
     await main.reads(`${row('b')} .text`, 'Text b');
   });
 
+  test('and their text does not leave at its time before it is stored', async () => {
+    await open([email('a', { status: 'approved', scheduledAt: '2030-01-01T00:00:00.000Z' })]);
+    await main.page.type(body, '!');
+    await main.reads(`${current} .note`, 'Waits until you have saved your edit.');
+    const text = { agentId: 'profile', textId: 'a' };
+    expect(await main.called('setTextOpen')).toEqual([{ ...text, isOpen: true }]);
+    await main.click(`${current} button::-p-text(Save edit)`);
+    expect((await main.called('setTextOpen', 2))[1]).toEqual({ ...text, isOpen: false });
+  });
+
   test('a click into a text that is shown in short leads to the same place in its field', async () => {
     await open([email('a'), email('b', { bodyText: 'One two\n\nthree four' })]);
     // Rows have their height once they were drawn.

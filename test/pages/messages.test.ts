@@ -344,6 +344,10 @@ test('what is edited while it waits to be sent goes out as it is now, or not at 
   await pressMain();
   expect(await main.called('approveOutreach')).toEqual([{ agentId: 'x', messageId: 1 }]);
   await main.gone('#draft-text');
+  expect(await main.called('setTextOpen', 2)).toMatchObject([
+    { textId: '1', isOpen: true },
+    { isOpen: false },
+  ]);
   main.answers.approveOutreach = { ok: false, error: 'The disk is full.', approved: [], skipped: [] };
   await edit(1);
   await pressMain();

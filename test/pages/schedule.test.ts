@@ -480,31 +480,30 @@ describe('a planned text', () => {
     expect(main.count('rescheduleScheduledItem')).toBe(1);
   });
 
-  test('does not go out while somebody writes in it', async () => {
-    await openPost({ ts: NOW + 30_000 });
+  test('does not go out while it is open', async () => {
+    let stored = () => {};
+    const updateScheduledItem = () =>
+      new Promise<never>((next) => (stored = () => next({ ok: true } as never)));
+    await openPost({ ts: NOW + 30_000 }, { updateScheduledItem });
+    await main.reads('.scheduled-text > small', 'It does not go out while this is open.');
+    const text = { agentId: 'poster', textId: 'p' };
+    expect(await main.called('setTextOpen')).toEqual([{ ...text, isOpen: true }]);
     await write('Half of');
-    await toast('You are still writing, so this goes out at 11:40 AM.');
-    await write('Half of a sentence');
-    await main.pass(600);
-    await hint('Saved ✓');
-    expect(await main.called('rescheduleScheduledItem')).toEqual([
-      { agentId: 'poster', id: 'p', scheduledAt: NOW + 5 * 60_000 },
-    ]);
+    await main.page.keyboard.press('Escape');
+    await main.called('updateScheduledItem');
+    expect(main.count('setTextOpen')).toBe(1);
+    stored();
+    expect((await main.called('setTextOpen', 2))[1]).toEqual({ ...text, isOpen: false });
   });
 
   test('nor does an e-mail', async () => {
     const context = { messageId: '7', subject: 'Hi', toEmail: 'bea@example.org', toName: '', company: '' };
     const email = planned('sched-email-7', NOW + 30_000, { kind: 'scheduled-email', context });
-    const rescheduleEmail = { ok: true, scheduledAt: '' } as const;
-    await open([email], { answers: { rescheduleEmail, updateEmailDraft: { ok: true } } });
+    await open([email]);
     await main.click(mark('sched-email-7'));
-    await main.page.locator('#post-detail-modal textarea').fill('Half of');
-    await toast('You are still writing, so this goes out at 11:40 AM.');
-    expect(await main.called('rescheduleEmail')).toEqual([
-      { agentId: 'poster', messageId: '7', whenMs: NOW + 5 * 60_000 },
-    ]);
+    expect(await main.called('setTextOpen')).toEqual([{ agentId: 'poster', textId: '7', isOpen: true }]);
     await main.close();
-    // One that the user has stopped is not planned anew by that.
+    // One that the user has stopped is not planned anew by writing in it.
     const stopped = planned('sched-email-7', NOW - 30_000, {
       kind: 'scheduled-email',
       context: { ...context, error: SENDING_STOPPED },

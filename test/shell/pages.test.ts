@@ -13,6 +13,7 @@ function testWindow() {
     load: async (file: string) => loaded.push(file) > 0,
     isOpen: () => true,
     onResized: (listener: () => void) => void Object.assign(listeners, { resized: listener }),
+    onPageLeft() {},
     onCrashed: (listener: () => void) => void Object.assign(listeners, { crashed: listener }),
     onClosed: (listener: () => void) => void Object.assign(listeners, { closed: listener }),
   } as Partial<AppWindow> as AppWindow;
@@ -30,6 +31,7 @@ function testPages(more: Partial<PagesOptions> = {}) {
     tellSends: () => {},
     logHistory: () => [],
     updateStatus: () => ({ state: 'idle' }),
+    onPageLeft: () => {},
     onClosed: () => {},
     ...more,
   });

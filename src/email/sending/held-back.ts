@@ -1,7 +1,7 @@
 // What forbids an e-mail to leave beside the answers of its recipient: nobody is signed in who could stop it, the user
 // has paused what goes out by itself, or an earlier one may be out. It is asked again right before the text leaves.
 
-import { AGENT_PAUSED, PAUSED, SIGNED_OUT } from '../../engine/engine.ts';
+import { AGENT_PAUSED, PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
 import { SENDING_STOPPED } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
@@ -11,6 +11,8 @@ export interface HoldingServices {
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   isSignedOut(): boolean;
+  /** The user writes in it right now. */
+  isTextOpen(agentId: string, textId: string): boolean;
 }
 
 export const NO_TEXT = 'This email has no text.';
@@ -21,7 +23,7 @@ export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
 type Agents = { store: Pick<Host['store'], 'loadAgents'> };
 type Held = Pick<
   AddressedEmail,
-  'agent_id' | 'campaign_id' | 'parent_message_id' | 'email' | 'body_text' | 'scheduled_at' | 'error'
+  'id' | 'agent_id' | 'campaign_id' | 'parent_message_id' | 'email' | 'body_text' | 'scheduled_at' | 'error'
 >;
 
 /** Of many e-mails one after the other, for a list of them: the agents are read once for all. */
@@ -30,7 +32,10 @@ export function holdForNow({ store }: Agents, services: HoldingServices): HeldBa
   return createHold({ store: { loadAgents: () => agents } }, services);
 }
 
-export function createHold({ store }: Agents, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
+export function createHold(
+  { store }: Agents,
+  { db, isPaused, isSignedOut, isTextOpen }: HoldingServices,
+): HeldBack {
   return (message, isAsked = false) => {
     // First of all: any other reason would take its place, and pass.
     if (!isAsked && message.scheduled_at && message.error === SENDING_STOPPED) return SENDING_STOPPED;
@@ -40,6 +45,7 @@ export function createHold({ store }: Agents, { db, isPaused, isSignedOut }: Hol
     const hold = db.holdOn(email, campaignId);
     if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
     if (isAsked) return undefined;
+    if (isTextOpen(message.agent_id, message.id)) return TEXT_OPEN;
     if (isPaused()) return PAUSED;
     const mailbox = db.lostMailbox(message.parent_message_id);
     if (mailbox) return unseenAnswers(mailbox);

@@ -5,6 +5,7 @@ import type { Agent, DraftType, Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { DailyCap } from '../agent-services.ts';
+import type { OpenTexts } from './open-texts.ts';
 
 /**
  * How a text comes to go out: an agent's run wrote it; it was approved, or is sent by the agent itself, when its turn
@@ -17,6 +18,8 @@ export interface GateOptions {
   way?: Way;
   /** Of a planned text: since when the user wants this very one out. Only what they forbid after that holds it back. */
   askedAt?: Ms;
+  /** Of a text that the user can open: it waits while somebody writes in it. */
+  textId?: string;
   /** What else forbids it at that moment, as a sentence; nobody may want this text any more. */
   forbids?(): string | undefined;
   /** The key that sends comes next: from here on the text may be out. */
@@ -39,13 +42,14 @@ export interface GateServices {
   /** Nobody could see or stop what happens. */
   isSignedOut(): boolean;
   isStopRequested(agentId: string): boolean;
+  openTexts: Pick<OpenTexts, 'has'>;
   dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
 }
 
 export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
-  return (agent, { way = 'planned', askedAt = 0, forbids, onLeaving = () => {} } = {}) => {
+  return (agent, { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {} } = {}) => {
     // A trial describes an agent that the user still sets up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = way === 'asked' || way === 'trial';
@@ -57,6 +61,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (isStored && !now) throw never('The agent that wrote this is gone.');
       const sentence = forbids?.();
       if (sentence) throw never(sentence);
+      if (textId && services.openTexts.has(agent.id, textId)) throw later(TEXT_OPEN);
       if (isStored && services.isStopRequested(agent.id))
         throw later('The agent was stopped before this was sent.');
       if (!now) return;
@@ -80,5 +85,6 @@ export const limitReached = ({ count, limit, label, isOfAccount }: DailyCap) =>
   `Daily limit reached (${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}).`;
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
+export const TEXT_OPEN = 'You have this text open. It goes out once you are done with it.';
 export const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
 export const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';

@@ -13,8 +13,10 @@ export {
   type OpenGate,
   PAUSED,
   SIGNED_OUT,
+  TEXT_OPEN,
   type Way,
 } from './gate.ts';
+export { createOpenTexts, type OpenTexts } from './open-texts.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';
 export { ownTexts } from './own-texts.ts';
 export { ACCOUNT_RESTS, askForRest } from './rest.ts';

@@ -1,4 +1,4 @@
-// Runs that the user asks for, and the browser while a person holds it.
+// Runs that the user asks for, and what waits while a person holds the browser or writes in a text.
 
 import type { RunMode } from '../records/records.ts';
 import { id, type Need, record } from './needs.ts';
@@ -23,6 +23,8 @@ const agentOrRecord: Need<RunNowPayload> = (payload, name) =>
 
 export const engineRequests = {
   'run-now': answers<RunNowPayload, RunAccepted, RunRefused>().needs(agentOrRecord).as('runNow'),
+  /** A text that may leave by itself stays here as long as it is open in an editor. */
+  'set-text-open': answers<{ agentId: string; textId: string; isOpen: boolean }>().as('setTextOpen'),
   /** Refused without a text when no browser session was held. */
   'release-user-browser': answers<undefined>().as('releaseUserBrowser'),
 };

@@ -30,6 +30,7 @@ const sending = createSending(host, {
   inbox: inbox as Inbox,
   isPaused: () => false,
   isSignedOut: () => false,
+  isTextOpen: () => false,
 });
 
 // The user tries again whatever has failed, too.

@@ -198,6 +198,10 @@ test('planned e-mails go out when their time comes, and wait while anything forb
     () => (user.isSignedOut = false),
   );
   isHeldBy(
+    () => (user.isWriting = true),
+    () => (user.isWriting = false),
+  );
+  isHeldBy(
     () => store.saveAgents([{ ...agent, pausedAt: Date.now() }]),
     () => store.saveAgents([agent]),
   );

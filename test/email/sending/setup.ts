@@ -43,7 +43,7 @@ export function senderAt(server: MailServer) {
   store.saveAgents([agent]);
   const db = temporaryEmails();
   const secrets = createMailSecrets(box);
-  const user = { isPaused: false, isSignedOut: false };
+  const user = { isPaused: false, isSignedOut: false, isWriting: false };
   const inbox: Pick<
     Inbox,
     'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox' | 'beforeSend' | 'checkSend'
@@ -82,6 +82,7 @@ export function senderAt(server: MailServer) {
     inbox: inbox as Inbox,
     isPaused: () => user.isPaused,
     isSignedOut: () => user.isSignedOut,
+    isTextOpen: () => user.isWriting,
   });
   const handlers: Handlers = {
     ...sending.handlers,

@@ -24,6 +24,7 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
   const original = draft.content;
   await openDraftEditor({
     agentId,
+    textId: draftId,
     title: `Edit ${kind}`,
     subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform), where]
       .filter(Boolean)

@@ -3,6 +3,7 @@
 
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { isDone } from '../../kit/kit.ts';
+import { keepOpenText } from '../open-text.ts';
 import { book, changeEmail, emailChanged } from './known-emails.ts';
 
 export interface Typed {
@@ -40,7 +41,21 @@ export function underWayWith(id: string): UnderWay {
 
 export function nowWith(id: string, changes: UnderWay): void {
   all.set(id, { ...all.get(id), ...changes });
+  if ('typed' in changes) keepUntilStored(id);
   emailChanged(id);
+}
+
+const letGo = new Map<string, () => void>();
+
+/** Its old words do not go out while the user has new ones. */
+function keepUntilStored(id: string): void {
+  const email = book.emails.get(id);
+  if (email && isEdited(email)) {
+    if (!letGo.has(id)) letGo.set(id, keepOpenText(email.agentId, id));
+  } else {
+    letGo.get(id)?.();
+    letGo.delete(id);
+  }
 }
 
 /** As it stands on the page. */

@@ -109,7 +109,9 @@ function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: 
   </details>`;
 }
 
-function notes({ id, status, error, replyProtection }: EmailQueueItem, isCurrent: boolean) {
+function notes(email: EmailQueueItem, isCurrent: boolean) {
+  const { id, status, error, replyProtection } = email;
+  const isHeld = emailIsScheduled(email) && isEdited(email);
   return html`${
     replyProtection
       ? html`<div class="note protection">${replyProtectionLabel(replyProtection)}${
@@ -127,7 +129,11 @@ function notes({ id, status, error, replyProtection }: EmailQueueItem, isCurrent
       : nothing
   }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}${
     // What was kept back goes out once nothing is in its way.
-    status === 'approved' && error && !replyProtection ? html`<p class="note">Waits: ${error}</p>` : nothing
+    isHeld
+      ? html`<p class="note">Waits until you have saved your edit.</p>`
+      : status === 'approved' && error && !replyProtection
+        ? html`<p class="note">Waits: ${error}</p>`
+        : nothing
   }`;
 }
 

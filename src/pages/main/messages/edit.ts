@@ -29,6 +29,7 @@ export async function editMessage(id: number): Promise<void> {
   const onInstagram = agent.platform === 'instagram-dm';
   await openDraftEditor({
     agentId,
+    textId: String(id),
     title: TITLES[actionType] ?? TITLES.direct_message,
     subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform)].join(' · '),
     label: isNote ? 'Connection note' : 'Your message',

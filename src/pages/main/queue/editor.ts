@@ -3,12 +3,15 @@
 import { html, nothing } from 'lit-html';
 import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
 import { primeLearningMode, teachesByDefault, teachToggle } from '../learnings/learnings.ts';
+import { keepOpenText } from '../open-text.ts';
 import { charCounter } from '../text-editor.ts';
 import './editor.css';
 
 export interface DraftEditor {
-  /** Whose learning mode decides whether the edit may teach. */
+  /** Whose text it is. The agent's learning mode decides whether the edit may teach. */
   agentId: string;
+  /** It does not leave while it is open. */
+  textId: string;
   title: string;
   subtitle: string;
   /** Of the text field. */
@@ -27,7 +30,8 @@ export interface DraftEditor {
 }
 
 export async function openDraftEditor(editor: DraftEditor): Promise<void> {
-  const { agentId, title, subtitle, label, context, limit, lengthOf = plainLength, errorOf } = editor;
+  const { agentId, textId, title, subtitle, label, context, limit, lengthOf = plainLength, errorOf } = editor;
+  const letGo = keepOpenText(agentId, textId);
   await primeLearningMode(agentId);
   let { text } = editor;
   let teach = teachesByDefault(agentId);
@@ -60,6 +64,7 @@ export async function openDraftEditor(editor: DraftEditor): Promise<void> {
     subtitle,
     size: 'beside',
     guarded: true,
+    onClose: letGo,
     body: () => html`<div class="draft-editor">
       <section aria-labelledby="decision-context">
         <h3 id="decision-context">Decision context <small>What the agent used to prepare this draft</small></h3>

@@ -1,13 +1,14 @@
 // An approved e-mail that waits for its time. What the user changes is stored while he writes.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, SENDING_STOPPED } from '../../../../shared/shared.ts';
+import { answerTo } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';
+import { keepOpenText } from '../../open-text.ts';
 import { calRefreshAll } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, postponing, scheduledMeta } from './frame.ts';
+import { type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
 
 export function openEmail(event: EventOf<'scheduled-email'>): void {
   const { agentId, context } = event;
@@ -25,12 +26,10 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
       return answer;
     },
   });
-  const postpone = postponing(event, () => modal.draw());
+  const letGo = keepOpenText(agentId, messageId);
   const write = (field: keyof typeof typed) => (input: Event) => {
     typed[field] = (input.target as HTMLInputElement).value;
     autosave.typed();
-    // Whoever has stopped it plans it anew on purpose only.
-    if (error !== SENDING_STOPPED) postpone();
   };
 
   async function send(): Promise<void> {
@@ -62,12 +61,12 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
       ${error ? html`<p class="dim">Waits: ${error}</p>` : nothing}
       <input class="input" aria-label="Subject" spellcheck="false" .value=${typed.subject} @input=${write('subject')} />
       <textarea class="input" rows="9" aria-label="Text" placeholder="Email body…" .value=${typed.text} @input=${write('text')}></textarea>
-      ${autosave.hint()}
+      ${autosave.hint()} ${error ? nothing : waitsWhileOpen()}
     </div>`,
     actions: () => html`
       ${workButton({ label: 'Cancel schedule', look: 'quiet', run: unschedule })}
       <button class="button" @click=${openOutreach}>Open in Outreach</button>
       ${workButton({ label: 'Send now', look: 'primary', disabled: !autosave.canStore(), run: send })}`,
-    onClose: () => autosave.left(),
+    onClose: () => autosave.left().finally(letGo),
   });
 }

@@ -6,7 +6,6 @@ import {
   dateTimeLabel,
   datetimeInput,
   fromDatetimeInput,
-  momentLabel,
   type Overlay,
   openModal,
   platformBrand,
@@ -42,6 +41,9 @@ export function openDetail({ title, look, meta, body, actions, onClose }: Detail
   });
 }
 
+/** Under a text that goes out at its time. */
+export const waitsWhileOpen = () => html`<small class="dim">It does not go out while this is open.</small>`;
+
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
 
@@ -53,27 +55,8 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }
 
-/** What is due before this may go out while the user still types. */
+/** An earlier time may be half of one that is being typed. */
 const SOON_MS = 2 * 60_000;
-/** Time to finish a text that was about to go out. */
-const WRITING_MS = 5 * 60_000;
-
-/** What saves itself while it is written must not go out half-written. To be called whenever the user types. */
-export function postponing(event: CalendarEvent, draw: () => void): () => Promise<void> {
-  let isUnderWay = false;
-  return async () => {
-    if (isUnderWay || event.status !== 'scheduled' || event.ts > Date.now() + SOON_MS) return;
-    isUnderWay = true;
-    const later = Date.now() + WRITING_MS;
-    const answer = await answerTo(reschedule(event, later));
-    isUnderWay = false;
-    if (!answer.ok) return;
-    event.ts = later;
-    showCalendarToast(`You are still writing, so this goes out at ${momentLabel(later)}.`);
-    draw();
-    calRefreshAll();
-  };
-}
 
 /** A time to come is stored at once. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
@@ -97,7 +80,6 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     typed = value;
     draw();
     const at = fromDatetimeInput(value);
-    // An earlier one may be half of what is being typed: it waits for the end.
     if (at > Date.now() + SOON_MS && value !== datetimeInput(event.ts)) store(at);
   };
   const leave = async () => {

@@ -10,6 +10,7 @@ import {
   teachesByDefault,
   teachToggle,
 } from '../../learnings/learnings.ts';
+import { keepOpenText } from '../../open-text.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { calRefreshAll } from '../feed.ts';
@@ -18,7 +19,7 @@ import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { findEvent, view } from '../view.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, postponing, scheduledMeta } from './frame.ts';
+import { type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
 import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
@@ -42,16 +43,13 @@ export function openPost(event: Post): void {
   let taught = original;
   let teach: boolean | undefined;
   let title = context.title ?? '';
-  const postpone = postponing(event, () => modal.draw());
+  const letGo = keepOpenText(agentId, id);
 
   const editor = createTextEditor({
     text: event.content,
     agent,
     draw: () => modal.draw(),
-    changed() {
-      autosave.typed();
-      if (!context.awaitsApproval && !isPosting()) postpone();
-    },
+    changed: () => autosave.typed(),
     failed: (message) => autosave.fail(message),
   });
   const autosave = createAutosave({
@@ -171,6 +169,7 @@ export function openPost(event: Post): void {
       ${isReply ? targetQuote(context) : nothing}
       ${editor.field({ id: 'scheduled-text', label: isReply ? 'Your reply' : 'Your post', rows: 7 })}
       <p class="under-text">${autosave.hint()} ${editor.counter()}</p>
+      ${event.status === 'scheduled' && !context.awaitsApproval ? waitsWhileOpen() : nothing}
       ${isRedditPost(event, { type: asType(context.type) }) ? reddit() : nothing}
       ${teachToggle(teach, (now) => (teach = now))}
     </div>`,
@@ -184,7 +183,7 @@ export function openPost(event: Post): void {
       }</button>
       ${hasFailed() ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
       ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}`,
-    onClose: left,
+    onClose: () => left().finally(letGo),
   });
 
   const reddit = () =>
