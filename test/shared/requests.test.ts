@@ -12,7 +12,7 @@ import {
 const letters = (name: string) => name.replaceAll('-', '').toLowerCase();
 
 test('no table overwrites the channel or the method of another', () => {
-  expect(Object.keys(requests)).toHaveLength(262);
+  expect(Object.keys(requests)).toHaveLength(263);
   expect(Object.keys(events)).toHaveLength(48);
 
   const methods = [...Object.values(requests), ...Object.values(events)].filter(
