@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import {
   type EventPayload,
@@ -11,9 +12,14 @@ import {
 
 const letters = (name: string) => name.replaceAll('-', '').toLowerCase();
 
-test('no table overwrites the channel or the method of another', () => {
-  expect(Object.keys(requests)).toHaveLength(263);
-  expect(Object.keys(events)).toHaveLength(48);
+test('no table overwrites the channel or the method of another', async () => {
+  const folder = new URL('../../src/shared/requests/', import.meta.url);
+  const modules = await Promise.all(readdirSync(folder).map((file) => import(new URL(file, folder).href)));
+  const tables = modules.flatMap((module) =>
+    Object.entries(module).filter(([name]) => name.endsWith('Requests')),
+  );
+  const channels = tables.flatMap(([, table]) => Object.keys(table as object));
+  expect(channels.sort()).toEqual(Object.keys(requests).sort());
 
   const methods = [...Object.values(requests), ...Object.values(events)].filter(
     ({ method }) => method !== null,
