@@ -522,6 +522,12 @@ const trial: Answers = {
   executeTrialRedditReply: { ok: true },
 };
 
+/** Runs in the page: nothing covers its middle, and no edge cuts it off. */
+const isInSight = (element: Element) => {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+};
+
 describe('the trial', () => {
   const toTrial = async (answers: Answers = {}, clock?: number) => {
     await open({ ...trial, ...answers }, clock);
@@ -542,9 +548,8 @@ describe('the trial', () => {
     await page.page.keyboard.press('Enter');
     await shows('#btn-execute-trial');
     await page.page.keyboard.press('Tab');
-    expect(await page.page.evaluate(() => document.activeElement?.id), 'the way goes on').toBe(
-      'btn-execute-trial',
-    );
+    const isInCard = () => document.activeElement?.closest('#trial-draft') !== null;
+    expect(await page.page.evaluate(isInCard), 'the way goes on').toBe(true);
     expect(page.count('executeTrialRedditReply')).toBe(0);
     const out = Promise.withResolvers<{ ok: true }>();
     page.answers.executeTrialRedditReply = () => out.promise;
@@ -703,11 +708,15 @@ describe('the trial', () => {
       acceptTerms: { ok: false, error: 'terms_changed', currentVersion: '2027-02-01' },
     });
     await page.click('#btn-skip-trial');
-    await shows('#btn-launch:disabled');
+    await page.page.setViewport({ width: 1366, height: 420 });
+    await page.click('#btn-launch');
+    await page.reads('#risk-consent-error', 'Tick this box to save your agent.');
+    expect(await page.page.evaluate(() => document.activeElement?.id)).toBe('risk-consent-checkbox');
+    expect(await page.page.$eval('#risk-consent-checkbox', isInSight)).toBe(true);
+    expect(page.count('acceptTerms')).toBe(0);
     await page.click('#risk-consent-checkbox');
     await page.click('#btn-launch:enabled');
     await page.reads('#risk-consent-error', 'The Terms were updated. Review them and check the box again.');
-    await shows('#btn-launch:disabled');
     await page.click('#risk-terms-link');
     await page.reads('#terms-modal .faint', /Version 2027-02-01$/);
     await page.page.keyboard.press('Escape');
@@ -726,10 +735,40 @@ describe('the trial', () => {
     await page.pass(1_000);
     await page.click('#btn-skip-trial');
     await shows('#btn-launch');
-    await page.close();
-    await toTrial({}, Date.UTC(2027, 0, 1));
+  });
+
+  test('can be left with a draft, approved or not, and takes an approval back', async () => {
+    await toTrial();
+    await page.click('#btn-approve:enabled');
+    await page.click('#btn-unapprove');
+    await page.click('#btn-approve:enabled');
+    await page.click('#btn-edit');
+    await replace('#trial-edit', 'Shorter.');
+    await page.click('#btn-save-edit');
+    await page.reads('#trial-draft-text', 'Shorter.');
+    await page.click('#btn-approve:enabled');
+    await shows('#btn-execute-trial');
+    await page.click('#btn-skip-trial');
+    await page.click('#btn-launch');
+    expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
+    expect(page.count('executeTrialRedditReply')).toBe(0);
+    const lessons = (await page.called('saveFeedback', 3)).map(({ entry }) => entry.action);
+    expect(lessons, 'each text is a lesson once').toEqual(['approved', 'edited', 'approved']);
+  });
+
+  test('shows what is decided on a small screen, however long the texts are', async () => {
+    const { post } = thread('1', 'First');
+    const long = 'Nobody knows when the money comes. '.repeat(40);
+    const comments = [{ ...post.comments[0], text: long }];
+    await toTrial({
+      findTrialRedditPost: { ok: true, post: { ...post, body: long, comments } },
+      generateTrialRedditReply: { reply: long },
+    });
+    await page.page.setViewport({ width: 1366, height: 700 });
     await shows('#btn-approve:enabled');
-    await page.pass(121_000);
-    expect(await page.has('#btn-skip-trial'), 'beside a draft there are other ways on').toBe(false);
+    expect(await page.page.$eval('#btn-approve', isInSight)).toBe(true);
+    await page.click('#btn-edit');
+    await shows('#trial-edit');
+    expect(await page.page.$eval('#btn-approve', isInSight)).toBe(true);
   });
 });

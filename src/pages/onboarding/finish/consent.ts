@@ -5,7 +5,8 @@ import { answerTo, TERMS_VERSION } from '../../../shared/shared.ts';
 import { showTermsModal } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 
-let state: 'unknown' | 'asking' | 'required' | 'accepted' = 'unknown';
+let state: 'unknown' | 'required' | 'accepted' = 'unknown';
+let asking: Promise<void> | undefined;
 let version = TERMS_VERSION;
 let isTicked = false;
 let wasTicked = false;
@@ -21,10 +22,12 @@ const track = (event: string, more = {}) => {
 /** An agent that was finished before has been agreed to. */
 const isNeeded = () => editor.agent.onboardingComplete !== true;
 
-export async function prepareRiskConsent(redraw: () => void): Promise<void> {
+export function prepareRiskConsent(redraw: () => void): void {
   draw = redraw;
-  if (!isNeeded() || state !== 'unknown') return;
-  state = 'asking';
+  if (isNeeded()) asking ??= findOut();
+}
+
+async function findOut(): Promise<void> {
   const answer = await answerTo(tarvo.getTermsAcceptance());
   if (answer.ok) version = answer.currentVersion || version;
   state = answer.ok && answer.accepted ? 'accepted' : 'required';
@@ -33,12 +36,15 @@ export async function prepareRiskConsent(redraw: () => void): Promise<void> {
   draw();
 }
 
-export const mayBeSaved = () => !isNeeded() || state === 'accepted' || (state === 'required' && isTicked);
-
 /** True when the agent may be stored; else the user was told why not. */
 export async function ensureRiskConsentAccepted(): Promise<boolean> {
-  if (!isNeeded() || state === 'accepted') return true;
-  if (!isTicked) return false;
+  if (!isNeeded()) return true;
+  await asking;
+  if (state === 'accepted') return true;
+  if (!isTicked) {
+    askForTick();
+    return false;
+  }
   problem = '';
   const { agentId, platform = '' } = editor.agent;
   const answer = await answerTo(tarvo.acceptTerms({ termsVersion: version, agentId, platform }));
@@ -56,6 +62,14 @@ export async function ensureRiskConsentAccepted(): Promise<boolean> {
   return false;
 }
 
+/** The box may lie below the edge of a small window. */
+function askForTick(): void {
+  problem = 'Tick this box to save your agent.';
+  draw();
+  document.getElementById('risk-consent-strip')?.scrollIntoView({ block: 'nearest' });
+  document.getElementById('risk-consent-checkbox')?.focus();
+}
+
 export function consentStrip() {
   if (!isNeeded() || state !== 'required') return nothing;
   const tick = ({ target }: Event) => {
@@ -69,7 +83,7 @@ export function consentStrip() {
     track('platform_risk_terms_opened');
     showTermsModal(version);
   };
-  return html`<section class="card consent" id="risk-consent-strip">
+  return html`<section class="card consent ${problem ? 'wanted' : ''}" id="risk-consent-strip">
     <p>
       <b>Use Tarvo responsibly.</b> Tarvo is designed for thoughtful, limited outreach. DMs require a manual send by the
       user, outreach is capped, and AI actions include review steps and built-in limits. Social platforms set their own

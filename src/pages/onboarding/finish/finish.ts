@@ -6,7 +6,7 @@ import { alertDialog, choiceCards, DAYS, icon, scheduleLabel, workButton } from 
 import { change, editor } from '../editor.ts';
 import { completeOnboardingSafely } from '../saving.ts';
 import { trialFlags } from '../trial/attempt.ts';
-import { consentStrip, ensureRiskConsentAccepted, mayBeSaved, prepareRiskConsent } from './consent.ts';
+import { consentStrip, ensureRiskConsentAccepted, prepareRiskConsent } from './consent.ts';
 import {
   cadencesOf,
   presentChoice,
@@ -40,8 +40,6 @@ export const launchButton = (label = 'Save agent') =>
     label,
     waiting: 'Saving…',
     look: 'primary',
-    disabled: !mayBeSaved(),
-    tip: mayBeSaved() ? undefined : 'Agree to the Terms of Service first',
     run: finishOnboardingAndLaunch,
   });
 

@@ -36,10 +36,12 @@ export interface Attempt {
   hasWrongAccount?: boolean;
   nudge?: Nudge;
   isApproved: boolean;
+  /** The text that was approved last, which is a lesson once. */
+  praised?: string;
   /** Of what went out. */
   result?: IpcResult;
-  /** The user can go on without it. */
-  canSkip: boolean;
+  /** The search lasts too long to wait for it. */
+  isSlow: boolean;
   isSkipped: boolean;
   /** The agent that was tried. */
   agent: string;
@@ -85,6 +87,10 @@ function show(): void {
   draw();
 }
 
+/** The set-up can go on without it, but for the moments in which it searches or publishes. */
+export const canSkip = ({ phase, problem, nudge, isSlow }: Attempt): boolean =>
+  phase === 'review' || (phase === 'finding' && (isSlow || Boolean(problem || nudge)));
+
 const track = (what: string) => {
   const { platform } = editor.agent;
   const properties = { platform, content_type: kindOf().writes };
@@ -125,14 +131,14 @@ export async function beginTrial(): Promise<void> {
     isWriting: false,
     selected: 0,
     isApproved: false,
-    canSkip: false,
+    isSlow: false,
     isSkipped: false,
     agent: snapshot(),
   };
   attempt = own;
   clearTimeout(waiting);
   waiting = setTimeout(() => {
-    own.canSkip ||= own.phase === 'finding';
+    own.isSlow = true;
     draw();
   }, PATIENCE_MS);
   show();
@@ -147,7 +153,6 @@ export async function beginTrial(): Promise<void> {
     if (isOver(own)) return;
     // Who left while it searched is back: that search was given up.
     if (isHere && messageOf(error) === 'superseded') return beginTrial();
-    own.canSkip = true;
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
     own.hasWrongAccount = error instanceof WrongAccount;
@@ -176,7 +181,6 @@ async function write(own: Attempt): Promise<void> {
     if (!isOver(own) && written) take(own, written);
   } catch (error) {
     own.problem = messageOf(error);
-    own.canSkip = true;
     // A draft that is stored already still waits there.
     if (own.subject?.keep) own.written = before;
   }
@@ -283,11 +287,21 @@ export async function approve(): Promise<void> {
   const own = attempt;
   if (!own || !mayBeApproved(own) || !(await saveEdit()) || isOver(own)) return;
   const text = own.written?.text ?? '';
-  teach('approved', text, own.subject?.publish ? text : null);
-  track('approved');
+  if (text !== own.praised) {
+    teach('approved', text, own.subject?.publish ? text : null);
+    track('approved');
+  }
+  own.praised = text;
   own.isApproved = true;
   if (!own.subject?.publish) own.phase = 'over';
   show();
+}
+
+/** Nothing is out yet, so the user may think again. */
+export function takeBackApproval(): void {
+  if (attempt?.phase !== 'review') return;
+  attempt.isApproved = false;
+  draw();
 }
 
 export async function publish(): Promise<void> {

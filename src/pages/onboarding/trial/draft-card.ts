@@ -23,6 +23,7 @@ import {
   regenerate,
   saveEdit,
   shownText,
+  takeBackApproval,
   type,
   writer,
 } from './attempt.ts';
@@ -124,6 +125,8 @@ function buttons(attempt: Attempt) {
   if (isApproved) {
     return html`<footer class="decide">
       <span class="remark good">${icon('check')} Approved</span>
+      <button type="button" class="button quiet" id="btn-unapprove" @click=${takeBackApproval}>Undo</button>
+      <button type="button" class="button quiet" id="btn-edit" @click=${editAgain}>Edit</button>
       <button type="button" class="button primary" id="btn-execute-trial" @click=${publish}>${kind.publishing?.button}</button>
     </footer>`;
   }
@@ -147,6 +150,11 @@ function buttons(attempt: Attempt) {
         : nothing
     }
   </footer>`;
+}
+
+function editAgain(): void {
+  takeBackApproval();
+  edit();
 }
 
 const approval = (attempt: Attempt) =>

@@ -12,7 +12,7 @@ import {
   startFinish,
 } from '../finish/finish.ts';
 import type { Step } from '../steps.ts';
-import { currentAttempt, enterTrial, leaveTrial, skip, startTrials } from './attempt.ts';
+import { canSkip, currentAttempt, enterTrial, leaveTrial, skip, startTrials } from './attempt.ts';
 import { startTrialLog } from './log.ts';
 import { outcome, stage } from './stage.ts';
 
@@ -62,7 +62,7 @@ export function trialStep(draw: () => void): Step {
     last() {
       const attempt = running();
       if (!attempt) return launchButton(isProud() ? currentAttempt()?.kind.launch : undefined);
-      return attempt.canSkip && attempt.phase !== 'executing'
+      return canSkip(attempt)
         ? workButton({ id: 'btn-skip-trial', label: 'Save and Run Later', run: async () => skip() })
         : nothing;
     },
