@@ -12,7 +12,7 @@ import {
   type TimedJob,
 } from '../engine/engine.ts';
 import type { Llm, WebResearch } from '../generation/generation.ts';
-import type { Handlers, Ms } from '../shared/shared.ts';
+import type { DraftType, Handlers, Ms } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createAuthors } from './authors.ts';
 import { createBatches } from './batch.ts';
@@ -29,6 +29,7 @@ import { createRewriting } from './rewriting.ts';
 import { createRunDrafts } from './run-drafts.ts';
 import { createScheduled } from './scheduled.ts';
 import { createSubjects } from './subjects.ts';
+import { leavesToday } from './times.ts';
 
 export { type CalendarServices, createCalendar } from './calendar/calendar.ts';
 
@@ -46,6 +47,8 @@ export interface BacklogOptions {
 export interface Backlog extends DraftDesk {
   persistDraft: PersistDraft;
   runDraftCycle: RunDraftCycle;
+  /** Texts of this type that are still to go out today because the user planned them. */
+  plannedToday(agentId: string, type: DraftType): number;
   /** The agent is gone, and so are its drafts and plans. */
   forgetAgent(agentId: string): void;
   /** Tells a new page which drafts are on their way. */
@@ -81,6 +84,11 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   return {
     persistDraft,
     runDraftCycle: cycle.runDraftCycle,
+    plannedToday: (agentId, type) =>
+      items
+        .of(agentId)
+        .filter((item) => (item.type === 'post') === (type === 'post') && leavesToday(item, Date.now()))
+        .length,
     forgetAgent(agentId) {
       drafts.forget(agentId);
       items.forget(agentId);

@@ -80,6 +80,12 @@ export function waitsForItsHour({ _heldOn, scheduledAt }: ScheduledItem, now: Ms
   return _heldOn !== undefined && _heldOn !== todayKey(now) && minuteOf(now) < minuteOf(scheduledAt);
 }
 
+/** Whether the item is still to go out today: its time comes, or has come and something held it back. */
+export function leavesToday({ status, scheduledAt, awaitsApproval }: ScheduledItem, now: Ms): boolean {
+  if (status === 'failed') return false;
+  return scheduledAt <= now ? !awaitsApproval : todayKey(scheduledAt) === todayKey(now);
+}
+
 function minuteOf(at: Ms): number {
   const date = new Date(at);
   return date.getHours() * 60 + date.getMinutes();

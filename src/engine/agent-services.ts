@@ -6,6 +6,7 @@ import type { RecordFeedback } from '../generation/generation.ts';
 import type { Agent, DailyLimit, DraftType, Handlers, PendingDraft } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
+import type { CapOptions } from './daily-cap.ts';
 import type { Engine } from './engine.ts';
 import type { PublishItem, PublishResult } from './publication.ts';
 import type { RunQueue } from './queue.ts';
@@ -56,7 +57,7 @@ export interface DraftDesk {
   /** Of replies that wait for the user or for their time. */
   pendingReplyCount(agentId: string): number;
   /** Undefined where nothing limits the agent, or nobody can tell. */
-  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+  dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /**
    * Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. `forbids`
    * says right before the text is sent why nobody wants it any more.
@@ -73,7 +74,12 @@ export interface DailyCap {
   count: number;
   limit: number;
   label: DailyLimit['label'];
+  /** How many more may go out now. */
+  left: number;
+  /** That is none. */
   reached: boolean;
+  /** The limit itself is not reached: the rest is for what the user planned for today, or for later runs. */
+  keptFor?: 'planned' | 'later';
   /** All agents of the account count together. */
   isOfAccount?: boolean;
 }

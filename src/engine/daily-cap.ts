@@ -11,9 +11,12 @@ import {
   dailyLimit,
   normHandle,
   platformFacts,
+  readSettings,
 } from '../shared/shared.ts';
 import type { Store } from '../store/store.ts';
 import type { DailyCap } from './agent-services.ts';
+import { runsOf, runsOfDay } from './automations/automations.ts';
+import { shareOfRun } from './day-share.ts';
 import { type AgentModules, moduleFor } from './module.ts';
 
 /** The limit that a text of this type counts against. */
@@ -23,48 +26,70 @@ export function dailyLimitOf(platform: string, type: DraftType): DailyLimit | un
 }
 
 export interface CapServices {
-  store: Pick<Store, 'getStateFile' | 'loadAgents'>;
+  store: Pick<Store, 'getStateFile' | 'loadAgents' | 'loadScheduledRuns'>;
   modules: AgentModules;
   book: Pick<AccountBook, 'sentToday'>;
+  /** Texts of this type that are still to go out today because the user planned them. */
+  plannedToday(agentId: string, type: DraftType): number;
+}
+
+/** What a text of the agent's own leaves room for; absent: the user wants it out, and it may use all that is left. */
+export interface CapOptions {
+  /** `planned`: what the user planned for today; `later`: also the later runs of the day. */
+  leaves?: 'planned' | 'later';
 }
 
 /** Undefined where nothing limits the agent, or nobody can tell: that keeps no text from going out. */
 export function dailyCapFor(
-  { store, modules, book }: CapServices,
+  services: CapServices,
   agent: Agent,
   { type }: { type: DraftType },
+  { leaves }: CapOptions = {},
 ): DailyCap | undefined {
+  const { store, modules, book, plannedToday } = services;
   const daily = dailyLimitOf(agent.platform, type);
   if (!daily?.count) return undefined;
   const { label } = daily;
-  const cap = (count: number, limit: number) => ({ count, limit, label, reached: count >= limit });
+  const now = Date.now();
+  const cap = (count: number, limit: number, agents: Agent[]): DailyCap => {
+    const all = Math.max(0, limit - count);
+    const planned = leaves ? agents.reduce((sum, { id }) => sum + plannedToday(id, type), 0) : 0;
+    const beside = Math.max(0, all - planned);
+    const left = leaves === 'later' ? shareOfRun({ limit, sent: count, planned, ...runs() }, now) : beside;
+    const keptFor = all === 0 || left > 0 ? undefined : beside === 0 ? 'planned' : 'later';
+    return { count, limit, label, left, reached: left === 0, ...(keptFor && { keptFor }) };
+  };
+  const runs = () => ({
+    runs: runsOfDay(agent, now, runsOf(store, agent.id)),
+    perRun:
+      (readSettings(agent.platform, agent).config as { commentsPerCycle?: number }).commentsPerCycle ?? 1,
+  });
   try {
     const module = moduleFor(modules, agent.platform);
     const state = module?.loadState(store.getStateFile(agent.id, agent.platform)) as
       | (AgentState & DayCounts)
       | undefined;
     if (!state) return undefined;
-    const own = cap(state[daily.count] ?? 0, dailyLimit(agent, daily));
+    const own = cap(state[daily.count] ?? 0, dailyLimit(agent, daily), [agent]);
     const site = module?.outlets?.[type === 'post' ? 'post' : 'reply']?.site;
     const account = normHandle(accountOf(agent));
     if (own.reached || !daily.ofAccount || !site || !account) return own;
     const kind = type === 'post' ? 'post' : 'reply';
-    const shared = cap(
-      book.sentToday({ site, account }, kind),
-      limitOfAccount(store.loadAgents(), account, daily),
-    );
-    return shared.reached ? { ...shared, isOfAccount: true } : own;
+    const sharing = store
+      .loadAgents()
+      .filter((other) => countsAgainst(other, daily) && normHandle(accountOf(other)) === account);
+    const shared = cap(book.sentToday({ site, account }, kind), limitOfAccount(sharing, daily), sharing);
+    return shared.left < own.left ? { ...shared, isOfAccount: true } : own;
   } catch {
     return undefined;
   }
 }
 
-/** Agents that do something else on the account have no say in it. */
-function limitOfAccount(agents: Agent[], account: string, daily: DailyLimit): number {
-  const limits = agents.flatMap((agent) => {
-    const { today = [] } = platformFacts(agent.platform) ?? {};
-    const isMeant = today.includes(daily) && normHandle(accountOf(agent)) === account;
-    return (isMeant && Number(agent[daily.setting])) || [];
-  });
+/** Agents that do something else on the account have no say in its limit. */
+const countsAgainst = ({ platform }: Agent, daily: DailyLimit) =>
+  platformFacts(platform)?.today.includes(daily) === true;
+
+function limitOfAccount(agents: Agent[], daily: DailyLimit): number {
+  const limits = agents.flatMap((agent) => Number(agent[daily.setting]) || []);
   return Math.min(daily.ofAccount ?? Infinity, ...limits);
 }

@@ -23,7 +23,7 @@ import { type AutomationServices, type Automations, createAutomations } from './
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
-import { dailyCapFor } from './daily-cap.ts';
+import { type CapOptions, type CapServices, dailyCapFor } from './daily-cap.ts';
 import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './module.ts';
 import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
@@ -108,6 +108,8 @@ export interface EngineOptions {
   runDraftCycle: RunDraftCycle;
   /** False when the draft was not kept. */
   persistDraft?(agentId: string, draft: NewDraft, options: { cap: number }): boolean;
+  /** Texts of the user that are still to go out today. */
+  plannedToday?: CapServices['plannedToday'];
   /** Copies what agents did to the user's own database, if there is one. */
   syncSoon?(): void;
   testHang?: string;
@@ -130,7 +132,7 @@ export interface Engine
   rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
 
   /** Undefined where nothing limits the agent, or nobody can tell. */
-  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+  dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
@@ -211,8 +213,13 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     return wasRunning;
   }
   const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
-  const capOf: Engine['dailyCapFor'] = (agent, item) =>
-    dailyCapFor({ store: host.store, modules, book: options.outreach.accountBook }, agent, item);
+  const capServices: CapServices = {
+    store: host.store,
+    modules,
+    book: options.outreach.accountBook,
+    plannedToday: options.plannedToday ?? (() => 0),
+  };
+  const capOf: Engine['dailyCapFor'] = (...asked) => dailyCapFor(capServices, ...asked);
   const { handlers: textRequests, ...openTexts } = createOpenTexts();
   const desk = createWorkDesk(host, {
     buildAgentContext,

@@ -11,7 +11,6 @@ import type {
   PlatformConfigs,
   PlatformKey,
 } from '../shared/shared.ts';
-import type { RunOptions } from './run-options.ts';
 import type { Gate, GateOptions } from './way-out/gate.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
@@ -53,8 +52,6 @@ export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
 }
 
 export interface WorkOptions extends GateOptions {
-  /** As for a run. */
-  options?: RunOptions;
   /** Absent: its lines reach the agent's log, and the pages hear what it did. */
   emit?: EmitAgentEvent;
   shouldStop?(): boolean;

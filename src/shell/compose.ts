@@ -173,6 +173,7 @@ export async function compose(surroundings: Surroundings) {
     isSignedOut: account.isSignedOut,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
+    plannedToday: (...kind) => backlog.plannedToday(...kind),
     syncSoon: email.syncSoon,
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,

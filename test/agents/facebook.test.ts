@@ -142,7 +142,7 @@ test('limits hold: of a day, of a run, and groups take turns', async () => {
   expect(commented()).toHaveLength(1);
   expect(agent.prompts('posts')[0]).toContain('up to 1 post');
   await agent.run();
-  expect(agent.lines().at(-1)).toBe('[Facebook] Daily limit reached (1/1)');
+  expect(agent.lines().at(-1)).toBe('[Facebook] Daily limit reached (1/1 comments).');
   expect(scanned()).toHaveLength(5);
 });
 

@@ -87,7 +87,7 @@ test('comments keep to the limits of a run and of a day', async () => {
   expect(written()).toHaveLength(2);
   expect(agent.lines().filter((line) => line === 'Waiting 60s before the next one...')).toHaveLength(1);
   await agent.run();
-  expect(agent.lines().at(-1)).toBe("Daily comment limit reached (2/2). Skipping until tomorrow's reset.");
+  expect(agent.lines().at(-1)).toBe('Daily limit reached (2/2 comments).');
 });
 
 test('nobody is answered who should not be, and each keyword has its turn', async () => {
@@ -377,7 +377,7 @@ test('posts go out in turn on each topic, three hours apart and so many a day', 
   await agent.run();
   expect(agent.prompts().map((prompt) => /on: "(\w+)"/.exec(prompt)?.[1])).toEqual(['invoices', 'clients']);
   await agent.run();
-  expect(agent.lines()).toContain("Daily post limit reached (2/2). Skipping until tomorrow's reset.");
+  expect(agent.lines()).toContain('Daily limit reached (2/2 posts).');
 });
 
 test('a post has the picture that its model drew, and the link to the article behind it', async () => {

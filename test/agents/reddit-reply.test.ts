@@ -98,13 +98,13 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     'replies a day',
     { commentLimitPerDay: 2 },
     ({ agent }) => agent.change((state) => (state.redditReplyCount = 2)),
-    'Reddit daily limit reached (2/2).',
+    'Daily limit reached (2/2 replies).',
   ],
   [
     'a hundred replies a day, whatever is set',
     { commentLimitPerDay: 500 },
     ({ agent }) => agent.change((state) => (state.redditReplyCount = 100)),
-    'Reddit daily limit reached (100/100).',
+    'Daily limit reached (100/100 replies).',
   ],
   [
     'half an hour between runs',

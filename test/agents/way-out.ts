@@ -21,7 +21,11 @@ export function wayOut(
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
 ): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate'> {
-  const store = { loadAgents: () => [agent], getStateFile: () => stateFile } as unknown as Store;
+  const store = {
+    loadAgents: () => [agent],
+    getStateFile: () => stateFile,
+    loadScheduledRuns: () => ({}),
+  } as unknown as Store;
   const modules = { [agent.platform]: module as AgentModule };
   const never = () => false;
   const openGate = createGate(
@@ -31,7 +35,7 @@ export function wayOut(
       isSignedOut: never,
       isStopRequested: never,
       openTexts: { has: never },
-      dailyCapFor: (agent, item) => dailyCapFor({ store, modules, book }, agent, item),
+      dailyCapFor: (...asked) => dailyCapFor({ store, modules, book, plannedToday: () => 0 }, ...asked),
     },
   );
   return { platform: agent.platform, ownAccount: accountOf(agent), book, gate: openGate(agent, options) };

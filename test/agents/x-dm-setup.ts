@@ -136,7 +136,12 @@ export function xFinder(
       pendingReplyCount: () => kept.length,
       dailyCapFor: (one: Agent, item: Pick<PublishItem, 'type'>) =>
         dailyCapFor(
-          { store, modules: { 'twitter-reply': replies as never }, book: outreach.accountBook },
+          {
+            store,
+            modules: { 'twitter-reply': replies as never },
+            book: outreach.accountBook,
+            plannedToday: () => 0,
+          },
           one,
           item,
         ),

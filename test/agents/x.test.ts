@@ -220,7 +220,7 @@ test('an agent writes under no other name than its own, and within the limits of
     state.twitterReplyCount = 2;
   });
   await busy.run();
-  expect(busy.lines()).toContain("Daily reply limit reached (2/2). Skipping until tomorrow's reset.");
+  expect(busy.lines()).toContain('Daily limit reached (2/2 replies).');
   expect(written()).toEqual([]);
 });
 
@@ -288,7 +288,7 @@ test('posts go out in turn on each topic, so many a day and so far apart', async
   });
   await agent.run(true);
   expect(written()).toHaveLength(2);
-  expect(agent.lines()).toContain("Daily post limit reached (2/2). Skipping until tomorrow's reset.");
+  expect(agent.lines()).toContain('Daily limit reached (2/2 posts).');
 });
 
 test('each change of the software gets one post, the oldest first, and then come the topics', async () => {

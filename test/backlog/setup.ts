@@ -3,17 +3,24 @@
 import { vi } from 'vitest';
 import { createBacklog } from '../../src/backlog/backlog.ts';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
-import { type AgentModule, type AgentModules, createEngine, type Outlet } from '../../src/engine/engine.ts';
+import {
+  type AgentModule,
+  type AgentModules,
+  bringOut,
+  createEngine,
+  type Outlet,
+} from '../../src/engine/engine.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
-import type {
-  Agent,
-  AgentState,
-  AnswerOf,
-  Caller,
-  Channel,
-  DayCounts,
-  Handler,
-  PayloadOf,
+import {
+  type Agent,
+  type AgentState,
+  type AnswerOf,
+  type Caller,
+  type Channel,
+  type DayCounts,
+  type Handler,
+  type PayloadOf,
+  todayKey,
 } from '../../src/shared/shared.ts';
 import { readJson, writeJson } from '../../src/store/store.ts';
 import { signOut } from '../engine/setup.ts';
@@ -36,6 +43,8 @@ export interface Site {
   afterSending(): unknown;
   beforeSending(): unknown;
   write(): string;
+  /** Of an agent that publishes by itself. */
+  perRun: number;
   /** The model writes nothing that may stand anywhere. */
   isUseless?: boolean;
   search(mustPick: boolean): unknown;
@@ -46,7 +55,11 @@ export interface Site {
 type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: string[] };
 
 function moduleOn(site: Site): AgentModule {
-  const loadState = (file: string): State => ({ date: 'today', log: [], ...readJson<State>(file) });
+  function loadState(file: string): State {
+    const date = todayKey();
+    const state = { date, log: [], ...readJson<State>(file) };
+    return state.date === date ? state : { ...state, date, redditReplyCount: 0, postCount: 0 };
+  }
   const outlet: Outlet = {
     site: 'reddit',
     async send(_work, { content }, { release }) {
@@ -62,10 +75,18 @@ function moduleOn(site: Site): AgentModule {
     },
     entry: ({ type, content: reply, context }) => ({ type, reply, url: context.postUrl }),
   };
-  return {
+  const module: AgentModule = {
     settings: () => ({ config: {} as never }),
     loadState,
     saveState: (file, state) => writeJson(file, state),
+    /** There is always something to say, and it says as much as it may. */
+    async runCycle(work) {
+      const type = work.platform === 'linkedin-post' ? 'post' : 'reply';
+      for (let left = Math.min(site.perRun, work.gate.room(type)); left > 0; left--) {
+        const id = `${work.agentId}-${site.texts.length}`;
+        await bringOut(work, module, { id, type, content: site.write(), context: { postUrl: id } });
+      }
+    },
     answers: {
       picksForBatches: true,
       async find({ stateFile }, { mustPick }) {
@@ -85,6 +106,7 @@ function moduleOn(site: Site): AgentModule {
     },
     outlets: { reply: outlet, post: outlet },
   };
+  return module;
 }
 
 /** Writes about what it is given, and is as good at it as the test says. */
@@ -116,6 +138,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     beforeSending() {},
     afterSending() {},
     write: () => 'Ask for money first.',
+    perRun: 1,
     search() {},
     look() {},
   };
@@ -163,6 +186,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
       isPaused,
       outreach: temporaryOutreach(folder),
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
+      plannedToday: (...kind) => backlog.plannedToday(...kind),
       limits: { gapMs: 0 },
     });
     const backlog = createBacklog(host, {

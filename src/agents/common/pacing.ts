@@ -16,19 +16,11 @@ export function cooldown({ lastActionAt }: { lastActionAt: Iso | null }): string
 
 /** Why no post is written now; undefined when one may be. */
 export function postingPause(
-  count: number,
   lastPostAt: Iso | null,
-  { postLimitPerDay: limit, postIntervalMs, force }: FeedConfig,
+  { postIntervalMs, force }: FeedConfig,
 ): string | undefined {
-  if (count >= limit) return `Daily post limit reached (${count}/${limit}). Skipping until tomorrow's reset.`;
   const left = force ? 0 : leftOf(postIntervalMs, lastPostAt);
   return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next post` : undefined;
-}
-
-export function replyPause(count: number, { replyLimitPerDay: limit }: FeedConfig): string | undefined {
-  return count >= limit
-    ? `Daily reply limit reached (${count}/${limit}). Skipping until tomorrow's reset.`
-    : undefined;
 }
 
 /**

@@ -10,13 +10,12 @@ export async function runCycle(
   work: FacebookWork,
   module: AgentModule<FacebookConfig, State>,
 ): Promise<void> {
-  const { emit, config, stateFile } = work;
+  const { emit, config, stateFile, gate } = work;
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
     if (obstacle) return sayHeldBack(work, obstacle, 'info', say);
-    const left = config.commentLimitPerDay - loadState(stateFile).commentCount;
-    const most = Math.min(config.commentsPerCycle, left);
+    const most = Math.min(config.commentsPerCycle, gate.room('comment'));
     const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];
     if (targets.length === 0) return;
     const written = await answerTargets(work, module, targets, {
@@ -35,14 +34,11 @@ export async function runCycle(
 
 /** Before any page is loaded. */
 function whatIsInTheWay(work: FacebookWork): string | undefined {
-  const { stateFile, config } = work;
-  const { commentCount, quietUntil } = loadState(stateFile);
-  const { commentLimitPerDay: limit } = config;
-  if (commentCount >= limit) return `Daily limit reached (${commentCount}/${limit})`;
-  const minutes = Math.ceil(leftUntil(quietUntil, QUIET_MS) / MINUTE);
-  if (minutes > 0) {
-    return `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`;
-  }
   // Who is logged in shows only on a page.
-  return heldBack({ ...work, ownAccount: '' }, 'facebook', 'comment');
+  const reason = heldBack({ ...work, ownAccount: '' }, 'facebook', 'comment');
+  if (reason) return reason;
+  const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);
+  return minutes > 0
+    ? `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`
+    : undefined;
 }

@@ -36,25 +36,24 @@ export async function runCycle(
 
 /** Before any page is loaded. */
 function whatIsInTheWay(work: InstagramWork): string | undefined {
-  const { stateFile, config, pages } = work;
-  const state = loadState(stateFile);
-  const { commentLimitPerDay: limit, force } = config;
-  if (state.commentCount >= limit) return `Daily limit reached (${state.commentCount}/${limit})`;
+  const { config, pages } = work;
+  const reason = heldBack(work, 'instagram', 'comment');
+  if (reason) return reason;
   const spent = pages.shareSpent();
   if (spent) return `${spent} Retry when the applicable budget has capacity.`;
   const blocked = pages.blockedReason(1, RESERVE);
   if (blocked) {
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
   }
-  const cooldown = cooldownOf(work, { force });
-  return cooldown ? explainCooldown(cooldown) : heldBack(work, 'instagram', 'comment');
+  const cooldown = cooldownOf(work, { force: config.force });
+  return cooldown && explainCooldown(cooldown);
 }
 
 async function commentOnWhatIsFound(
   work: InstagramWork,
   module: AgentModule<InstagramConfig, State>,
 ): Promise<void> {
-  const { config, stateFile, pages } = work;
+  const { config, stateFile, pages, gate } = work;
   const { commentsPerCycle, commentLimitPerDay } = config;
   if (cooldownOf(work)) {
     say(work, 'Manual run: searching again now.');
@@ -65,7 +64,7 @@ async function commentOnWhatIsFound(
     isThrough = !pages.heldBack();
   });
   const written = await answerTargets(work, module, targets, {
-    most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
+    most: Math.min(commentsPerCycle, gate.room('comment')),
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => `@${context.author} (#${context.hashtag})`,
     isTurnedDown({ id, context: { author = '' } }) {

@@ -34,24 +34,17 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
 
 /** Before any page is loaded. */
 function whatIsInTheWay(work: CommentWork): string | undefined {
-  const { stateFile, config, account } = work;
-  const { commentCount } = loadState(stateFile);
-  const { commentLimitPerDay: limit } = config;
-  if (commentCount >= limit) {
-    return `Daily comment limit reached (${commentCount}/${limit}). Skipping until tomorrow's reset.`;
-  }
   // The full name under which the account writes shows only on a page.
-  return linkedInRest(account) ?? heldBack({ ...work, ownAccount: '' }, 'linkedin', 'comment');
+  return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'linkedin', 'comment');
 }
 
 async function comment(work: CommentWork, module: Module): Promise<void> {
-  const { page, stateFile, config } = work;
+  const { page, stateFile, config, gate } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return;
   await confirmAccount(work, 'linkedin', config.linkedinHandle);
-  const { commentsPerCycle, commentLimitPerDay } = config;
   const written = await answerTargets(work, module, streamTargets(work), {
-    most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
+    most: Math.min(config.commentsPerCycle, gate.room('comment')),
     betweenMs: () => BETWEEN_MS,
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => context.author ?? '',

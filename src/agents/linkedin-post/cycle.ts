@@ -20,17 +20,14 @@ const BETWEEN_MS = 3 * 60 * 60_000;
 
 export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>): Promise<void> {
   const reason =
-    pauseReason(loadState(work.stateFile), work.config.postLimitPerDay) ??
     linkedInRest(work.account) ??
     // The full name under which the account writes shows only on a page.
-    heldBack({ ...work, ownAccount: '' }, 'linkedin', 'post');
+    heldBack({ ...work, ownAccount: '' }, 'linkedin', 'post') ??
+    pauseReason(loadState(work.stateFile));
   return followRun(work, reason, () => post(work, module));
 }
 
-function pauseReason({ postCount, lastPostAt }: State, limit: number): string | undefined {
-  if (postCount >= limit) {
-    return `Daily post limit reached (${postCount}/${limit}). Skipping until tomorrow's reset.`;
-  }
+function pauseReason({ lastPostAt }: State): string | undefined {
   const left = leftOf(BETWEEN_MS, lastPostAt);
   return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next LinkedIn post` : undefined;
 }

@@ -1,7 +1,7 @@
 // Decides about the new replies to one post, and writes to those who get an answer: as a draft for the user, or
 // to be published.
 
-import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
+import { type AgentTools, limitReached, type NewDraft, type PageWork } from '../../engine/engine.ts';
 import { createBadHours, delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type Agent,
@@ -167,14 +167,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     if (exclusions.automatic) {
       const site = watchedSite(agent) ?? 'twitter';
       if (book.restsUntil(site, accountOn(site, agent)) > 0) return false;
-      const cap = drafts.dailyCapFor(agent, { type: 'reply' });
+      const cap = drafts.dailyCapFor(agent, { type: 'reply' }, { leaves: 'planned' });
       if (!cap?.reached) return true;
-      const { count, limit, isOfAccount } = cap;
-      const whose = isOfAccount ? ', across every agent on this account' : '';
-      say(
-        agent,
-        `Daily reply limit reached (${count}/${limit}${whose}). Replies on your posts will be answered after the reset.`,
-      );
+      say(agent, `${limitReached(cap)} Replies on your posts will be answered after the reset.`);
       return false;
     }
     if (!isQueueFull(agent)) return true;

@@ -30,10 +30,10 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       say(work, fault, 'error');
       throw new Error(fault);
     }
-    const reason = holdBack(work);
-    if (reason) return sayHeldBack(work, reason.msg, reason.level);
     const rest = heldBack(work, 'reddit', 'reply');
     if (rest) return sayHeldBack(work, rest);
+    const reason = holdBack(work);
+    if (reason) return sayHeldBack(work, reason.msg, reason.level);
     const welcome = await enterReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);
@@ -43,15 +43,15 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
 }
 
 async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
-  const { config, stateFile } = work;
+  const { config, stateFile, gate } = work;
   const { commentsPerCycle, commentLimitPerDay: limit } = config;
-  const { redditReplyCount: before } = changeState(stateFile, (state) => {
+  changeState(stateFile, (state) => {
     state.lastRedditCycleAt = new Date().toISOString();
   });
   await joinSubreddits(work);
 
   say(work, 'Collecting Reddit candidates...');
-  const most = Math.min(commentsPerCycle, limit - before);
+  const most = Math.min(commentsPerCycle, gate.room('reply'));
   const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];
   if (targets.length === 0) return;
   const written = await answerTargets(work, module, targets, {

@@ -25,12 +25,9 @@ export function settingsFault({
 
 /** Why the agent does nothing now; undefined when it may work. Only the pause between runs can be forced. */
 export function holdBack(work: RedditWork): { msg: string; level: LogLevel } | undefined {
-  const { commentLimitPerDay: limit, force } = work.config;
-  const { redditReplyCount: today, lastRedditCycleAt } = loadState(work.stateFile);
-  if (today >= limit) return { msg: `Reddit daily limit reached (${today}/${limit}).`, level: 'info' };
-
-  const pause = Math.ceil(leftOf(BETWEEN_RUNS_MS, lastRedditCycleAt) / MINUTE);
-  if (pause > 0 && !force) return { msg: `Reddit cooldown: ${pause} min until next cycle.`, level: 'info' };
+  const pause = Math.ceil(leftOf(BETWEEN_RUNS_MS, loadState(work.stateFile).lastRedditCycleAt) / MINUTE);
+  if (pause > 0 && !work.config.force)
+    return { msg: `Reddit cooldown: ${pause} min until next cycle.`, level: 'info' };
 
   const rest = siteRest(work);
   return rest ? { msg: rest, level: 'warn' } : undefined;

@@ -4,15 +4,14 @@ import type { AgentModule, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { answerTargets, heldBack, replyPause, say, sayHeldBack } from '../common/common.ts';
+import { answerTargets, heldBack, say, sayHeldBack } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
 /** On the home page. */
 export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
-  const { config, stateFile } = work;
-  const reason =
-    replyPause(loadState(stateFile).threadReplyCount, config) ?? heldBack(work, 'threads', 'reply');
+  const { stateFile } = work;
+  const reason = heldBack(work, 'threads', 'reply');
   if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   await answerTargets(work, module, targets, {

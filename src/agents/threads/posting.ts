@@ -10,9 +10,8 @@ import { writePosts } from './writing-posts.ts';
 
 export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { config, stateFile } = work;
-  const state = loadState(stateFile);
   const reason =
-    postingPause(state.threadPostCount, state.lastGenericPostAt, config) ?? heldBack(work, 'threads', 'post');
+    heldBack(work, 'threads', 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
   if (reason) return sayHeldBack(work, reason);
   await postInTurn(work, module, {
     platform: 'threads',

@@ -102,7 +102,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     // What would go out at once would be refused after it was written.
     if (runMode(replier) !== 'review') {
       askForRest(outreach.accountBook, 'twitter', account);
-      const cap = drafts.dailyCapFor(replier, { type: 'reply' });
+      const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
     const used = (stateOf(replier).twitterReplyCount ?? 0) + drafts.pendingReplyCount(replier.id);

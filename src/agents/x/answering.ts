@@ -2,14 +2,13 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, replyPause, say, sayHeldBack } from '../common/common.ts';
+import { answerTargets, heldBack, say, sayHeldBack } from '../common/common.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
 export async function answer(work: XWork, module: AgentModule<XConfig, State>): Promise<void> {
   const { stateFile, config } = work;
-  const reason =
-    replyPause(loadState(stateFile).twitterReplyCount, config) ?? heldBack(work, 'twitter', 'reply');
+  const reason = heldBack(work, 'twitter', 'reply');
   if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   if (targets.length === 0) return;

@@ -22,9 +22,8 @@ const USUAL_TOPICS = [
 /** Whether a post stands on the profile now. */
 export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
-  const state = loadState(stateFile);
   const reason =
-    postingPause(state.tweetCount, state.lastGenericPostAt, config) ?? heldBack(work, 'twitter', 'post');
+    heldBack(work, 'twitter', 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
   if (reason) {
     sayHeldBack(work, reason);
     return false;

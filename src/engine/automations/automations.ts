@@ -19,8 +19,9 @@ import { forgetRuns, loadRuns } from './runs-file.ts';
 import { createSchedules } from './schedules.ts';
 import { isPending } from './windows.ts';
 
-export { cadenceHours, recurringRule } from './next-run.ts';
+export { cadenceHours, recurringRule, runsOfDay } from './next-run.ts';
 export { withFrequency } from './rules.ts';
+export { runsOf } from './runs-file.ts';
 
 export interface Automations {
   /**

@@ -8,6 +8,7 @@ import {
   MINUTE,
   type Ms,
   type ScheduledRun,
+  todayKey,
   validTime,
 } from '../../shared/shared.ts';
 import { inTemporaryWindow, type TimeSpan, temporaryGroups } from './windows.ts';
@@ -27,6 +28,23 @@ export function nextRunOf(agent: Agent, after: Ms, runs: ScheduledRun[]): Ms | n
   // A window that was cancelled or cut short leaves behind what ran, but no claim to the rest of its time.
   const windows = temporaryGroups(runs, after).filter(({ occurrences }) => occurrences.length > 0);
   return computeNextRecurringAt(rule, after, windows);
+}
+
+/** When the agent runs on the day of `now`, as its schedule is now: earlier runs included, in no order. */
+export function runsOfDay(agent: Agent, now: Ms, runs: ScheduledRun[]): Ms[] {
+  const midnight = new Date(now).setHours(0, 0, 0, 0);
+  const isToday = (at: Ms) => todayKey(at) === todayKey(now);
+  const times = runs.filter(({ status }) => status !== 'paused').map(({ runAt }) => runAt);
+  const { schedulerOn, nextRunAt } = agent;
+  if (schedulerOn && recurringRule(agent)) {
+    let at = nextRunOf(agent, midnight - 1, runs);
+    for (; at !== null && isToday(at); at = nextRunOf(agent, at, runs)) times.push(at);
+  } else if (schedulerOn && nextRunAt) {
+    const step = cadenceMinutes(agent) * MINUTE;
+    const first = nextRunAt - Math.floor((nextRunAt - midnight) / step) * step;
+    for (let at = first; isToday(at); at += step) times.push(at);
+  }
+  return times.filter(isToday);
 }
 
 /** The site that the agent works on has asked it to slow down. */

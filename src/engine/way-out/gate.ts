@@ -5,6 +5,8 @@ import type { Agent, DraftType, Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { DailyCap } from '../agent-services.ts';
+import type { CapOptions } from '../daily-cap.ts';
+import type { RunOptions } from '../run-options.ts';
 import type { OpenTexts } from './open-texts.ts';
 
 /**
@@ -24,6 +26,8 @@ export interface GateOptions {
   forbids?(): string | undefined;
   /** The key that sends comes next: from here on the text may be out. */
   onLeaving?(): void;
+  /** As for a run. One that the user asked for leaves nothing to later ones. */
+  options?: RunOptions;
 }
 
 export interface Gate {
@@ -33,6 +37,8 @@ export interface Gate {
    * code `on-hold` when it can go out later, as it is. `type` is what counts against the agent's day.
    */
   ask(type?: DraftType): void;
+  /** How many texts of this type may go out now. A run leaves room for what the user planned, and for later runs. */
+  room(type: DraftType): number;
   onLeaving(): void;
 }
 
@@ -43,16 +49,18 @@ export interface GateServices {
   isSignedOut(): boolean;
   isStopRequested(agentId: string): boolean;
   openTexts: Pick<OpenTexts, 'has'>;
-  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+  dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
 }
 
 export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
-  return (agent, { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {} } = {}) => {
+  return (agent, { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {}, options } = {}) => {
     // A trial describes an agent that the user still sets up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = way === 'asked' || way === 'trial';
+    const leaves = way !== 'run' ? undefined : options?.force ? 'planned' : 'later';
+    const capOf = (now: Agent, type: DraftType) => services.dailyCapFor(now, { type }, { leaves });
 
     function ask(type?: DraftType): void {
       if (services.isSignedOut()) throw later(SIGNED_OUT);
@@ -69,20 +77,32 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (way === 'planned' && !askedAt && (now.rateLimitedUntil ?? 0) > Date.now()) {
         throw new SendError('The site asked this agent to rest.', 'rate-limited');
       }
-      const cap = type && services.dailyCapFor(now, { type });
+      const cap = type && capOf(now, type);
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
 
     /** A run ends with it, and has nothing to keep. */
     const later = (sentence: string) => new SendError(sentence, way === 'run' ? 'withheld' : 'on-hold');
-    return { way, ask, onLeaving };
+    return {
+      way,
+      ask,
+      room(type) {
+        const now = findAgent(store, agent.id);
+        return (now && capOf(now, type)?.left) ?? Infinity;
+      },
+      onLeaving,
+    };
   };
 }
 
 const never = (sentence: string) => new SendError(sentence, 'withheld');
 
-export const limitReached = ({ count, limit, label, isOfAccount }: DailyCap) =>
-  `Daily limit reached (${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}).`;
+export function limitReached({ count, limit, label, isOfAccount, keptFor }: DailyCap): string {
+  const today = `${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}`;
+  if (!keptFor) return `Daily limit reached (${today}).`;
+  const rest = keptFor === 'planned' ? 'kept for what you planned' : 'for the hours in which people read';
+  return `Today: ${today}. The rest is ${rest}.`;
+}
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
 export const TEXT_OPEN = 'You have this text open. It goes out once you are done with it.';

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { runsOfDay } from '../../src/engine/automations/automations.ts';
+import { shareOfRun } from '../../src/engine/day-share.ts';
+import { type Agent, DAY, HOUR, type ScheduledRun } from '../../src/shared/shared.ts';
+import { at, rule } from './automations/setup.ts';
+import { agent } from './setup.ts';
+
+const MIDNIGHT = at('2027-01-08T00:00');
+const every = (hours: number, from = 0) =>
+  Array.from({ length: Math.ceil((24 - from) / hours) }, (_, run) => MIDNIGHT + (from + run * hours) * HOUR);
+
+interface Plan {
+  limit: number;
+  perRun: number;
+  planned?: number;
+  /** The computer is on from this hour on. */
+  from?: number;
+}
+
+/** How many texts leave in each run, where there is always something to say. */
+function textsOf(runs: number[], { limit, perRun, planned = 0, from = 0 }: Plan): string {
+  let sent = 0;
+  const texts = runs.map((now) => {
+    if (now < MIDNIGHT + from * HOUR) return '-';
+    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs }, now));
+    sent += room;
+    return room;
+  });
+  return texts.join('');
+}
+
+test.each<[string, number[], Plan, string]>([
+  ['a limit is used while people read', every(2), { limit: 20, perRun: 3 }, '000033333320'],
+  ['a small one as well', every(2), { limit: 5, perRun: 3 }, '000011111000'],
+  ['two posts do not go out at night', every(4), { limit: 2, perRun: 1 }, '001100'],
+  [
+    'nor does the second one, when the user planned a text',
+    every(4),
+    { limit: 2, perRun: 1, planned: 1 },
+    '001000',
+  ],
+  ['nothing is left beside two planned texts', every(4), { limit: 2, perRun: 1, planned: 2 }, '000000'],
+  ['whoever writes little in a run needs them all', every(2), { limit: 12, perRun: 1 }, '111111111111'],
+  ['the evening makes up for a late start', every(2), { limit: 9, perRun: 3, from: 16 }, '--------3330'],
+  ['who works at night alone does so', every(2).slice(0, 3), { limit: 3, perRun: 3 }, '111'],
+  ['once a day is all at once', [MIDNIGHT + 22 * HOUR], { limit: 3, perRun: 3 }, '3'],
+])('%s', (_what, runs, plan, expected) => {
+  expect(textsOf(runs, plan)).toBe(expected);
+});
+
+const hours = (agent: Agent, runs: ScheduledRun[] = []) =>
+  runsOfDay(agent, at('2027-01-08T12:30'), runs).map((run) => (run - MIDNIGHT) / HOUR);
+const planned = (runAt: number, status: ScheduledRun['status'] = 'scheduled') =>
+  ({ id: `${runAt}`, runAt, status }) as ScheduledRun;
+
+test('the runs of a day are those of the schedule, before and after now, and those planned one by one', () => {
+  const steady = agent('a', { schedulerOn: true, postFreqHrs: 5, nextRunAt: MIDNIGHT + 16 * HOUR });
+  expect(hours(steady)).toEqual([1, 6, 11, 16, 21]);
+  expect(hours({ ...steady, nextRunAt: MIDNIGHT + DAY + HOUR })).toEqual([0, 5, 10, 15, 20]);
+  const ruled = agent('b', { schedulerOn: true, automationSchedule: rule({ frequencyMinutes: 240 }) });
+  expect(hours(ruled)).toEqual([9, 13, 17]);
+  const off = { ...ruled, schedulerOn: false };
+  expect(
+    hours(off, [planned(MIDNIGHT + 15 * HOUR), planned(MIDNIGHT + DAY), planned(MIDNIGHT, 'paused')]),
+  ).toEqual([15]);
+});
