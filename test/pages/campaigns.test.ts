@@ -5,9 +5,15 @@ import { valueText } from '../../src/pages/main/campaigns/patch-text.ts';
 import { contactQuality, standing } from '../../src/pages/main/campaigns/standing.ts';
 import { applyPlan } from '../../src/pages/main/campaigns/wizard/plan.ts';
 import { missingIn, newWizard } from '../../src/pages/main/campaigns/wizard/state.ts';
-import type { CampaignInput, CampaignOverview, CampaignStep, ResearchPlan } from '../../src/shared/shared.ts';
+import type {
+  CampaignInput,
+  CampaignOverview,
+  CampaignProspect,
+  CampaignStep,
+  ResearchPlan,
+} from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
-import { campaign, email, mailbox, profile } from './emails.ts';
+import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
 const step = (wait_days: number, prompt_hint: string | null = null) =>
@@ -192,7 +198,7 @@ async function open(campaigns: CampaignOverview[], answers: Answers = {}) {
       getAgents: [profile],
       listEmailAccounts: { ok: true, accounts: [mailbox('maya')] },
       listEmailCampaigns: () => ({ ok: true, campaigns: structuredClone(campaigns) }),
-      getEmailQueue: { ok: true, messages: [email('a')] },
+      ...queueAnswers([email('a')]),
       saveEmailCampaign({ campaign: { id = 'new', settings, steps, name, goal, status } }) {
         const stored = campaigns.find((one) => one.id === id);
         if (!stored) campaigns.push(campaign(id, { name }));
@@ -279,6 +285,32 @@ test('the tab begins with its home, and a card opens without its buttons', async
   await main.click('nav button::-p-text(Agents)');
   await main.click('nav button::-p-text(Outreach)');
   await main.page.waitForSelector('.campaign-home');
+});
+
+test('whoever got an e-mail stands there with its text, and can be marked as having answered', async () => {
+  const person = {
+    id: 'p1',
+    name: 'Bo',
+    email: 'bo@pots.example',
+    campaign_status: 'drafted',
+    last_sent_at: '2026-03-05T08:00:00.000Z',
+    last_message_id: 'm1',
+    replyProtection: null,
+  } as CampaignProspect;
+  const letter = { id: 'm1', subject: 'Pots', bodyText: 'Hi Bo', sentAt: '2026-03-05T08:00:00.000Z' };
+  await open([campaign('c1')], {
+    listEmailCampaignProspects: { ok: true, prospects: [person] },
+    getEmailsSentTo: { ok: true, emails: [letter] },
+    markEmailReplied: { ok: true, skippedDrafts: 1 },
+  });
+  await openCampaign('Prospects');
+  await main.click('.people button.link');
+  await main.reads('.people .letters p', 'Hi Bo');
+  await main.click('.people button::-p-text(They replied)');
+  expect(await main.called('markEmailReplied')).toEqual([
+    { agentId: 'profile', messageId: 'm1', prospectId: 'p1' },
+  ]);
+  await main.reads('.toast', 'Sequence ended for bo@pots.example — 1 pending follow-up skipped');
 });
 
 test('follow-ups go on where the people stand, also when their e-mail has left the queue', async () => {

@@ -5,7 +5,7 @@ import { stepsOf } from '../../src/pages/main/emails/steps.ts';
 import { fmtEoDay } from '../../src/pages/main/emails/times.ts';
 import { type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
-import { campaign, email, mailbox, profile } from './emails.ts';
+import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
 test('what waits for the user stands first, and each kind can be seen alone', () => {
@@ -18,18 +18,12 @@ test('what waits for the user stands first, and each kind can be seen alone', ()
     email('old', { createdAt: at(1) }),
     email('new', { createdAt: at(2), sequenceStep: 2 }),
     email('failed', { status: 'failed' }),
+    email('sending', { status: 'sending' }),
   ];
   const ids = (items: EmailQueueItem[]) => items.map(({ id }) => id);
-  expect(ids(inOrder(all, 'all'))).toEqual([
-    'new',
-    'old',
-    'approved',
-    'scheduled',
-    'failed',
-    'sent',
-    'skipped',
-  ]);
-  expect(ids(inOrder(all, 'followup'))).toEqual(['new', 'scheduled']);
+  expect(ids(inOrder(all, 'all'))).toEqual(['new', 'old', 'approved', 'sending', 'failed']);
+  expect(ids(inOrder(all, 'followup'))).toEqual(['new']);
+  expect(ids(inOrder(all, 'planned'))).toEqual(['scheduled']);
 });
 
 test.each([
@@ -87,7 +81,7 @@ async function open(emails: EmailQueueItem[], answers: Answers = {}, clock?: num
   main = await pages.open('main', {
     clock,
     answers: {
-      getEmailQueue: () => ({ ok: true, messages: structuredClone(emails) }),
+      ...queueAnswers(emails),
       listEmailAccounts: { ok: true, accounts: [mailbox('maya')] },
       listEmailCampaigns: { ok: true, campaigns: [campaign('c1')] },
       getLearningMode: { ok: true, mode: 'adaptive' },
@@ -119,6 +113,7 @@ const current = '.mail-row.current';
 const row = (id: string) => `.mail-row[data-key="${id}"]`;
 const body = `${current} .body`;
 const button = (text: string) => `${current} footer button::-p-text(${text})`;
+const gone = (css: string) => main.page.waitForFunction((one) => !document.querySelector(one), {}, css);
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
 const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
 const progress = (fields: object) =>
@@ -137,22 +132,17 @@ describe('who writes is left alone', () => {
     change(['a'], { status: 'sent' });
     await updated();
     await main.page.waitForSelector(row('c'));
-    await main.reads(`${row('a')} .status`, 'Sent');
+    await gone(row('a'));
     await main.page.keyboard.type('old ');
     expect(await main.value(body)).toBe('Dear old Text b');
     expect(
       await main.page.$$eval('.mail-row', (all) => all.map((one) => one.getAttribute('data-key'))),
-    ).toEqual(['c', 'b', 'a']);
+    ).toEqual(['c', 'b']);
 
     // It stays when the row is left, and says so.
     await main.page.click(`${row('c')} .text`);
     await main.reads(`${row('b')} .mark`, 'Unsaved edit · Ready to send');
     await main.reads(`${row('b')} .text`, 'Dear old Text b');
-    // Gone out at its time, it is shown as it was sent.
-    change(['b'], { status: 'sent' });
-    await updated();
-    await main.reads(`${row('b')} .mark`, 'Sent');
-    await main.reads(`${row('b')} .text`, 'Text b');
   });
 
   test('and their text does not leave at its time before it is stored', async () => {
@@ -319,15 +309,6 @@ test('a search that brings nothing says why, where its drafts are awaited', asyn
   await isSilent();
 });
 
-test('whoever has found an answer from another address ends the sequence where it stands', async () => {
-  const replyProtection = { kind: 'held', reason: 'The sender identity differs.', updated_at: '' } as const;
-  await open([email('a', { status: 'sent', replyProtection })], {
-    markEmailReplied: { ok: true, skippedDrafts: 0 },
-  });
-  await main.click(`${current} .note button::-p-text(✓ They replied)`);
-  expect(await main.called('markEmailReplied')).toMatchObject([{ messageId: 'a', prospectId: 'p-a' }]);
-});
-
 test('an e-mail gets a time of its own, which has not passed', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
@@ -374,13 +355,23 @@ test('a wrong address is mended for every draft to the person', async () => {
   expect(await main.value(`${current} .address input`)).toBe('b@example.org');
 });
 
-test('the drafts of a campaign are found behind those of a newer one', async () => {
-  const others = Array.from({ length: 200 }, (_, i) => email(`n${i}`, { campaignId: 'c2' }));
-  const all = [...others, email('old')];
-  await open([], { getEmailQueue: ({ limit }) => ({ ok: true, messages: all.slice(0, limit) }) });
-  await main.reads('#tab-outreach .notice p', 'No drafts among the latest ones.');
-  await main.click('#tab-outreach .notice button');
-  await main.page.waitForSelector(row('old'));
+test('all figures agree when there are more drafts than the page has read, and "Approve all" reaches each', async () => {
+  const all = Array.from({ length: 500 }, (_, i) => email(`n${i}`, { sequenceStep: i < 490 ? 0 : 1 }));
+  await open([...all, email('planned', { status: 'approved', scheduledAt: '2030-01-01' })], {
+    listEmailCampaigns: { ok: true, campaigns: [campaign('c1', { awaiting_review: 500 })] },
+  });
+  await main.reads('.email-bar [role=tab]', /^To review\s*500/);
+  await main.reads('.campaign-workspace [role=tab][aria-selected=true]', /500/);
+  expect(await main.page.$$eval('.mail-row', (rows) => rows.length)).toBe(200);
+  await main.click('.email-bar [role=tab]::-p-text(Follow-ups)');
+  await main.page.waitForSelector(row('n499'));
+  await main.click('.email-bar [role=tab]::-p-text(Planned)');
+  await main.page.waitForSelector(`${current}${row('planned')}`);
+  await main.click('.email-tools button::-p-text(Approve all \\(500\\))');
+  await main.reads('.question p', /^Approve 500 drafts\?/);
+  await main.click('.question button::-p-text(Approve)');
+  const [{ messageIds }] = await main.called('approveEmail');
+  expect(messageIds).toHaveLength(500);
 });
 
 test('each list begins with its first draft, wherever the user was in another one', async () => {
@@ -388,7 +379,7 @@ test('each list begins with its first draft, wherever the user was in another on
     email(`${campaignId}-first`, { campaignId }),
     email(`${campaignId}-next`, { campaignId, sequenceStep: 1 }),
     email(`${campaignId}-asked`, { campaignId, sequenceStep: 1, status: 'failed' }),
-    email(`${campaignId}-last`, { campaignId, status: 'skipped' }),
+    email(`${campaignId}-last`, { campaignId, status: 'failed' }),
   ];
   await open([...of('c1'), ...of('c2')], {
     listEmailCampaigns: { ok: true, campaigns: [campaign('c1'), campaign('c2')] },
@@ -400,7 +391,7 @@ test('each list begins with its first draft, wherever the user was in another on
   await main.click('.back');
   await main.click('.campaign-card:nth-child(2) .open');
   await main.click('[role=tab]::-p-text(Review queue)');
-  await main.page.waitForSelector(`${current}${row('c2-next')}`);
+  await main.page.waitForSelector(`${current}${row('c2-first')}`);
 });
 
 test('what cannot be read is not taken for nothing', async () => {

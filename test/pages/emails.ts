@@ -1,6 +1,12 @@
 // E-mails, mailboxes and campaigns as the pages get them.
 
-import type { CampaignOverview, EmailQueueItem, ListedEmailAccount } from '../../src/shared/shared.ts';
+import type {
+  CampaignOverview,
+  EmailQueueItem,
+  EmailQueuePart,
+  EmailStats,
+  ListedEmailAccount,
+} from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 
 export const profile = agent('profile', {
@@ -107,5 +113,71 @@ export function campaign(id: string, fields: Partial<CampaignOverview> = {}): Ca
     failed: 0,
     next_activity: null,
     ...fields,
+  };
+}
+
+const NOTHING_YET: Omit<EmailStats, 'queue'> = {
+  discovered: 0,
+  drafted: 0,
+  pending: 0,
+  approved: 0,
+  sent: 0,
+  skipped: 0,
+  failed: 0,
+  opened: 0,
+  replied: 0,
+  bounced: 0,
+  unsubscribed: 0,
+  draftedToday: 0,
+  pagesToday: 0,
+  goal: 10,
+};
+
+/** What the main process answers of these e-mails to the workspace of a campaign. */
+export function queueAnswers(emails: EmailQueueItem[]) {
+  const isUnsent = ({ status }: EmailQueueItem) =>
+    ['pending_review', 'approved', 'sending', 'failed'].includes(status);
+  const isPlanned = ({ status, scheduledAt }: EmailQueueItem) =>
+    status === 'approved' && scheduledAt !== null;
+  const of = (campaignId: string | undefined) =>
+    emails.filter((one) => isUnsent(one) && (!campaignId || one.campaignId === campaignId));
+  const partOf = (one: EmailQueueItem) => (one.sequenceStep > 0 ? 'followup' : 'new');
+  const count = (all: EmailQueueItem[], test: (one: EmailQueueItem) => boolean) => all.filter(test).length;
+  return {
+    getEmailQueue({
+      campaignId,
+      part,
+      limit,
+    }: {
+      campaignId?: string;
+      part?: EmailQueuePart;
+      limit?: number;
+    }) {
+      const messages = of(campaignId).filter((one) =>
+        isPlanned(one) ? part === 'planned' : part === 'all' || part === partOf(one),
+      );
+      return { ok: true as const, messages: structuredClone(messages.slice(0, limit)) };
+    },
+    getEmailIdsToReview: ({ campaignId }: { campaignId?: string }) => ({
+      ok: true as const,
+      ids: of(campaignId).flatMap(({ id, status }) => (status === 'pending_review' ? [id] : [])),
+    }),
+    getEmailStats({ campaignId }: { campaignId?: string }) {
+      const all = of(campaignId);
+      const toDecide = all.filter((one) => !isPlanned(one));
+      return {
+        ok: true as const,
+        queue: {
+          new: count(toDecide, (one) => partOf(one) === 'new'),
+          followUps: count(toDecide, (one) => partOf(one) === 'followup'),
+          planned: count(all, isPlanned),
+          pending: count(all, ({ status }) => status === 'pending_review'),
+          approved: count(toDecide, ({ status }) => status === 'approved'),
+          failed: count(all, ({ status }) => status === 'failed'),
+        },
+        ...NOTHING_YET,
+        drafted: count(emails, (one) => one.campaignId === campaignId),
+      };
+    },
   };
 }

@@ -77,6 +77,11 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
 
     'email-ids-to-review': orRefusal((whose) => ({ ok: true, ids: db.idsToReview(whose) })),
 
+    'email-sent-to': orRefusal(({ campaignId, prospectId }) => ({
+      ok: true,
+      emails: db.sentTo(campaignId, prospectId),
+    })),
+
     'email-outreach-stats': orRefusal(({ agentId, campaignId }) => {
       const { byStatus: _, ...funnel } = db.funnel(agentId, campaignId);
       const today = db.getDaily(agentId);

@@ -19,7 +19,7 @@ import {
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
-import type { Protection } from './protection.ts';
+import { ANSWERED, type Protection } from './protection.ts';
 import { IN_QUEUE, UNSENT } from './schema.ts';
 import { json, parsed } from './values.ts';
 
@@ -215,10 +215,10 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
-    /** The latest changed 500. */
+    /** 500 people: those who answered, then the latest changed. */
     listCampaignProspects: (campaignId: string): CampaignProspect[] =>
       getDb()
-        .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, campaignId)
+        .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, { campaignId, now: isoTime() })
         .map((row) => ({
           ...row,
           research: parsed(row.research_json),
@@ -294,12 +294,19 @@ const WITHDRAW = `
     SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND message_id IS NOT NULL)`;
 
 const LINKED_PROSPECTS = `
-  SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at, (
-    SELECT max(sent_at) FROM messages WHERE prospect_id = p.id AND campaign_id = cp.campaign_id AND status = 'sent'
-  ) AS last_sent_at
-  FROM campaign_prospects cp JOIN prospects p ON p.id = cp.prospect_id
-  WHERE cp.campaign_id = ? AND p.deleted_at IS NULL
-  ORDER BY cp.updated_at DESC, cp.rowid DESC LIMIT 500`;
+  SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at, m.sent_at AS last_sent_at,
+    m.id AS last_message_id
+  FROM (
+    SELECT cp.rowid AS place, ${ANSWERED('cp.campaign_id')} AS answered
+    FROM campaign_prospects cp JOIN prospects p ON p.id = cp.prospect_id
+    WHERE cp.campaign_id = :campaignId AND p.deleted_at IS NULL
+    ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC LIMIT 500)
+  CROSS JOIN campaign_prospects cp ON cp.rowid = place
+  JOIN prospects p ON p.id = cp.prospect_id
+  LEFT JOIN messages m ON m.id = (
+    SELECT id FROM messages WHERE prospect_id = p.id AND campaign_id = cp.campaign_id AND status = 'sent'
+    ORDER BY sent_at DESC LIMIT 1)
+  ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC`;
 
 /** What failed asks for the user, until it is cleared from the queue. */
 const OVERVIEW = `

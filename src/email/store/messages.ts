@@ -2,7 +2,7 @@
 // messages it changed, and 0 means that nothing was written.
 
 import { randomUUID } from 'node:crypto';
-import type { EmailStatus } from '../../shared/shared.ts';
+import type { EmailStatus, SentEmailText } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
@@ -119,6 +119,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
 
     getMessage: (id: string): AddressedEmail | null => getDb().get<AddressedEmail>(ONE, id) ?? null,
 
+    /** What somebody got in a campaign, the first e-mail first. */
+    sentTo: (campaignId: string, prospectId: string) =>
+      getDb().all<SentEmailText>(SENT_TO, { campaignId, prospectId }),
+
     updateDraft: (id: string, { subject, bodyText }: { subject?: string; bodyText?: string }) =>
       change(
         `UPDATE messages SET subject = coalesce(:subject, subject), body_text = coalesce(:bodyText, body_text),
@@ -187,6 +191,11 @@ const INSERT = `
     :stepHint, :subject, :bodyText, :now, :now)`;
 
 const ONE = `SELECT ${ADDRESSED} FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
+
+const SENT_TO = `
+  SELECT id, subject, body_text AS bodyText, sent_at AS sentAt FROM messages
+  WHERE prospect_id = :prospectId AND campaign_id = :campaignId AND status = 'sent' AND deleted_at IS NULL
+  ORDER BY sent_at`;
 
 const PRESENT_ADDRESS = '(SELECT email FROM prospects WHERE id = prospect_id)';
 

@@ -20,6 +20,11 @@ const counts = (
 ) => `(r.campaign_id IN ('', ${campaign}) OR r.reason = '${UNCERTAIN_DELIVERY}')
   AND (r.until_at IS NULL OR r.until_at > :now)`;
 
+/** Whom of a campaign the user should look at first: 2 are held until then, 1 have answered. Of a person `p`. */
+export const ANSWERED = (campaign: string) => `coalesce((
+  SELECT max(CASE r.kind WHEN 'held' THEN 2 WHEN 'replied' THEN 1 END) FROM email_reply_protection r
+  WHERE r.email = p.email AND ${counts(campaign)}), 0)`;
+
 const keptBack = (except = '') => `(
   EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email)
   OR EXISTS (SELECT 1 FROM email_reply_protection r

@@ -216,6 +216,7 @@ export interface CampaignProspect {
   campaign_updated_at: string;
   /** When the campaign's latest e-mail to them left. */
   last_sent_at: string | null;
+  last_message_id: string | null;
   research: Record<string, unknown> | null;
   replyProtection: ReplyProtection | null;
 }

@@ -130,6 +130,14 @@ export interface SuppressedEmail {
   updated_at: string;
 }
 
+/** An e-mail that has left, as its reader got it, but for what is put under each. */
+export interface SentEmailText {
+  id: string;
+  subject: string;
+  bodyText: string;
+  sentAt: string;
+}
+
 type InAgent = { agentId: string };
 type InCampaign = { agentId: string; campaignId?: string };
 type OneEmail = { agentId: string; messageId: string };
@@ -169,6 +177,10 @@ export const emailMessageRequests = {
     InAgent & { bodyText: string; mode?: 'grammar' | 'concise' },
     { bodyText: string }
   >().as('polishEmailDraft'),
+  /** What somebody got in a campaign, the first e-mail first. */
+  'email-sent-to': answers<{ campaignId: string; prospectId: string }, { emails: SentEmailText[] }>().as(
+    'getEmailsSentTo',
+  ),
   'email-mark-replied': answers<
     InAgent & { prospectId: string; messageId?: string },
     { skippedDrafts: number }

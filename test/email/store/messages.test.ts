@@ -106,7 +106,8 @@ test('the review queue holds all that waits for the user, however much was sent 
   const counts = { new: 2, followUps: 2, planned: 1, pending: 2, approved: 1, failed: 1 };
   expect(store.queueCounts(whose)).toEqual(counts);
   expect(store.queueCounts({ agentId: 'b' }).new).toBe(0);
-  expect(store.campaignOverview('a').map((campaign) => campaign.awaiting_review)).toEqual([0, 4]);
+  const overview = store.campaignOverview('a').find(({ id }) => id === one.campaignId);
+  expect(overview?.awaiting_review).toBe(4);
   expect([store.toReview('a'), store.toReview('a', other.campaignId)]).toEqual([1, 0]);
   expect(store.idsToReview(whose)).toEqual([pending, bump]);
   expect(store.readyToSend(whose)).toMatchObject([{ id: approved }]);

@@ -1,9 +1,22 @@
-// The people of a campaign, the latest first.
+// The people of a campaign with what they got, those who answered first.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type CampaignOverview, type CampaignProspect } from '../../../shared/shared.ts';
+import { repeat } from 'lit-html/directives/repeat.js';
+import {
+  answerTo,
+  type CampaignOverview,
+  type CampaignProspect,
+  type SentEmailText,
+} from '../../../shared/shared.ts';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
-import { emailBook, fmtEoWhen, releaseHold, selectedEmailCampaign } from '../emails/emails.ts';
+import {
+  emailActionError,
+  emailBook,
+  endSequence,
+  fmtEoWhen,
+  releaseHold,
+  selectedEmailCampaign,
+} from '../emails/emails.ts';
 import { listWork } from './lists.ts';
 import { place } from './place.ts';
 import { contactQuality, standing } from './standing.ts';
@@ -14,6 +27,9 @@ const book = {
   of: '',
   all: undefined as CampaignProspect[] | undefined,
   hasFailed: false,
+  /** Whose e-mails are shown, and these once they are read. */
+  open: '',
+  letters: undefined as SentEmailText[] | undefined,
 };
 
 export const prospectsTab = region(() => {
@@ -32,8 +48,16 @@ function people() {
   }
   return html`<div class="card people"><table>
     <thead><tr><th>Prospect</th><th>Contact</th><th>Status</th></tr></thead>
-    <tbody>${book.all.map(row)}</tbody>
-  </table></div>`;
+    <tbody>${repeat(book.all, ({ id }) => id, row)}</tbody>
+  </table>${rest()}</div>`;
+}
+
+function rest() {
+  const { researched = 0 } = selectedEmailCampaign() ?? {};
+  const { length } = book.all ?? [];
+  return length < researched && length >= 500
+    ? html`<p class="dim">The latest ${length} of ${researched} people are shown.</p>`
+    : nothing;
 }
 
 const cell = (text: string, below: string) =>
@@ -45,15 +69,53 @@ function row(one: CampaignProspect) {
   // The e-mail itself may have been cleared from the queue.
   const held = protection?.kind === 'held' && protection.message_id;
   const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
+  const isOpen = book.open === one.id;
+  const mayAnswer = one.last_message_id && (!protection || held);
   return html`<tr>
     ${cell(name || company || domain || 'Prospect', where)}
     ${cell(email || phone || 'No usable contact found', contactQuality(one))}
     <td>
       <span class="badge ${protection ? (protection.kind === 'replied' ? 'good' : 'waiting') : ''}">${standing(one)}</span>
       ${protection ? html`<small>${protection.reason}${since}</small>` : nothing}
+      ${
+        one.last_sent_at
+          ? html`<button class="link" aria-expanded=${isOpen} @click=${() => showLetters(one.id)}>${isOpen ? 'Hide emails' : `Sent ${fmtEoWhen(one.last_sent_at)}`}</button>`
+          : nothing
+      }
       ${held ? html`<button class="button small" @click=${() => resume(held)}>Reviewed: resume</button>` : nothing}
+      ${
+        mayAnswer
+          ? html`<button class="button small quiet" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => replied(one)}>✓ They replied</button>`
+          : nothing
+      }
     </td>
-  </tr>`;
+  </tr>${isOpen ? letters() : nothing}`;
+}
+
+const letters = () =>
+  html`<tr class="letters"><td colspan="3">${(book.letters ?? []).map(
+    ({ subject, bodyText, sentAt }) =>
+      html`<article><header><b>${subject}</b><small>${fmtEoWhen(sentAt)}</small></header><p>${bodyText}</p></article>`,
+  )}</td></tr>`;
+
+async function showLetters(prospectId: string): Promise<void> {
+  const campaignId = selectedEmailCampaign()?.id;
+  const isOpen = book.open === prospectId;
+  Object.assign(book, { open: isOpen ? '' : prospectId, letters: undefined });
+  prospectsTab.draw();
+  if (isOpen || !campaignId) return;
+  const answer = await answerTo(tarvo.getEmailsSentTo({ campaignId, prospectId }));
+  if (book.open !== prospectId) return;
+  if (!answer.ok) return emailActionError(answer);
+  book.letters = answer.emails;
+  prospectsTab.draw();
+}
+
+async function replied({ id, email, last_message_id: messageId }: CampaignProspect): Promise<void> {
+  const { agentId } = emailBook;
+  if (!agentId || !messageId) return;
+  await endSequence({ agentId, messageId, prospectId: id, email });
+  await refreshCampaignProspects();
 }
 
 async function resume(messageId: string): Promise<void> {

@@ -4,9 +4,8 @@
 import { answerTo, several } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { storeEdit } from './edits.ts';
-import { book, emailActionError, emailsInView } from './known-emails.ts';
+import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
 import { expectDrafts } from './last-search.ts';
-import { bulkCounts } from './order.ts';
 import { refreshEmails } from './refresh.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
@@ -19,8 +18,10 @@ async function storeEdits(ids: string[]): Promise<boolean> {
 
 export async function approveAll(): Promise<void> {
   const { agentId } = scope();
-  const ids = bulkCounts(emailsInView()).pending.map(({ id }) => id);
-  if (!agentId || ids.length === 0) return;
+  const found = await answerTo(tarvo.getEmailIdsToReview(scope()));
+  if (!found.ok) return emailActionError(found);
+  const { ids } = found;
+  if (ids.length === 0) return;
   const question = `Approve ${several(ids.length, 'draft')}? Nothing is sent until you choose to send.`;
   if (!(await confirmDialog(question, { yes: 'Approve' })) || !(await storeEdits(ids))) return;
   const answer = await answerTo(tarvo.approveEmail({ agentId, messageIds: ids }));
@@ -31,12 +32,14 @@ export async function approveAll(): Promise<void> {
 }
 
 export async function sendApproved(): Promise<void> {
-  const ids = bulkCounts(emailsInView()).approved.map(({ id }) => id);
+  const { approved } = queueCounts();
   if (!book.agentId) return;
-  if (ids.length === 0) return showSimpleToast('Approve the drafts you want to send first.');
-  const question = `Send ${several(ids.length, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
-  const yes = `Send ${several(ids.length, 'email')}`;
-  if (!(await confirmDialog(question, { yes, careful: true })) || !(await storeEdits(ids))) return;
+  if (approved === 0) return showSimpleToast('Approve the drafts you want to send first.');
+  const question = `Send ${several(approved, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
+  const yes = `Send ${several(approved, 'email')}`;
+  if (!(await confirmDialog(question, { yes, careful: true }))) return;
+  const ready = emailsInView().filter(({ status }) => status === 'approved');
+  if (!(await storeEdits(ready.map(({ id }) => id)))) return;
   if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
   await refreshEmails();
 }
@@ -53,10 +56,10 @@ export async function findProspects(): Promise<void> {
 }
 
 /** They stay on record, so that nobody gets a first e-mail twice. */
-export async function clearDone(): Promise<void> {
-  const { length } = bulkCounts(emailsInView()).finished;
-  if (!book.agentId || length === 0) return;
-  const question = `Clear ${several(length, 'finished draft')} from this list? Sent history is kept so the agent won't re-email the same people.`;
+export async function clearFailed(): Promise<void> {
+  const { failed } = queueCounts();
+  if (!book.agentId || failed === 0) return;
+  const question = `Clear ${several(failed, 'failed email')} from this list? Nobody gets another first email for it.`;
   if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
   if (!(await isDone(tarvo.clearEmailQueue(scope())))) return;
   await refreshEmails();

@@ -117,15 +117,25 @@ export async function markReplied(id: string): Promise<void> {
   await working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     if (!email) return;
-    const answer = await answerTo(
-      tarvo.markEmailReplied({ ...requestOf(email), prospectId: email.prospectId }),
-    );
-    if (!answer.ok) return emailActionError(answer);
-    const { skippedDrafts: count } = answer;
-    const also = count > 0 ? ` — ${several(count, 'pending follow-up')} skipped` : '';
-    showSimpleToast(`Sequence ended for ${email.to.email}${also}`);
-    await refreshEmails();
+    await endSequence({ ...requestOf(email), prospectId: email.prospectId, email: email.to.email });
   });
+}
+
+interface Answered {
+  agentId: string;
+  messageId: string;
+  prospectId: string;
+  email: string | null;
+}
+
+/** The user knows of an answer that the inbox has not seen. */
+export async function endSequence({ email, ...whose }: Answered): Promise<void> {
+  const answer = await answerTo(tarvo.markEmailReplied(whose));
+  if (!answer.ok) return emailActionError(answer);
+  const { skippedDrafts: count } = answer;
+  const also = count > 0 ? ` — ${several(count, 'pending follow-up')} skipped` : '';
+  showSimpleToast(`Sequence ended for ${email}${also}`);
+  await refreshEmails();
 }
 
 export async function releaseHold(id: string): Promise<void> {

@@ -7,9 +7,8 @@
 
 import { html } from 'lit-html';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
-import { book, emailsInView, onEmailsChange } from './known-emails.ts';
+import { book, countOf, onEmailsChange } from './known-emails.ts';
 import { lastSearch, startLastSearch } from './last-search.ts';
-import { openCounts } from './order.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
 import { emailList, startRows } from './rows.ts';
@@ -18,12 +17,11 @@ import { emailBar, emailTools, inboxNotice } from './tools.ts';
 import { startWaiting } from './waiting.ts';
 import './emails.css';
 
-export { releaseHold } from './decisions.ts';
+export { endSequence, releaseHold } from './decisions.ts';
 export {
   book as emailBook,
   emailActionError,
   emailAgents,
-  emailsInView,
   onEmailsChange,
   selectedEmailCampaign,
 } from './known-emails.ts';
@@ -50,8 +48,7 @@ export function startEmails(): void {
   // First: the others draw by the order that it makes.
   onEmailsChange((id) => {
     if (id) return;
-    const open = openCounts(emailsInView());
-    if (open.new + open.followUps === 0) book.filter = 'all';
+    if (countOf('all') + countOf('planned') === 0) book.filter = 'all';
   });
   startRows();
   onEmailsChange((id) => {

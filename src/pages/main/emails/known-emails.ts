@@ -1,36 +1,48 @@
-// What the Outreach tab knows: the agent and the campaign that it shows, their e-mails, and how they stand.
+// What the Outreach tab knows: the agent and the campaign that it shows, what waits there for the user, and how it all
+// stands. Figures come from the database: only a part of the e-mails is here.
 
 import {
   answerTo,
   type CampaignOverview,
+  type EmailQueueCounts,
   type EmailQueueItem,
+  type EmailQueuePart,
   type EmailStats,
   type SequenceOverview,
 } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { primeLearningMode } from '../learnings/learnings.ts';
 import { state } from '../state.ts';
-import type { EmailFilter } from './order.ts';
 
 type Standing = 'not yet' | 'failed' | 'known';
 
 export const book = {
   /** Whose campaigns and e-mails are shown. */
   agentId: null as string | null,
-  /** The open campaign; null: all of them. */
+  /** The open campaign; null on the home of the tab, where no e-mails are shown. */
   campaignId: null as string | null,
   campaigns: [] as CampaignOverview[],
   campaignsStanding: 'not yet' as Standing,
-  /** Of all campaigns, newest first. */
+  /** What the review queue of the open campaign shows. */
   emails: new Map<string, EmailQueueItem>(),
   stats: null as EmailStats | null,
   sequence: null as SequenceOverview | null,
-  filter: 'all' as EmailFilter,
+  filter: 'all' as EmailQueuePart,
   /** Whether the e-mails were read, at least once. */
   standing: 'not yet' as Standing,
   /** So many are read; the user may ask for more. */
   limit: 200,
 };
+
+const NONE: EmailQueueCounts = { new: 0, followUps: 0, planned: 0, pending: 0, approved: 0, failed: 0 };
+
+/** Of the open campaign, whether they are here or not. */
+export const queueCounts = (): EmailQueueCounts => book.stats?.queue ?? NONE;
+
+export function countOf(part: EmailQueuePart): number {
+  const { new: first, followUps, planned } = queueCounts();
+  return { all: first + followUps, new: first, followup: followUps, planned }[part];
+}
 
 /** The business profile is the first of them. */
 export function emailAgents() {
@@ -46,15 +58,10 @@ export function looksForPeople(): boolean {
   return (selectedEmailCampaign()?.source ?? 'organic') === 'organic';
 }
 
-export function emailsInView(): EmailQueueItem[] {
-  const all = [...book.emails.values()];
-  return book.campaignId ? all.filter(({ campaignId }) => campaignId === book.campaignId) : all;
-}
+export const emailsInView = (): EmailQueueItem[] => [...book.emails.values()];
 
-/** Older ones wait on the other side. */
-export function hasMoreEmails(): boolean {
-  return book.emails.size >= book.limit;
-}
+/** Others wait on the other side. */
+export const hasMoreEmails = (): boolean => countOf(book.filter) > book.limit;
 
 /** What the answer to an action refused, for the user. */
 export function emailActionError(answer: { error?: string }): void {
@@ -78,12 +85,12 @@ let reads = 0;
 /** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
 export async function readEmails(): Promise<void> {
   const read = ++reads;
-  const { agentId, campaignId, limit } = book;
-  if (!agentId) return;
+  const { agentId, campaignId, filter: part, limit } = book;
+  if (!agentId || !campaignId) return;
   await primeLearningMode(agentId);
-  const scope = { agentId, campaignId: campaignId ?? undefined };
+  const scope = { agentId, campaignId };
   const [queue, stats, sequence] = await Promise.all([
-    answerTo(tarvo.getEmailQueue({ agentId, limit })),
+    answerTo(tarvo.getEmailQueue({ ...scope, part, limit })),
     answerTo(tarvo.getEmailStats(scope)),
     answerTo(tarvo.getEmailSequenceOverview(scope)),
   ]);
@@ -112,9 +119,16 @@ export function changeEmail(id: string, changes: Partial<EmailQueueItem>): void 
   setEmails([...book.emails.values()].map((one) => (one === email ? { ...one, ...changes } : one)));
 }
 
-/** Another agent's e-mails are not his. */
+/** What is shown next has its own. */
 export function forgetEmails(): void {
   reads++;
-  Object.assign(book, { stats: null, sequence: null, standing: 'not yet', limit: 200 });
+  Object.assign(book, { stats: null, sequence: null, standing: 'not yet', filter: 'all', limit: 200 });
   setEmails([]);
+}
+
+/** Another part of the same queue: what is here of it already shows at once. */
+export function showPart(part: EmailQueuePart): Promise<void> {
+  Object.assign(book, { filter: part, limit: 200 });
+  emailChanged(null);
+  return readEmails();
 }

@@ -70,17 +70,14 @@ export async function showEmailAgent(): Promise<void> {
   await refreshEmails();
 }
 
-/** Null: the e-mails of all campaigns. The user begins with the first of them, wherever he was before. */
+/** Null: the home of the tab. The user begins with the first of them, wherever he was before. */
 export async function showCampaign(campaignId: string | null): Promise<void> {
   view.isInUse = false;
   book.campaignId = campaignId;
-  book.stats = null;
-  book.sequence = null;
-  emailChanged(null);
+  forgetEmails();
   await readEmails();
 }
 
-/** Those beyond the newest ones. */
 export async function readMore(): Promise<void> {
   book.limit += PAGE;
   await readEmails();

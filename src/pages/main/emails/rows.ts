@@ -3,11 +3,11 @@
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { type EmailQueueItem, several } from '../../../shared/shared.ts';
 import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
 import { isBounce } from '../bounce.ts';
 import { approve, skip } from './decisions.ts';
-import { book, emailsInView, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
+import { book, countOf, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { person } from './person.ts';
 import { readMore, refreshEmails } from './refresh.ts';
@@ -66,6 +66,13 @@ export const emailList = region(() => {
   )}${older()}</div>`;
 });
 
+const NONE_OF = {
+  all: 'No drafts',
+  new: 'No new-prospect drafts',
+  followup: 'No follow-up drafts',
+  planned: 'No planned emails',
+};
+
 const older = () =>
   hasMoreEmails()
     ? html`<button class="button quiet more-mails" @click=${readMore}>Show older drafts</button>`
@@ -74,13 +81,20 @@ const older = () =>
 function instead() {
   if (book.agentId && book.standing === 'not yet') return loadingState();
   if (book.standing === 'failed') return failedState('The drafts could not be read.', refreshEmails);
-  if (emailsInView().length > 0) {
-    const kind = book.filter === 'followup' ? 'follow-up' : 'new-prospect';
-    return emptyState({ icon: 'inbox', text: `No ${kind} drafts right now.`, action: older() });
+  const planned = countOf('planned');
+  if (countOf('all') > 0 || (planned > 0 && book.filter !== 'all')) {
+    return emptyState({ icon: 'inbox', text: `${NONE_OF[book.filter]} right now.` });
   }
-  // Those of other campaigns may all be newer.
-  if (hasMoreEmails()) {
-    return emptyState({ icon: 'inbox', text: 'No drafts among the latest ones.', action: older() });
+  if (planned > 0) {
+    const [verb, time] = planned === 1 ? ['goes', 'its time'] : ['go', 'their times'];
+    const text = `Nothing waits for you. ${several(planned, 'planned email')} ${verb} out at ${time}.`;
+    return emptyState({ icon: 'inbox', text });
+  }
+  if (book.stats?.drafted) {
+    return emptyState({
+      icon: 'inbox',
+      text: 'Nothing waits for you. What was sent stands under "Prospects".',
+    });
   }
   return emptyState({
     icon: 'inbox',

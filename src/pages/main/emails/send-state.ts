@@ -6,6 +6,8 @@ export const emailSendState = {
   /** Goes out right now. */
   current: null as string | null,
   queued: new Set<string>(),
+  /** Where they go, also those that the page has not read. */
+  addresses: new Map<string, string>(),
   isActive: false,
   /** When that began, on the page's clock. */
   activeSince: 0,

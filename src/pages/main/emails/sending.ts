@@ -21,9 +21,11 @@ export function startSending(): void {
 function follow(progress: EmailSendProgress): Set<string> {
   const { phase, messageId: id = '', error, email, remaining } = progress;
   const concerned = new Set([id, now.current ?? '', now.waiting ?? '']);
+  if (email) now.addresses.set(id, email);
   if (phase === 'idle') {
     for (const one of now.queued) concerned.add(one);
     now.queued.clear();
+    now.addresses.clear();
     Object.assign(now, { isActive: false, isStopping: false, current: null, waiting: null });
     Object.assign(now, { waitUntil: 0, sent: 0, remaining: 0 });
     return concerned;
@@ -99,7 +101,7 @@ export const sendingLine = region(() => {
 function next() {
   const nameOf = (id: string) => {
     const { to } = book.emails.get(id) ?? {};
-    return to?.name || to?.email || 'the next person';
+    return to?.name || to?.email || now.addresses.get(id) || 'the next person';
   };
   const seconds = html`<span aria-hidden="true">${secondsLeft()} s</span>`;
   if (now.current) return `sending to ${nameOf(now.current)}…`;

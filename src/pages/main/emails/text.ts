@@ -118,11 +118,6 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
           isCurrent && replyProtection.kind === 'held'
             ? html`<span class="buttons">
                 <button class="button small" @click=${() => releaseHold(id)}>Reviewed: resume</button>
-                ${
-                  status === 'sent'
-                    ? html`<button class="button small" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => markReplied(id)}>✓ They replied</button>`
-                    : nothing
-                }
               </span>`
             : nothing
         }</div>`

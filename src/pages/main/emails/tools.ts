@@ -1,40 +1,46 @@
 // Above the list: what is done with all e-mails at once, how the sequences stand, and which e-mails are shown.
 
 import { html, nothing } from 'lit-html';
+import type { EmailQueuePart } from '../../../shared/shared.ts';
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
-import { approveAll, clearDone, findProspects, sendApproved } from './bulk.ts';
-import { book, emailChanged, emailsInView, looksForPeople, selectedEmailCampaign } from './known-emails.ts';
-import { bulkCounts, type EmailFilter, openCounts } from './order.ts';
+import { approveAll, clearFailed, findProspects, sendApproved } from './bulk.ts';
+import {
+  book,
+  countOf,
+  looksForPeople,
+  queueCounts,
+  selectedEmailCampaign,
+  showPart,
+} from './known-emails.ts';
 import { emailSendState } from './send-state.ts';
 import { fmtEoDay } from './times.ts';
 import { view } from './view.ts';
 
 /** The buttons of the open campaign; the line below the title tells of what is sent. */
 export const emailTools = region(() => {
-  const { approved, pending, finished } = bulkCounts(emailsInView());
+  const { approved, pending, failed } = queueCounts();
   const { isActive } = emailSendState;
-  const { length: ready } = approved;
   return html`<span class="email-tools">
     ${
-      finished.length > 0
-        ? html`<button class="button quiet" @click=${clearDone}>Clear done (${finished.length})</button>`
+      failed > 0
+        ? html`<button class="button quiet" @click=${clearFailed}>Clear failed (${failed})</button>`
         : nothing
     }
     ${looksForPeople() ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
     ${
-      pending.length > 0 && !isActive
-        ? html`<button class="button" @click=${approveAll}>Approve all (${pending.length})</button>`
+      pending > 0 && !isActive
+        ? html`<button class="button" @click=${approveAll}>Approve all (${pending})</button>`
         : nothing
     }
     ${
-      ready + pending.length > 0 && !isActive
+      approved + pending > 0 && !isActive
         ? html`<button
             class="button"
-            ?disabled=${ready === 0}
-            data-tip=${ready === 0 ? 'Approve drafts to send them' : nothing}
+            ?disabled=${approved === 0}
+            data-tip=${approved === 0 ? 'Approve drafts to send them' : nothing}
             @click=${sendApproved}
-          >${ready > 0 ? `Send ${ready} approved` : 'Send approved'}</button>`
+          >${approved > 0 ? `Send ${approved} approved` : 'Send approved'}</button>`
         : nothing
     }
   </span>`;
@@ -42,28 +48,26 @@ export const emailTools = region(() => {
 
 /** Which e-mails are shown, and how many people wait for their next one. */
 export const emailBar = region(() => {
-  const open = openCounts(emailsInView());
-  const all = open.new + open.followUps;
-  const show = (filter: EmailFilter) => {
-    book.filter = filter;
+  const show = (part: EmailQueuePart) => {
     view.isInUse = false;
-    emailChanged(null);
+    showPart(part);
   };
   const choice =
-    all > 0
-      ? tabs<EmailFilter>({
+    countOf('all') + countOf('planned') > 0
+      ? tabs<EmailQueuePart>({
           label: 'Which drafts to show',
           look: 'segments',
           selected: book.filter,
           select: show,
           tabs: [
-            { key: 'all', label: 'All', count: all },
-            { key: 'new', label: 'New prospects', count: open.new },
-            { key: 'followup', label: 'Follow-ups', count: open.followUps },
+            { key: 'all', label: 'To review', count: countOf('all') },
+            { key: 'new', label: 'New prospects', count: countOf('new') },
+            { key: 'followup', label: 'Follow-ups', count: countOf('followup') },
+            { key: 'planned', label: 'Planned', count: countOf('planned') },
           ],
         })
       : nothing;
-  return html`<div class="email-bar">${choice}${sequenceLine(open.followUps)}</div>`;
+  return html`<div class="email-bar">${choice}${sequenceLine(countOf('followup'))}</div>`;
 });
 
 function sequenceLine(followUps: number) {

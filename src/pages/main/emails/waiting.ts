@@ -5,7 +5,6 @@ import { several } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { drawQueueBar, type QueueSource, view } from '../queue/queue.ts';
 import { book, onEmailsChange } from './known-emails.ts';
-import { bulkCounts } from './order.ts';
 import { openEmailOutreachTab, showEmailAgent } from './refresh.ts';
 
 export const emailSource: QueueSource = {
@@ -15,10 +14,10 @@ export const emailSource: QueueSource = {
   // Events keep them fresh from then on.
   load: async () => book.agentId ?? showEmailAgent(),
   tools() {
-    const { length } = bulkCounts([...book.emails.values()]).pending;
-    if (length === 0 || view.filter !== 'all') return nothing;
-    const text = `${several(length, 'email')} to review in Outreach`;
-    return html`<button class="button small quiet" aria-label=${text} data-tip=${text} @click=${() => openEmailOutreachTab()}>${icon('mail')}${length}</button>`;
+    const count = book.campaigns.reduce((sum, { awaiting_review: waiting = 0 }) => sum + waiting, 0);
+    if (count === 0 || view.filter !== 'all') return nothing;
+    const text = `${several(count, 'email')} to review in Outreach`;
+    return html`<button class="button small quiet" aria-label=${text} data-tip=${text} @click=${() => openEmailOutreachTab()}>${icon('mail')}${count}</button>`;
   },
 };
 
