@@ -1,7 +1,7 @@
 // Where the agent's searches go on, and what it did today.
 
-import { type InstagramDmState, todayKey } from '../../shared/shared.ts';
-import { stateFile } from '../common/common.ts';
+import { DAY, type InstagramDmState, todayKey } from '../../shared/shared.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
 import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<InstagramDmState>;
@@ -29,6 +29,7 @@ function asOfToday(stored: Partial<State>): State {
     engagedOffset: stored.engagedOffset ?? 0,
     watchlistOffset: stored.watchlistOffset ?? 0,
     topicOffset: stored.topicOffset ?? 0,
+    restingSources: youngerThan(DAY, stored.restingSources),
     topicPostOffsets: offsets && typeof offsets === 'object' && !Array.isArray(offsets) ? offsets : {},
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
     restingAccount: stored.restingAccount ?? '',

@@ -1,7 +1,7 @@
 // Where the agent's searches for people go on, and what it did today.
 
-import { type LinkedinOutreachState, todayKey } from '../../shared/shared.ts';
-import { stateFile } from '../common/common.ts';
+import { DAY, type LinkedinOutreachState, todayKey } from '../../shared/shared.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
 import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<Omit<LinkedinOutreachState, 'lastTopicMinedAt'>> &
@@ -31,6 +31,7 @@ function asOfToday(stored: Partial<State>): State {
     keywordOffset: stored.keywordOffset ?? 0,
     postOffset: stored.postOffset ?? 0,
     connectionOffset: stored.connectionOffset ?? 0,
+    restingSources: youngerThan(DAY, stored.restingSources),
     peopleSearch: {
       ...search,
       sourceOffset,

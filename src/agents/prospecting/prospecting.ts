@@ -20,6 +20,7 @@ export { outreachOf } from './outreach-agent.ts';
 export { directMessages, type Judgement, type MessageDetails, type People } from './people.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
+export { letRest, readSource, rests } from './sources.ts';
 export { NO_PAGES_LEFT, takeOn, type Verdict } from './taking-on.ts';
 export { doubt, sayUntilNextRun, spareDoubted, sparedLast, type Trouble } from './trouble.ts';
 export { readWebsite } from './website.ts';

@@ -17,6 +17,7 @@ export interface ProspectingServices {
 
 export interface ProspectingState extends AgentState {
   rateLimitedUntil?: Iso | null;
+  restingSources?: Record<string, Iso>;
 }
 
 /** What tells one kind of agent from another. */

@@ -4,6 +4,7 @@
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { say, searchVariants } from '../common/common.ts';
+import { rests } from '../prospecting/prospecting.ts';
 import { beginSearch, isUnfit, type Search } from './candidates.ts';
 import { keepingBack, type Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
@@ -125,31 +126,51 @@ function findMet({ work, filter }: Search): RedditDmCandidate[] {
 
 async function searchEverywhere(search: Search): Promise<RedditDmCandidate[]> {
   const { work } = search;
-  const { keywords } = work.config;
   const found: RedditDmCandidate[] = [];
-  for (let round = 0; round < Math.min(MOST_KEYWORDS, keywords.length); round++) {
+  for (let round = 0; round < Math.min(MOST_KEYWORDS, work.config.keywords.length); round++) {
     if (search.pages.left() <= 0 || found.length >= MOST_CANDIDATES || work.config.shouldStop?.()) break;
-    const keyword = keywords[nextTurn(work, 'globalKeywordOffset', keywords.length)];
+    const keyword = nextKeyword(work, 'globalKeywordOffset');
+    if (keyword === undefined) break;
     const people = () => searchAndMine(search, keyword);
     found.push(...(await orNobody(work, 'Site-wide search', people)));
   }
   return found;
 }
 
+/** Of those whose search does not rest. */
+function nextKeyword(
+  work: RedditDmWork,
+  cursor: 'keywordOffset' | 'globalKeywordOffset',
+  subreddit?: string,
+): string | undefined {
+  const { keywords } = work.config;
+  for (let turn = 0; turn < keywords.length; turn++) {
+    const keyword = keywords[nextTurn(work, cursor, keywords.length)];
+    if (!rests(work, sourceOf(keyword, subreddit))) return keyword;
+  }
+  return undefined;
+}
+
+const sourceOf = (keyword: string, subreddit?: string) =>
+  subreddit ? `r/${subreddit}: ${keyword}` : keyword;
+
 async function searchSubreddit(search: Search): Promise<RedditDmCandidate[]> {
   const { work, pages } = search;
   const { subreddits, keywords, shouldStop } = work.config;
   const subreddit = subreddits[nextTurn(work, 'subredditOffset', subreddits.length)];
   if (keywords.length === 0) {
-    say(work, `Browsing r/${subreddit}/new...`);
+    const source = `r/${subreddit}/new`;
+    if (rests(work, source)) return [];
+    say(work, `Browsing ${source}...`);
     pages.take();
     const rows = await reddit.browseSubreddit(work.page, subreddit, { isKnown: knownThreads(search) });
-    return mineTopThreads(search, rows, `r/${subreddit}`);
+    return mineTopThreads(search, rows, { where: `r/${subreddit}`, source, subreddit });
   }
   const found: RedditDmCandidate[] = [];
   for (let round = 0; round < Math.min(MOST_KEYWORDS, keywords.length); round++) {
     if (pages.left() <= 0 || found.length >= MOST_CANDIDATES || shouldStop?.()) break;
-    const keyword = keywords[nextTurn(work, 'keywordOffset', keywords.length)];
+    const keyword = nextKeyword(work, 'keywordOffset', subreddit);
+    if (keyword === undefined) break;
     try {
       found.push(...(await searchAndMine(search, keyword, subreddit)));
     } catch (error) {
@@ -178,7 +199,8 @@ async function searchAndMine(
     const rows = subreddit
       ? await reddit.searchInSubreddit(work.page, subreddit, query, wish)
       : await reddit.searchAllReddit(work.page, query, wish);
-    if (rows.length > 0) return mineTopThreads(search, rows, where);
+    const source = sourceOf(keyword, subreddit);
+    if (rows.length > 0) return mineTopThreads(search, rows, { where, source, subreddit });
     // Nothing was found, or nothing more is to be read for now.
     if (await reddit.detectBlockPage(work.page)) throw new reddit.SoftLimitError('searching');
     const next = variants[index + 1];

@@ -1,6 +1,6 @@
 // Where the agent's searches go on, what it did today, and the thread that it works through.
 
-import { type RedditDmState, todayKey } from '../../shared/shared.ts';
+import { DAY, type RedditDmState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
@@ -33,6 +33,7 @@ function asOfToday(stored: Partial<State>): State {
 
     sourceOffset: stored.sourceOffset ?? 0,
     subredditOffset: stored.subredditOffset ?? 0,
+    restingSources: youngerThan(DAY, stored.restingSources),
     keywordOffset: stored.keywordOffset ?? 0,
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
     restingAccount: stored.restingAccount ?? '',

@@ -6,12 +6,14 @@ import { isDailyLimit, material, oneLine, parseSelection } from '../../generatio
 import { messageOf, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, rest, say } from '../common/common.ts';
+import { readSource } from '../prospecting/prospecting.ts';
 import { fromComments, fromPost, type Search } from './candidates.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
 const THREADS_PER_LIST = 2;
 const LEAST_COMMENTS = 3;
+const MOST_TO_CHOOSE_FROM = 10;
 
 /** What ends a search for people and not only one of its sources. */
 export const endsSearch = (error: unknown) =>
@@ -26,23 +28,33 @@ export function knownThreads({ work, read }: Search): (row: reddit.ListingRow) =
   return ({ url }) => threadKey(url) in minedThreadUrls || read.has(threadKey(url));
 }
 
-/** The best threads of a listing. */
+/** The best threads of the listing that is open, of which `rows` are the first. */
 export async function mineTopThreads(
   search: Search,
   rows: reddit.ListingRow[],
-  where: string,
+  { where, source, subreddit }: { where: string; source: string; subreddit?: string },
 ): Promise<RedditDmCandidate[]> {
-  const { work } = search;
+  const { work, pages } = search;
   const isKnown = knownThreads(search);
-  const fresh = rows.filter((row) => {
-    const { comments = LEAST_COMMENTS, title, excerpt } = row;
-    return comments >= LEAST_COMMENTS && !isKnown(row) && !hasSecurityThreat(`${title} ${excerpt}`);
+  const fresh = await readSource(work, source, rows, {
+    keyOf: ({ url }) => threadKey(url),
+    fresh: (some) =>
+      some.filter((row) => {
+        const { comments = LEAST_COMMENTS, title, excerpt } = row;
+        return comments >= LEAST_COMMENTS && !isKnown(row) && !hasSecurityThreat(`${title} ${excerpt}`);
+      }),
+    further: () => reddit.readFurtherPosts(work.page, subreddit),
+    mayGoOn() {
+      if (pages.left() <= 0) return false;
+      pages.take();
+      return true;
+    },
   });
   if (fresh.length === 0) {
     say(work, `No fresh threads in ${where} this cycle.`);
     return [];
   }
-  const picked = await pickThreads(work, fresh);
+  const picked = await pickThreads(work, fresh.slice(0, MOST_TO_CHOOSE_FROM));
   return mineEach(
     search,
     picked.map(({ url }) => url),
@@ -77,11 +89,8 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   search.read.add(threadKey(url));
   await pause(2000 + Math.random() * 3000);
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
-  const isDone = () =>
-    changeState(stateFile, ({ minedThreadUrls }) => {
-      // Under both addresses: a share link does not tell the next time either.
-      for (const one of [address, url]) minedThreadUrls[threadKey(one)] = new Date().toISOString();
-    });
+  // Under both addresses: a share link does not tell the next time either.
+  const isDone = () => enterRead(stateFile, [address, url]);
 
   await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, persona.redditUsername ?? '');
@@ -102,6 +111,12 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   return found;
 }
 
+function enterRead(stateFile: string, urls: string[]): void {
+  changeState(stateFile, ({ minedThreadUrls }) => {
+    for (const url of urls) minedThreadUrls[threadKey(url)] = new Date().toISOString();
+  });
+}
+
 /** "[SaaS] How did you find your first customers?" */
 export const contextOf = (url: string, post: reddit.PostInspection) =>
   `[${reddit.subredditOf(url) ?? 'reddit'}] ${post.skip ? '' : post.title}`;
@@ -112,7 +127,7 @@ Bad: news, jokes, adverts, lists of tools by their makers, and threads that only
 
 /** Those that were found first when the model fails. */
 async function pickThreads(
-  { chat, config }: RedditDmWork,
+  { chat, config, stateFile }: RedditDmWork,
   rows: reddit.ListingRow[],
 ): Promise<reddit.ListingRow[]> {
   const { icpDescription, icpProfile, keywords, targetingContext } = config;
@@ -131,7 +146,14 @@ async function pickThreads(
       ],
       config,
     );
-    return parseSelection(answer, rows.length, THREADS_PER_LIST).map((place) => rows[place]);
+    const places = parseSelection(answer, rows.length, THREADS_PER_LIST);
+    // Turned down once and for all: the next look goes on below them.
+    if (places.length === 0 && answer.includes('-1'))
+      enterRead(
+        stateFile,
+        rows.map(({ url }) => url),
+      );
+    return places.map((place) => rows[place]);
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     return rows.slice(0, THREADS_PER_LIST);

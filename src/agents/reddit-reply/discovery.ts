@@ -2,7 +2,7 @@
 // a search has few of them, and what a listing already rules out is never opened.
 
 import { reddit } from '../../sites/sites.ts';
-import { say, searchVariants } from '../common/common.ts';
+import { readOn, say, searchVariants } from '../common/common.ts';
 import { createSieve, isOnTopic, type Sieve } from './candidates.ts';
 import type { RedditWork } from './settings.ts';
 
@@ -101,8 +101,16 @@ async function searchKeyword(search: Search, keyword: string, subreddit?: string
       : reddit.searchAllReddit(page, query, config);
     const rows = await load(search, listing);
     if (rows.length > 0) {
-      const kept = sieve.offer(rows);
-      say(work, `${where}: ${rows.length} result(s) for ${query}, ${kept} new candidate(s).`);
+      const { found } = await readOn(rows, {
+        keyOf: ({ url }) => url,
+        fresh(some) {
+          const kept = sieve.offer(some);
+          return sieve.passed.slice(sieve.passed.length - kept);
+        },
+        further: () => reddit.readFurtherPosts(page, subreddit),
+        mayGoOn: () => mayLoad(search) && search.pages++ > 0,
+      });
+      say(work, `${where}: ${rows.length} result(s) for ${query}, ${found.length} new candidate(s).`);
       return;
     }
     const next = variants[index + 1];

@@ -5,6 +5,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, several } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
+import { letRest, rests } from '../prospecting/prospecting.ts';
 import { type Candidate, fromCell, type Search } from './candidates.ts';
 import { changeState } from './state.ts';
 
@@ -13,11 +14,14 @@ const MOST_ROWS = 200;
 const WANTED = 5;
 /** Enough to find some among many who were looked at before. */
 const ROWS_A_RUN = 40;
+/** The page may have been slow once. */
+const MOST_EMPTY_RUNS = 2;
 
 export async function findFollowers(search: Search): Promise<Candidate[]> {
   const { work, budget } = search;
   const own = normHandle(work.persona.twitterHandle);
-  if (!own || budget.left() <= 0) return [];
+  const source = `followers of @${own}`;
+  if (!own || budget.left() <= 0 || rests(work, source)) return [];
   const { followersOffset } = changeState(work.stateFile, (state) => {
     // The place in somebody else's list means nothing.
     if (state.followersAccount && state.followersAccount !== own) state.followersOffset = 0;
@@ -35,7 +39,8 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
     return [];
   }
   if (read.rows.length === 0) {
-    changeState(work.stateFile, (state) => void state.followersEmptyRuns++);
+    const { followersEmptyRuns } = changeState(work.stateFile, (state) => void state.followersEmptyRuns++);
+    if (followersEmptyRuns >= MOST_EMPTY_RUNS) letRest(work, source);
     say(work, 'No followers were readable on your followers page. Continuing with other sources.', 'warn');
     return [];
   }
@@ -44,8 +49,9 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   changeState(work.stateFile, (state) => {
     state.followersEmptyRuns = 0;
     state.followersOffset = next;
-    if (wrapped) state.followersLastWrappedAt = new Date().toISOString();
   });
+  // Everybody had a turn.
+  if (wrapped) letRest(work, source);
   const count = accepted.length;
   say(
     work,

@@ -1,7 +1,7 @@
 // Where the agent's searches go on, and what it did today.
 
-import { todayKey, type XDmState } from '../../shared/shared.ts';
-import { stateFile } from '../common/common.ts';
+import { DAY, todayKey, type XDmState } from '../../shared/shared.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
 import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<XDmState>;
@@ -30,8 +30,8 @@ function asOfToday(stored: Partial<State>): State {
     engagedOffset: stored.engagedOffset ?? 0,
     followersOffset: stored.followersOffset ?? 0,
     followersEmptyRuns: stored.followersEmptyRuns ?? 0,
-    followersLastWrappedAt: stored.followersLastWrappedAt ?? null,
     followersAccount: stored.followersAccount ?? null,
+    restingSources: youngerThan(DAY, stored.restingSources),
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
   };
 }

@@ -206,14 +206,18 @@ export interface RedditPostState extends AgentState, Counts<'redditPostCount'> {
   lastGenericPostAt?: Iso;
 }
 
-export interface XDmState extends AgentState {
+interface SearchesForPeople {
+  /** When searches showed nobody new, by the name of the search. */
+  restingSources?: Record<string, Iso>;
+}
+
+export interface XDmState extends AgentState, SearchesForPeople {
   searchOffset?: number;
   peopleOffset?: number;
   sourceOffset?: number;
   engagedOffset?: number;
   followersOffset?: number;
   followersEmptyRuns?: number;
-  followersLastWrappedAt?: Iso | null;
   followersAccount?: string | null;
   rateLimitedUntil?: Iso | null;
   securityThreats?: { tweet: string; at: Iso }[];
@@ -233,7 +237,7 @@ export interface InstagramCandidate {
   hashtag?: string;
 }
 
-export interface InstagramDmState extends AgentState, AccountRest {
+export interface InstagramDmState extends AgentState, AccountRest, SearchesForPeople {
   /** Found, and not looked at yet. */
   found?: InstagramCandidate[];
   engagedOffset?: number;
@@ -244,7 +248,7 @@ export interface InstagramDmState extends AgentState, AccountRest {
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
 
-export interface RedditDmState extends AgentState, AccountRest {
+export interface RedditDmState extends AgentState, AccountRest, SearchesForPeople {
   sourceOffset?: number;
   subredditOffset?: number;
   keywordOffset?: number;
@@ -258,7 +262,7 @@ export interface RedditDmState extends AgentState, AccountRest {
   securityThreats?: { comment: string; at: Iso }[];
 }
 
-export interface LinkedinOutreachState extends AgentState {
+export interface LinkedinOutreachState extends AgentState, SearchesForPeople {
   draftedToday?: number;
   sourceOffset?: number;
   keywordOffset?: number;

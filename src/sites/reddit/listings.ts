@@ -57,20 +57,33 @@ export async function scrapeListing(
   try {
     await waitFor(() => readSettled(page, isDrawn), { ms: DRAWN_MS });
     for (let read = 0; ; read++) {
-      for (const row of await readPage(page, readListing, subreddit)) {
-        if (!rows.has(row.url)) rows.set(row.url, { ...row, subreddit: subreddit ?? subredditOf(row.url) });
-      }
+      for (const row of await readRows(page, subreddit)) if (!rows.has(row.url)) rows.set(row.url, row);
       if (rows.size >= limit || read >= scrolls) {
         const found = [...rows.values()];
         return [...found.filter((row) => !isKnown(row)), ...found.filter(isKnown)].slice(0, limit);
       }
-      await actOnPage(page, scrollOn);
-      await pause(1500);
+      await showMore(page);
     }
   } catch (error) {
     if (page.isClosed()) throw error;
     return [];
   }
+}
+
+/** The posts of the listing that is open, with those further down. */
+export async function readFurtherPosts(page: Page, subreddit?: string): Promise<ListingRow[]> {
+  await showMore(page);
+  return readRows(page, subreddit);
+}
+
+async function showMore(page: Page): Promise<void> {
+  await actOnPage(page, scrollOn);
+  await pause(1500);
+}
+
+async function readRows(page: Page, subreddit?: string): Promise<ListingRow[]> {
+  const rows = await readPage(page, readListing, subreddit);
+  return rows.map((row) => ({ ...row, subreddit: subreddit ?? subredditOf(row.url) }));
 }
 
 /** Posts with the liveliest discussions first. */

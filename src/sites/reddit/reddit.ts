@@ -36,6 +36,7 @@ export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
 export {
   browseSubreddit,
   type ListingRow,
+  readFurtherPosts,
   scrapeHomeFeed,
   scrapeListing,
   searchAllReddit,
