@@ -3,7 +3,7 @@
 
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { type AppWindow, createBackgroundBrowser } from '../platform/platform.ts';
+import { type AppWindow, createBackgroundBrowser, profileFolder } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createExternalPages } from './external.ts';
@@ -89,7 +89,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
   const port = Number(process.env.TARVO_DEBUG_PORT) || DEBUG_PORT;
   const legacy = process.env.TARVO_LEGACY_BROWSER === '1';
   const background = createBackgroundBrowser({
-    profileDir: join(store.userDataDir, 'tarvo-browser'),
+    profileDir: profileFolder(store.userDataDir, 'tarvo-browser'),
     port,
     clipboardSites: Object.values(platforms).flatMap(({ hosts }) =>
       hosts.flatMap((name) => [`https://${name}`, `https://www.${name}`]),

@@ -14,6 +14,13 @@ export function userDataFolder(name: string): string {
   return join(XDG_CONFIG_HOME || join(home, '.config'), name);
 }
 
+/** For a browser's profile: companies copy the folder of an application on Windows from computer to computer. */
+export function profileFolder(userDataDir: string, name: string): string {
+  const { APPDATA, LOCALAPPDATA } = process.env;
+  const isUsual = process.platform === 'win32' && APPDATA && LOCALAPPDATA && userDataDir.startsWith(APPDATA);
+  return join(isUsual ? userDataDir.replace(APPDATA, LOCALAPPDATA) : userDataDir, name);
+}
+
 export function downloadsFolder(): string {
   return (process.platform === 'linux' && chosenDownloadsFolder()) || join(homedir(), 'Downloads');
 }

@@ -1,8 +1,9 @@
 // Hands things over to the user's other programs: addresses to the browser, folders to the file
 // manager. Always as an argument of a program, never through a shell.
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { findBrowser, rootSwitches } from './chromium.ts';
 
 /** A program that cannot open anything has said so by then; others may run as long as what they opened. */
@@ -15,7 +16,8 @@ export async function openAddress(address: string): Promise<boolean> {
   if (process.platform === 'win32') {
     return startFirst([['rundll32.exe', 'url.dll,FileProtocolHandler', url.href]]);
   }
-  if (process.platform === 'darwin') return startFirst([['open', url.href]]);
+  if (process.platform === 'darwin')
+    return startFirst([...(await sharedBrowser(url.href)), ['open', url.href]]);
   return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href], ...anyBrowser(url.href)]);
 }
 
@@ -23,6 +25,22 @@ export async function openAddress(address: string): Promise<boolean> {
 export function openFolder(path: string): Promise<boolean> {
   const programs: Partial<Record<NodeJS.Platform, string>> = { win32: 'explorer.exe', darwin: 'open' };
   return startFirst([[programs[process.platform] ?? 'xdg-open', resolve(path)]]);
+}
+
+/**
+ * On macOS the program that shows our window may be the user's own browser as well. `open` would hand the address to
+ * whichever of the two runs; started without a profile of ours, the program finds the user's.
+ */
+async function sharedBrowser(address: string): Promise<string[][]> {
+  const script = `ObjC.import('AppKit');
+    $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString('https://example.com')).path.js`;
+  try {
+    const { stdout } = await promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', script]);
+    const ours = findBrowser();
+    return ours.startsWith(`${stdout.trim()}/`) ? [[ours, address]] : [];
+  } catch {
+    return [];
+  }
 }
 
 /** The variable BROWSER: commands separated by colons, in which %s stands for the address. */

@@ -15,7 +15,7 @@ export {
   type ViewOptions,
 } from './browser/browser.ts';
 export { findBrowser, findDisplay, rootSwitches } from './chromium.ts';
-export { downloadsFolder, userDataFolder } from './folders.ts';
+export { downloadsFolder, profileFolder, userDataFolder } from './folders.ts';
 export { takeInstanceLock } from './instance-lock.ts';
 export {
   isLoopback,

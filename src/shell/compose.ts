@@ -53,7 +53,7 @@ export interface Surroundings {
   /** Automation waits until the user resumes it. */
   pauseAutomation: boolean;
   openWindow(): Promise<AppWindow>;
-  onWindowClosed(): void;
+  onWindowClosed(wasQuit: boolean): void;
   /** A sign-in was completed. */
   onSignedIn(): Promise<void>;
   quit(): void;

@@ -21,7 +21,7 @@ export interface PagesOptions {
   /** With its page everything is gone that was open there. */
   onPageLeft(): void;
   /** The user has closed the window. */
-  onClosed(): void;
+  onClosed(wasQuit: boolean): void;
 }
 
 export interface Pages {
@@ -57,11 +57,11 @@ export function createPages(host: Host, options: PagesOptions): Pages {
       opened.onResized(() => host.emit('browser-bounds-resync', undefined));
       opened.onPageLeft(options.onPageLeft);
       opened.onCrashed(() => again().catch(() => {}));
-      opened.onClosed(() => {
+      opened.onClosed((wasQuit) => {
         options.onPageLeft();
-        options.onClosed();
+        options.onClosed(wasQuit);
       });
-      if (!opened.isOpen()) options.onClosed();
+      if (!opened.isOpen()) options.onClosed(true);
     }
     return opened;
   };

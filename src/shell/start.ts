@@ -97,7 +97,10 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
       return window;
     },
     // On macOS an application lives on without its window.
-    onWindowClosed: () => process.platform !== 'darwin' && quit(),
+    onWindowClosed(wasQuit) {
+      if (wasQuit || process.platform !== 'darwin') return void quit();
+      console.log('Agents go on working. "npm start" brings the window back, Ctrl+C ends them.');
+    },
     onSignedIn: () => enter(app as Application),
     quit,
   });

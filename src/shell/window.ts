@@ -1,11 +1,11 @@
 // The application's window as the desktop shows it.
 
-import { join } from 'node:path';
 import {
   type AppWindow,
   findBrowser,
   findDisplay,
   openWindow,
+  profileFolder,
   UnreachableDisplayError,
 } from '../platform/platform.ts';
 import { methodChannels, subscriptionEvents } from '../shared/shared.ts';
@@ -19,7 +19,7 @@ export async function openAppWindow(
   const open = () =>
     openWindow({
       browserPath: findBrowser(),
-      profileDir: join(folders.userDataDir, 'window'),
+      profileDir: profileFolder(folders.userDataDir, 'window'),
       pagesDir: folders.pagesDir,
       size: { width: 1500, height: 1000 },
       minimum: { width: 860, height: 720 },

@@ -133,7 +133,7 @@ test('the next start finds the window where it was', async () => {
   await written(place);
   await setBounds({ windowState: 'maximized' });
   await written({ ...place, maximized: true });
-  const closed = new Promise<void>((resolve) => window.onClosed(resolve));
+  const closed = new Promise<boolean>((resolve) => window.onClosed(resolve));
   await window.page.close(); // as the close button does
   await closed;
   expect(window.isOpen()).toBe(false);

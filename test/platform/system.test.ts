@@ -114,6 +114,24 @@ test('where the desktop opens no browser, the one that is there is started', asy
   expect(await openAddress('https://example.com/')).toBe(false);
 });
 
+test('on a Mac whose own browser also shows the window an address goes to a start of its own', async () => {
+  const folder = temporaryFolder();
+  const note = join(folder, 'note');
+  vi.stubEnv('PATH', folder);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const chrome = writeProgram(folder, 'chrome', `echo "chrome $@" > ${note}`);
+  vi.stubEnv('TARVO_BROWSER', chrome);
+  writeProgram(folder, 'open', `echo "open $@" > ${note}`);
+  for (const [usual, opened] of [
+    [folder, 'chrome https://example.com/'],
+    ['/Applications/Safari.app', 'open https://example.com/'],
+  ]) {
+    writeProgram(folder, 'osascript', `echo ${usual}`);
+    expect(await openAddress('https://example.com/')).toBe(true);
+    expect(readFileSync(note, 'utf8').trim()).toBe(opened);
+  }
+});
+
 test("the user's folders are where the desktop says", () => {
   const config = temporaryFolder();
   vi.stubEnv('XDG_CONFIG_HOME', config);

@@ -15,7 +15,7 @@ function testWindow() {
     onResized: (listener: () => void) => void Object.assign(listeners, { resized: listener }),
     onPageLeft() {},
     onCrashed: (listener: () => void) => void Object.assign(listeners, { crashed: listener }),
-    onClosed: (listener: () => void) => void Object.assign(listeners, { closed: listener }),
+    onClosed: (listener: (wasQuit: boolean) => void) => void Object.assign(listeners, { closed: listener }),
   } as Partial<AppWindow> as AppWindow;
   return { window, loaded, listeners };
 }

@@ -47,7 +47,9 @@ function folderDialogs(title: string): [command: string, args: string[]][] {
       '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
       `$dialog.Description = '${title.replaceAll("'", "''")}'`,
       '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
-      "if ($dialog.ShowDialog() -eq 'OK') { $dialog.SelectedPath }",
+      // Without an owner it opens behind the window.
+      '$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
+      "if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath }",
     ];
     return [['powershell.exe', ['-NoProfile', '-STA', '-Command', script.join('; ')]]];
   }

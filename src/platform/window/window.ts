@@ -1,7 +1,7 @@
 // The application's one window: a browser process of its own, without an open port, that shows
 // local pages and nothing else.
 
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -35,7 +35,8 @@ export interface AppWindow extends Picker {
   onPageLeft(listener: () => void): void;
   /** The page's process has ended; `load` brings the window back. */
   onCrashed(listener: () => void): void;
-  onClosed(listener: () => void): void;
+  /** `wasQuit`: the user has ended the whole program, and not only closed its window, which is the same but on macOS. */
+  onClosed(listener: (wasQuit: boolean) => void): void;
 }
 
 export interface WindowOptions extends BridgeOptions {
@@ -86,7 +87,10 @@ async function launch(options: WindowOptions): Promise<Browser> {
       timeout: START_MS,
       headless: options.headless,
       defaultViewport: null,
-      ignoreDefaultArgs: ['--enable-automation'], // puts a bar about test software above the page
+      ignoreDefaultArgs: [
+        '--enable-automation', // puts a bar about test software above the page
+        ...(hasSharedMemory() ? ['--disable-dev-shm-usage'] : []),
+      ],
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
@@ -103,6 +107,19 @@ async function launch(options: WindowOptions): Promise<Browser> {
     });
   } catch (error) {
     throw inOwnWords(error as Error, options.browserPath);
+  }
+}
+
+/**
+ * Where there is room for it, pages share memory there and not in the folder for temporary files: on a full disk the
+ * window would end with the first click. Containers often have next to none.
+ */
+function hasSharedMemory(): boolean {
+  try {
+    const { blocks, bsize } = statfsSync('/dev/shm');
+    return blocks * bsize >= 512 * 1024 * 1024;
+  } catch {
+    return false;
   }
 }
 
@@ -128,7 +145,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const resized: (() => void)[] = [];
   const left: (() => void)[] = [];
   const crashed: (() => void)[] = [];
-  const closed: (() => void)[] = [];
+  const closed: ((wasQuit: boolean) => void)[] = [];
   const [place, bridge, clipboard] = await Promise.all([
     keepPlace(page, client, placeFile(options), options.minimum),
     connectBridge(client, options, (url) => isPageOf(pagesDir, url), {
@@ -148,11 +165,17 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
     await (await target.page())?.close().catch(() => {});
   });
   const gone = new Promise((resolve) => browser.once('disconnected', resolve));
+  let wasQuit = true;
   gone.then(() => {
-    for (const listener of closed) listener();
+    for (const listener of closed) listener(wasQuit);
   });
-  // On macOS the browser would stay without a window.
-  page.on('close', () => browser.close().catch(() => {}));
+  page.on('close', async () => {
+    await Promise.race([gone, pause(1000, undefined, { ref: false })]);
+    if (!browser.connected) return;
+    // On macOS the browser stays without a window, unless the user quits it.
+    wasQuit = false;
+    browser.close().catch(() => {});
+  });
   page.on('dialog', (dialog) => {
     const answer = dialog.type() === 'beforeunload' ? dialog.accept() : dialog.dismiss();
     answer.catch(() => {});
