@@ -199,3 +199,9 @@ async function connect(
     }
   }
 }
+
+/** A time zone in which it is noon now, for what must not meet the work of the night. */
+export function noonZone(): string {
+  const ahead = 12 - new Date().getUTCHours();
+  return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`;
+}

@@ -10,7 +10,7 @@ import { createStore } from '../../src/store/store.ts';
 import { startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { temporaryUserData } from './application.ts';
+import { noonZone, temporaryUserData } from './application.ts';
 import { PACE, startLoggedIn } from './logged-in.ts';
 
 const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
@@ -34,6 +34,8 @@ test('the set-up finds a first person, and every source leads to others whose ad
     env: {
       NODE_OPTIONS: `--import=${PACE} --import=${OUTSIDE}`,
       TARVO_PACE: '0.01',
+      // At night the agent would begin by itself.
+      TZ: noonZone(),
       TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
     },
   });

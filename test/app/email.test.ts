@@ -97,7 +97,13 @@ test('from a new mailbox a draft goes out as the user changed it; once it is ans
   // The next one is ready to go when the answer comes. Nobody asks for it: inboxes are read by themselves.
   await app.ask('approveEmail', { agentId: AGENT.id, messageId: followUp });
   mail.deliver(SHOP, answerTo(letter.messageId ?? '', { from: BOB }));
-  await shows(`.mail-row[data-key="${followUp}"]`, 'Skipped');
+  await page.waitForFunction(
+    (row) => !document.querySelector(row),
+    PATIENCE,
+    `.mail-row[data-key="${followUp}"]`,
+  );
+  const { messages } = await app.ask('getEmailQueue', { agentId: AGENT.id });
+  expect(messages.find(({ id }: EmailQueueItem) => id === followUp).status).toBe('skipped');
   expect(await app.ask('sendEmailAll', { agentId: AGENT.id })).toEqual({ ok: true, queued: 0 });
   expect(await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: followUp })).toMatchObject({
     ok: false,
