@@ -9,7 +9,7 @@ import type { ScheduledItems } from './lists.ts';
 import type { Outbox } from './outbox.ts';
 import { afterFailure } from './outcomes.ts';
 import { unclaimed } from './scheduled.ts';
-import { catchUp, gapBetween, waitsForItsHour } from './times.ts';
+import { catchUp, gapBetween, isTooLate, waitsForItsHour } from './times.ts';
 
 const MOST_REMEMBERED = 500;
 
@@ -64,28 +64,28 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const isOpen = ({ id }: ScheduledItem) => engine.openTexts.has(agentId, id);
     const ready = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
     hold(agentId, ready.filter(isOpen), TEXT_OPEN);
-    const due = ready.filter((item) => !isOpen(item));
-    if (due.length === 0) return [];
+    const closed = ready.filter((item) => !isOpen(item));
+    if (closed.length === 0) return [];
     const agent = findAgent(host.store, agentId);
     if (!agent && !host.store.knowsAgents()) return [];
     if (!agent) {
       items.set(
         agentId,
-        items.of(agentId).filter((item) => !due.includes(item)),
+        items.of(agentId).filter((item) => !closed.includes(item)),
       );
       return [];
     }
+    const late = closed.filter((item) => isTooLate(item, Date.now()));
+    for (const item of late) askAbout(agentId, item);
+    const due = closed.filter((item) => !late.includes(item));
+    if (due.length === 0) return [];
     if (agent.pausedAt) {
       hold(agentId, due, AGENT_PAUSED);
       return [];
     }
     const restEnds = restEndOf(agent);
     if (restEnds > Date.now()) {
-      hold(
-        agentId,
-        due,
-        `The site asked this agent to rest until ${timeOf(restEnds)}. They go out after that.`,
-      );
+      hold(agentId, due, `The site asked this agent to rest until ${timeOf(restEnds)}.`);
       return [];
     }
     const kinds = Map.groupBy(due, ({ type }) => type === 'post');
@@ -98,6 +98,25 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       hold(agentId, same, `${limitReached(cap)} They go out after the reset.`);
       return [];
     });
+  }
+
+  /** The user says what becomes of it. */
+  function askAbout(
+    agentId: string,
+    { id: itemId, scheduledAt, _plannedFor = scheduledAt }: ScheduledItem,
+  ): void {
+    const error = `This was planned for ${timeOf(_plannedFor)}, and could not go out then. Post it now, choose another time, or delete it.`;
+    items.change(agentId, itemId, (item) => ({
+      ...item,
+      scheduledAt: _plannedFor,
+      note: undefined,
+      status: 'failed',
+      reason: 'too-late',
+      error,
+    }));
+    host.calLog(`A planned text is too late to go out unasked. ${error}`, agentId);
+    host.emit('scheduled-item-failed', { agentId, itemId, error });
+    host.broadcastCalendarUpdate({ agentId });
   }
 
   /** Those that go out now. Where several are late, the others get new times. */

@@ -46,7 +46,9 @@ export function afterFailure(
   const waitUntil = (scheduledAt: Ms) => {
     const again = new Date(scheduledAt).toLocaleString();
     const note = `${error.replace(/[^.!?]$/, '$&.')} Trying again at ${again}.`;
-    return { waiting: { ...item, scheduledAt, note }, line: `Retrying ${label} at ${again}.` };
+    // The limit of an account gives it a new day; after anything else it is late.
+    const _plannedFor = reason === 'daily_limit' ? undefined : (item._plannedFor ?? item.scheduledAt);
+    return { waiting: { ...item, scheduledAt, note, _plannedFor }, line: `Retrying ${label} at ${again}.` };
   };
   // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
   const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY) + 1) * DAY;

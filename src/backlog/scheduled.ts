@@ -101,7 +101,8 @@ export function createScheduled(
     'update-scheduled-item': ({ agentId, id, approved, ...changes }) =>
       change(agentId, id, cannotBe('edited'), (item) => ({
         ...withChanges(item, changes),
-        awaitsApproval: approved ? undefined : item.awaitsApproval,
+        // Approved after its time, it goes out now.
+        ...(approved && { awaitsApproval: undefined, scheduledAt: Math.max(item.scheduledAt, Date.now()) }),
       })),
 
     'cancel-scheduled-item': ({ agentId, itemId }) =>
@@ -178,7 +179,7 @@ export function unclaimed({
 
 /** As if it had never failed; an earlier attempt that went out unseen is still looked for. */
 function afresh(
-  { status, error, reason, note, _attempts, _heldOn, ...item }: ScheduledItem,
+  { status, error, reason, note, _attempts, _heldOn, _plannedFor, ...item }: ScheduledItem,
   scheduledAt = Date.now(),
 ): ScheduledItem {
   return { ...item, scheduledAt, _retry: true };

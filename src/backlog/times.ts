@@ -2,6 +2,7 @@
 
 import {
   type DraftType,
+  HOUR,
   MINUTE,
   type Ms,
   type PlatformKey,
@@ -42,7 +43,10 @@ export function moveToNow(items: Items, id: string, now: Ms): Items {
 }
 
 /** What was told about its old time no longer holds. */
-export function moved({ note, _heldOn, ...item }: ScheduledItem, scheduledAt: Ms): ScheduledItem {
+export function moved(
+  { note, _heldOn, _plannedFor, ...item }: ScheduledItem,
+  scheduledAt: Ms,
+): ScheduledItem {
   return { ...item, scheduledAt };
 }
 
@@ -73,22 +77,34 @@ export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
 }
 
 /**
- * What the limit of another day has held back keeps its time of day: right after midnight, when the limit ends, nobody
- * reads and nobody posts.
+ * When the item's time comes. What the limit of a day has held back keeps its time of day on the next one: right after
+ * midnight, when the limit ends, nobody reads and nobody posts.
  */
-export function waitsForItsHour({ _heldOn, scheduledAt }: ScheduledItem, now: Ms): boolean {
-  return _heldOn !== undefined && _heldOn !== todayKey(now) && minuteOf(now) < minuteOf(scheduledAt);
+function turnOf({ scheduledAt, _plannedFor = scheduledAt, _heldOn }: ScheduledItem): Ms {
+  if (_heldOn === undefined) return _plannedFor;
+  const planned = new Date(scheduledAt);
+  return new Date(`${_heldOn}T00:00`).setHours(24 + planned.getHours(), planned.getMinutes());
+}
+
+export function waitsForItsHour(item: ScheduledItem, now: Ms): boolean {
+  const { _heldOn } = item;
+  return _heldOn !== undefined && _heldOn !== todayKey(now) && now < turnOf(item);
+}
+
+const TOO_LATE_MS = 3 * HOUR;
+
+/** "Tonight at 8, live" is wrong tomorrow: whether the item still goes out is the user's to say. */
+export function isTooLate(item: ScheduledItem, now: Ms): boolean {
+  const { _firstAttemptAt, _retry } = item;
+  // What may be out already is only looked for.
+  if (_firstAttemptAt !== undefined && !_retry) return false;
+  return now - turnOf(item) > TOO_LATE_MS;
 }
 
 /** Whether the item is still to go out today: its time comes, or has come and something held it back. */
 export function leavesToday({ status, scheduledAt, awaitsApproval }: ScheduledItem, now: Ms): boolean {
   if (status === 'failed') return false;
   return scheduledAt <= now ? !awaitsApproval : todayKey(scheduledAt) === todayKey(now);
-}
-
-function minuteOf(at: Ms): number {
-  const date = new Date(at);
-  return date.getHours() * 60 + date.getMinutes();
 }
 
 function dayLater(at: Ms): Ms {

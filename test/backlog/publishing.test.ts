@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import { DAY, type DraftItem, type ScheduledItem } from '../../src/shared/shared.ts';
+import { DAY, type DraftItem, HOUR, MINUTE, type ScheduledItem } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
 import { at } from '../outreach/temporary.ts';
 import { backlogOf, replier } from './setup.ts';
@@ -458,10 +458,13 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
   expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });
 
-test('after days without the computer posts go out an hour apart, and say why', async () => {
+test('after hours without the computer posts go out an hour apart, and say why', async () => {
   const { site, ask, tick, store } = backlogOf([replier('a', { platform: 'linkedin-post' })]);
-  for (const [id, days] of Object.entries({ 1: 3, 2: 2, 3: 1 })) {
-    await ask('save-scheduled-item', { agentId: 'a', item: planned(id, -days * DAY, { type: 'post' }) });
+  for (const [id, minutes] of Object.entries({ 1: 170, 2: 100, 3: 30 })) {
+    await ask('save-scheduled-item', {
+      agentId: 'a',
+      item: planned(id, -minutes * MINUTE, { type: 'post' }),
+    });
   }
   const now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
@@ -478,6 +481,22 @@ test('after days without the computer posts go out an hour apart, and say why', 
   clock.mockReturnValue(now + DAY / 12);
   await tick();
   expect(site.texts).toEqual(['Reply 1', 'Reply 3']);
+});
+
+test('“Tonight at 8, live” does not go out the next morning: the user says what becomes of it', async () => {
+  const { site, ask, tick, store, sent } = backlogOf();
+  const late = planned('1', -12 * HOUR);
+  await ask('save-scheduled-item', { agentId: 'a', item: late });
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('2', -2 * HOUR) });
+  await tick();
+  await tick();
+  expect(site.texts).toEqual(['Reply 2']);
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ id: '1', status: 'failed', reason: 'too-late' }]);
+  expect(sent('scheduled-item-failed')).toMatchObject([{ agentId: 'a', itemId: '1' }]);
+  await ask('retry-scheduled-item', { agentId: 'a', itemId: '1', scheduledAt: Date.now() + HOUR });
+  at(Date.now() + HOUR);
+  await tick();
+  expect(site.texts).toEqual(['Reply 2', 'Reply 1']);
 });
 
 test('a browser that dies while it types gives the item back; one that sent it late ends the matter', async () => {

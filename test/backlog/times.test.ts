@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   catchUp,
   gapBetween,
+  isTooLate,
   moveToNow,
   nextSlot,
   spreadOverdue,
@@ -75,6 +76,21 @@ test.each([
   const item = { ...at(0)[0], scheduledAt: planned, _heldOn: '2026-09-15' };
   expect(waitsForItsHour(item, new Date(2026, 8, 16, hour, minute).getTime())).toBe(waits);
   expect(waitsForItsHour(item, planned + MINUTE), 'the limit was raised').toBe(false);
+});
+
+const AFTERNOON = new Date(2026, 8, 15, 15).getTime();
+
+test.each<[string, Partial<ScheduledItem>, number, boolean]>([
+  ['of two hours ago', {}, 2, false],
+  ['of the evening before', {}, 12, true],
+  ['that a site’s rest has moved on since', { _plannedFor: AFTERNOON - 3 * HOUR }, 1, true],
+  ['whose turn came today, after the limit of yesterday', { _heldOn: '2026-09-15' }, 25, false],
+  ['that was held back yesterday, and forgotten today', { _heldOn: '2026-09-15' }, 28, true],
+  ['that may be out already', { _firstAttemptAt: AFTERNOON }, 30, false],
+  ['that the user wanted sent again, days ago', { _firstAttemptAt: AFTERNOON, _retry: true }, 30, true],
+])('a text %s: whether the user is asked first', (_which, more, hours, isAsked) => {
+  const item = { ...at(0)[0], scheduledAt: AFTERNOON, ...more };
+  expect(isTooLate(item, AFTERNOON + hours * HOUR)).toBe(isAsked);
 });
 
 test('a day that can take no more is passed over, and the next one is not begun at midnight', () => {

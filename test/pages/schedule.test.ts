@@ -214,8 +214,11 @@ test('an agent whose planned text failed says so on its card, with what mends it
   await open([event], {
     answers: {
       getScheduledItems: (id) => (id === 'poster' ? items : []),
-      openBrowserForLogin: { ok: true, error: null },
-      retryScheduledItem() {
+      openBrowserForLogin() {
+        main.answers.getAgents = [{ ...poster, loggedIn: true }, maya];
+        return { ok: true, error: null };
+      },
+      cancelScheduledItem() {
         items.shift();
         return { ok: true };
       },
@@ -224,11 +227,40 @@ test('an agent whose planned text failed says so on its card, with what mends it
   await main.click('nav button::-p-text(Agents)');
   await main.reads('#tab-dashboard .banner.bad .reason', 'Tue, Sep 15, 9:00 AM: Not logged in to X.');
   await main.click('#tab-dashboard .banner.bad button::-p-text(Log in to Twitter)');
-  await main.called('retryScheduledItem');
+  // Its time has passed, so it does not go out by itself now.
+  await main.reads('#tab-dashboard .banner.bad .reason', 'Planned for Tue, Sep 15, 9:00 AM: “Text of a”');
+  await main.click('#tab-dashboard .banner.bad button::-p-text(Delete)');
+  await main.click('.question button::-p-text(Delete)');
   await main.send('calendar-updated', { agentId: 'poster' });
   await main.page.waitForSelector('#tab-dashboard .banner.bad button::-p-text(Remove)');
   await main.click('#tab-dashboard .banner.bad button::-p-text(Open)');
   await main.page.waitForSelector('#post-detail-modal');
+});
+
+test('texts whose time has passed are planned anew, at their time of day and as far apart', async () => {
+  const late = (id: string, day: number, hour: number) => ({
+    id,
+    type: 'post' as const,
+    content: `Text of ${id}`,
+    context: {},
+    scheduledAt: at(day, hour),
+    status: 'failed' as const,
+    reason: 'too-late',
+  });
+  await open([planned('a', at(2, 17))], {
+    answers: {
+      getScheduledItems: (id) => (id === 'poster' ? [late('a', -1, 9), late('b', 0, 17)] : []),
+      retryScheduledItem: { ok: true },
+    },
+  });
+  await main.click('nav button::-p-text(Agents)');
+  await main.reads('#tab-dashboard .banner.bad b', 'A planned post waits for your word, and 1 more');
+  await main.click('#tab-dashboard .banner.bad button::-p-text(Plan anew)');
+  expect(await main.called('retryScheduledItem', 2)).toEqual([
+    { agentId: 'poster', itemId: 'a', scheduledAt: at(3, 9) },
+    { agentId: 'poster', itemId: 'b', scheduledAt: at(4, 17) },
+  ]);
+  await main.reads('#post-detail-modal h2', 'Scheduled post');
 });
 
 describe('empty hours', () => {
@@ -535,7 +567,7 @@ describe('a planned text', () => {
       (field as HTMLInputElement).value = '2026-09-19T09:00';
       field.dispatchEvent(new Event('change', { bubbles: true }));
     });
-    await main.reads('#post-detail-modal .banner', 'It is tried again at its new time.');
+    await main.reads('#post-detail-modal .banner', 'It goes out at its new time.');
     await main.reads('#post-detail-modal-title', 'Scheduled post');
     expect(await main.called('retryScheduledItem')).toEqual([
       { agentId: 'poster', itemId: 'p', scheduledAt: at(5, 9) },

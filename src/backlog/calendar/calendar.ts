@@ -153,8 +153,9 @@ function completedEvent(agent: Agent, entry: Entry): CalendarEvent {
 }
 
 function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
-  const { id, type, content, scheduledAt: ts, status, error, note, awaitsApproval, context } = item;
+  const { id, type, content, scheduledAt: ts, status, error, reason, note, awaitsApproval, context } = item;
   const hasFailed = status === 'failed';
+  const state = reason === 'too-late' ? 'Missed' : hasFailed ? 'Failed' : 'Scheduled';
   return {
     id,
     kind: 'scheduled-post',
@@ -164,11 +165,11 @@ function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
     platform: agent.platform,
     ts,
     content,
-    title: `${hasFailed ? 'Failed' : 'Scheduled'} ${type === 'post' ? 'post' : 'reply'}`,
+    title: `${state} ${type === 'post' ? 'post' : 'reply'}`,
     context: {
       ...context,
       type,
-      ...(error && { error }),
+      ...(error && { error, reason }),
       ...(note && { note }),
       ...(awaitsApproval && { awaitsApproval }),
     },

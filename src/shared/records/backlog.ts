@@ -135,6 +135,8 @@ export interface ScheduledItem extends DraftDetails {
   _attempts?: number;
   /** The day whose limit kept it from going out. */
   _heldOn?: Day;
+  /** The user's own time, where a site that wanted a rest has moved it since. */
+  _plannedFor?: Ms;
   /** It failed, and the user wants it sent all the same. */
   _retry?: true;
 }
@@ -198,7 +200,7 @@ export interface CalendarContexts {
     usage?: LlmUsage;
   };
   'scheduled-post': DraftContext &
-    Pick<ScheduledItem, 'error' | 'note' | 'awaitsApproval'> & { type: string };
+    Pick<ScheduledItem, 'error' | 'reason' | 'note' | 'awaitsApproval'> & { type: string };
   'scheduled-email': {
     messageId: string;
     subject: string;

@@ -34,3 +34,12 @@ export function nextHour(now = Date.now()): number {
   if (date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0) return now;
   return now - (date.getMinutes() * 60 + date.getSeconds()) * 1000 - date.getMilliseconds() + 3_600_000;
 }
+
+/** The same times of day on later days, as far apart as they were; the first of them is still to come. */
+export function onLaterDays(times: number[], now: number): number[] {
+  const later = (at: number, days: number) => new Date(at).setDate(new Date(at).getDate() + days);
+  const first = Math.min(...times);
+  const days = dayOf(now) - dayOf(first);
+  const isOver = later(first, days) <= now;
+  return times.map((at) => later(at, isOver ? days + 1 : days));
+}

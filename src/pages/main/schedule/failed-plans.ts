@@ -1,10 +1,12 @@
-// Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it.
+// Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it. Once nothing
+// stands in its way any more, the user says what becomes of a text whose time has passed.
 
 import { html } from 'lit-html';
 import type { LiveAgent, ScheduledItem } from '../../../shared/shared.ts';
-import { dateTimeLabel, isDone, workButton } from '../../kit/kit.ts';
+import { confirmDialog, dateTimeLabel, isDone, workButton } from '../../kit/kit.ts';
 import { logInAgain, loginButton } from '../site-login.ts';
 import { agentChanged, onAgentsChange, state } from '../state.ts';
+import { onLaterDays } from './days.ts';
 import { showPlanned } from './show-planned.ts';
 
 /** In the order of their times. */
@@ -38,10 +40,20 @@ async function read(agentId: string): Promise<void> {
 }
 
 export function failedPlansBanner(agent: LiveAgent) {
-  const [first, ...others] = failed.get(agent.id) ?? [];
+  const items = failed.get(agent.id) ?? [];
+  const [first, ...others] = items;
   if (!first) return undefined;
-  const { type, scheduledAt, error = '' } = first;
+  const { type, scheduledAt, content, error = '' } = first;
   const more = others.length > 0 ? `, and ${others.length} more` : '';
+  if (isForUser(agent, first)) {
+    return html`<div class="banner bad">
+      <p><b>A planned ${type} waits for your word${more}</b>
+        <span class="reason">Planned for ${dateTimeLabel(scheduledAt)}: “${content}”</span></p>
+      ${workButton({ label: 'Delete', look: 'small quiet', run: () => discard(agent, first) })}
+      ${workButton({ label: 'Post now', waiting: 'Posting…', look: 'small quiet', run: () => postNow(agent, first) })}
+      ${workButton({ label: 'Plan anew', look: 'small', run: () => planAnew(agent, items) })}
+    </div>`;
+  }
   return html`<div class="banner bad">
     <p><b>A planned ${type} did not go out${more}</b>
       <span class="reason" data-tip=${error}>${dateTimeLabel(scheduledAt)}: ${error}</span></p>
@@ -50,18 +62,49 @@ export function failedPlansBanner(agent: LiveAgent) {
   </div>`;
 }
 
+/** Nothing stands in its way any more, but its time has passed. */
+const isForUser = ({ loggedIn }: LiveAgent, { reason }: ScheduledItem) =>
+  reason === 'too-late' || (reason === 'login_required' && loggedIn === true);
+
+const remove = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
+  isDone(tarvo.cancelScheduledItem({ agentId, itemId }));
+
+/** The text is nowhere else. */
+async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
+  if (await confirmDialog(`Delete this ${item.type}?`, { yes: 'Delete', danger: true }))
+    await remove(agent, item);
+}
+
+const postNow = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
+  isDone(tarvo.executeScheduledItemNow({ agentId, itemId }));
+
+/** All of them keep their time of day and their distances. The first one opens, where its time can be changed. */
+async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void> {
+  const waiting = items.filter((item) => isForUser(agent, item));
+  const times = onLaterDays(
+    waiting.map(({ scheduledAt }) => scheduledAt),
+    Date.now(),
+  );
+  for (const [index, { id: itemId }] of waiting.entries()) {
+    const answer = tarvo.retryScheduledItem({ agentId: agent.id, itemId, scheduledAt: times[index] });
+    if (!(await isDone(answer))) return;
+  }
+  await showPlanned(agent.id, { ...waiting[0], scheduledAt: times[0] });
+}
+
 /** Trying again would fail again. */
 const DECIDED = new Set(['already-answered', 'manual_owner_reply', 'suppressed', 'withheld']);
 
-function mend({ id: agentId, platform }: LiveAgent, { id: itemId, reason = '' }: ScheduledItem) {
+function mend(agent: LiveAgent, item: ScheduledItem) {
+  const { id: agentId, platform } = agent;
+  const { id: itemId, reason = '' } = item;
   if (DECIDED.has(reason)) {
-    const remove = () => isDone(tarvo.cancelScheduledItem({ agentId, itemId }));
-    return workButton({ label: 'Remove', look: 'small', run: remove });
+    return workButton({ label: 'Remove', look: 'small', run: () => remove(agent, item) });
   }
   if (reason === 'other-account') {
     return html`<button class="button small" @click=${() => tarvo.openOnboarding(agentId)}>Change the account</button>`;
   }
+  if (reason === 'login_required') return loginButton(platform, () => logInAgain(platform));
   const retry = () => isDone(tarvo.retryScheduledItem({ agentId, itemId }));
-  if (reason !== 'login_required') return workButton({ label: 'Try again', look: 'small', run: retry });
-  return loginButton(platform, async () => (await logInAgain(platform)) && retry());
+  return workButton({ label: 'Try again', look: 'small', run: retry });
 }

@@ -57,8 +57,10 @@ export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult>
   if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
   if (kind === 'scheduled-email')
     return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
-  if (status === 'failed') return tarvo.retryScheduledItem({ agentId, itemId: id, scheduledAt: to });
-  return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt: to });
+  // The user has agreed to "at once"; a text that is hours late would wait for their word.
+  const scheduledAt = Math.max(to, Date.now());
+  if (status === 'failed') return tarvo.retryScheduledItem({ agentId, itemId: id, scheduledAt });
+  return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });
 }
 
 export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: number): Promise<void> {

@@ -91,7 +91,13 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
     const by = agentId;
     const id = `manual-${by}-${Date.now()}`;
     const content = editor.text.trim();
-    const item = { id, type: 'post' as const, content, context: {}, scheduledAt };
+    const item = {
+      id,
+      type: 'post' as const,
+      content,
+      context: {},
+      scheduledAt: Math.max(scheduledAt, Date.now()),
+    };
     const answer = await answerTo(tarvo.saveScheduledItem({ agentId: by, item }));
     isSaving = false;
     if (!answer.ok) {

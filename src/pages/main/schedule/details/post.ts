@@ -146,18 +146,21 @@ export function openPost(event: Post): void {
   }
 
   const isPosting = () => view.posting.has(id);
-  const publishLook = () => (hasFailed() || context.awaitsApproval ? '' : 'primary');
+  /** Nothing was tried, so there is nothing to try again. */
+  const isLate = () => hasFailed() && context.reason === 'too-late';
+  const publishLook = () => ((hasFailed() && !isLate()) || context.awaitsApproval ? '' : 'primary');
 
   const modal: Overlay = openDetail({
-    title: () => (hadFailed && !hasFailed() ? event.title.replace('Failed', 'Scheduled') : event.title),
+    title: () =>
+      hadFailed && !hasFailed() ? event.title.replace(/^(Failed|Missed)/, 'Scheduled') : event.title,
     look: () => (hasFailed() ? 'bad' : context.awaitsApproval ? 'waiting' : 'accent'),
     meta: scheduledMeta(event, () => modal.draw()),
     body: () => html`<div class="scheduled-text" @focusout=${left}>
       ${
         hasFailed()
-          ? html`<div class="banner bad"><span><b>This post failed to send</b> ${context.error}</span></div>`
+          ? html`<div class="banner bad"><span><b>${isLate() ? 'This waits for your word' : 'This post failed to send'}</b> ${context.error}</span></div>`
           : hadFailed
-            ? html`<p class="banner"><span>It is tried again at its new time.</span></p>`
+            ? html`<p class="banner"><span>It goes out at its new time.</span></p>`
             : nothing
       }
       ${
@@ -181,7 +184,7 @@ export function openPost(event: Post): void {
       <button class="button ${publishLook()}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
         isPosting() ? 'Posting…' : 'Post now'
       }</button>
-      ${hasFailed() ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
+      ${hasFailed() && !isLate() ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
       ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}`,
     onClose: () => left().finally(letGo),
   });
