@@ -43,6 +43,8 @@ interface Parcel {
   forbids(): string | undefined;
   /** The user waits for it. */
   isAsked: boolean;
+  /** When they pressed the button that sends it; “Post now” of the calendar begins only some seconds later. */
+  askedAt?: Ms;
   /** When the first attempt began that may have brought it out, and whether the user wants another one all the same. */
   note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;
   /** It is out, even if nobody waits for it any longer. */
@@ -66,6 +68,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     take,
     forbids,
     isAsked,
+    askedAt,
     note,
     leave,
   }: Parcel): Promise<Posted> {
@@ -94,6 +97,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         const answer = await bringOut(agent, item, {
           browser,
           isAsked,
+          askedAt,
           forbids: () => (trip.stage === 'posting' ? forbids() : GIVEN_UP),
           onSending: () => note({ _firstAttemptAt: item._firstAttemptAt ?? queuedAt }),
           onRefused: () => note(item),
@@ -133,6 +137,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       id,
       content,
       isAsked: true,
+      askedAt: Date.now(),
       forbids: () => refusal()?.error,
       take() {
         const refused = refusal();

@@ -13,7 +13,14 @@ import {
   type PublishResult,
   type SharedPage,
 } from '../engine/engine.ts';
-import { type Agent, type AnswerOf, friendlySendError, messageOf, platformLabel } from '../shared/shared.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  friendlySendError,
+  type Ms,
+  messageOf,
+  platformLabel,
+} from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
 import { EMPTY, refused } from './refusals.ts';
@@ -33,6 +40,8 @@ export interface Turn {
   browser: SharedPage;
   /** The user waits for it; else its time has come. */
   isAsked?: boolean;
+  /** When they pressed the button that sends it, if that was a moment ago. */
+  askedAt?: Ms;
   /** Why nobody wants it any more; asked right before the text is sent. */
   forbids?(): string | undefined;
   /** From now on the text may be out, whatever is heard of it. */
@@ -85,9 +94,9 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const whose = item.context.automatic === true ? '' : ' that you approved';
     log(agent, 'info', `Posting the ${item.type}${whose}: "${item.content.slice(0, 80)}"`);
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
-    // What nobody waits for does not take the user away from where they are.
     if (item.context.automatic === true) host.showAgentBrowser(agent.id, null, { switchTab: false });
-    else host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
+    else
+      host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true, askedAt: turn.askedAt });
     const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
     if (login.required && !login.loggedIn) {
       const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;

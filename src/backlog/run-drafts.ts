@@ -35,6 +35,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
 
   /** Where a post to answer is looked for, the user can watch. */
   async function inView<T extends object>(agentId: string, task: () => Promise<T>) {
+    const askedAt = Date.now();
     let isVisible = false;
     const show = (on: boolean) => {
       if (isVisible === on) return;
@@ -43,7 +44,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     };
     const job = async () => {
       show(true);
-      host.showAgentBrowser(agentId, 'Browsing for candidates…', { switchTab: true });
+      host.showAgentBrowser(agentId, 'Browsing for candidates…', { askedAt });
       return task().finally(() => show(false));
     };
     const answer = await engine.enqueueBrowserJob(agentId, job, { capMs: LONGEST_SEARCH_MS });

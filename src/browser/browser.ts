@@ -105,14 +105,15 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
   const hide = () => {
     inApp.display.setBounds(null).catch(() => {}); // the window has gone
   };
+  const showAgentView = () => {
+    if (!legacy) inApp.display.display('agent');
+  };
   const refused = { ok: false, legacy: true } as const;
 
   return {
     ...pages,
     legacy,
-    showAgentView() {
-      if (!legacy) inApp.display.display('agent');
-    },
+    showAgentView,
     showUserView: pages.showUserView,
     duringTrial: trial.duringTrial,
     hide,
@@ -132,6 +133,10 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     handlers: {
       ...login.handlers,
       ...linkRequests(host, pages),
+      'show-agent-view'() {
+        showAgentView();
+        return { ok: true };
+      },
       async 'set-browser-bounds'(bounds) {
         if (legacy) return refused;
         await inApp.display.setBounds(bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null);

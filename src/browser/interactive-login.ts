@@ -74,12 +74,13 @@ export function createInteractiveLogin(
   { pages, logins, platforms, beginUserBrowserSession, endUserBrowserSession }: InteractiveLoginOptions,
 ): InteractiveLogin {
   async function openLoginPage(platform: LoginPlatform, label = `Log in to ${platforms[platform].name}`) {
+    const askedAt = Date.now();
     const session = beginUserBrowserSession({ label });
     try {
       await waitForTurn(host, session);
       // The person left before the turn came, and the page still belongs to the agent at work there.
       if (session.done && !session.refused) return false;
-      host.showAgentBrowser(null, label);
+      host.showAgentBrowser(null, label, { askedAt });
       const room = await pages.enterLoginRoom();
       try {
         const { loginPage } = platforms[platform];

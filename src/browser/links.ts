@@ -20,7 +20,7 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
       if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'This link does not lead to a web page.' };
       try {
         const page = await showUserView();
-        host.showAgentBrowser(null, 'Browsing', { userView: true });
+        host.showAgentBrowser(null, 'Browsing', { askedAt: Date.now(), userView: true });
         if (await leadsToFile(page, url)) {
           return {
             ok: false,

@@ -35,7 +35,7 @@ export function createRunNowHandler(host: Host, admission: Admission): Handler<'
     }
     if (admission.isPaused()) return { ...blocked('session_automation_paused'), deferred: true };
 
-    const run = admission.enqueueAgentRun(agentId, { force: true });
+    const run = admission.enqueueAgentRun(agentId, { force: true, askedAt: Date.now() });
     if (waitUntilComplete === true) return run.then((result) => result ?? { ok: false });
     return { ok: true, status: 'accepted', queued: true, agentId, mode: runMode(agent) };
   };

@@ -120,7 +120,10 @@ export function createCycle(host: Host, services: CycleServices) {
 
   /** A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch. */
   const showBrowser = ({ agent, options }: Cycle) =>
-    host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
+    host.showAgentBrowser(agent.id, null, {
+      switchTab: options.force ?? false,
+      askedAt: options.askedAt,
+    });
 
   async function isModelUsedUp({ agent, emit, report }: Cycle): Promise<boolean> {
     if (effectiveAi(host, agent).aiProvider !== 'tarvo-ai') return false;

@@ -1,8 +1,12 @@
 // What one run is asked to do, beyond what the agent is set to.
 
+import type { Ms } from '../shared/shared.ts';
+
 export interface RunOptions {
   /** Asked for now: nothing that spaces out scheduled runs holds it back, and the user sees it at work. */
   force?: boolean;
+  /** When the user asked for it, who may have gone on to something else since. */
+  askedAt?: Ms;
   triggerType?: TriggerType;
 
   /** How many people to take on; 0: only what is due to those it knows. */

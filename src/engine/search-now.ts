@@ -40,6 +40,6 @@ export function searchNow(
     const when = isFree ? 'starting now' : 'starts as soon as the current run finishes';
     sendLog({ level: 'info', msg: `Prospect search queued — ${when}.`, agentId });
   }
-  void queue.enqueueAgentRun(agentId, { ...options, force: true });
+  void queue.enqueueAgentRun(agentId, { ...options, force: true, askedAt: Date.now() });
   return busy ? { ok: false, error: BUSY[busy] } : { ok: true };
 }

@@ -67,7 +67,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     const url = messenger.profileUrl(message);
     if (!url) return { ok: false, error: `${siteName(agent)} profile URL is missing` };
     const page = await browser.showUserView();
-    host.showAgentBrowser(agent.id, messenger.nameOf(message), { switchTab: true, userView: true });
+    host.showAgentBrowser(agent.id, messenger.nameOf(message), { askedAt: Date.now(), userView: true });
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
     return { ok: true };
   }
@@ -79,6 +79,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     if (engine.isAtWork()) return { ok: false, error: BUSY };
 
     const who = messenger.nameOf(message);
+    const askedAt = Date.now();
     const session = services.beginUserBrowserSession({
       agentId: agent.id,
       label: `Sending a DM — ${message.handle}`,
@@ -92,7 +93,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const turn = session.ready.then(() => true);
       if (!(await Promise.race([turn, pause(TURN_MS, false)])) || !isOurs()) throw new Error(BUSY);
       const page = await browser.getPaintingAgentPage();
-      host.showAgentBrowser(agent.id, who, { switchTab: true });
+      host.showAgentBrowser(agent.id, who, { askedAt });
       await delivery.confirmLogin(agent, page);
       const composer = await messenger.openComposer(
         { ...engine.workFor(agent, { way: 'asked' }), page },

@@ -109,10 +109,10 @@ export async function compose(surroundings: Surroundings) {
     emit,
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,
-    showAgentBrowser(agentId, label = null, { switchTab = true, userView = false } = {}) {
+    showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userView = false } = {}) {
       if (browser.legacy) return;
-      if (switchTab && !userView) browser.showAgentView();
-      emit('show-agent-browser', { agentId, label, switchTab });
+      if (askedAt && !userView) browser.showAgentView();
+      emit('show-agent-browser', { agentId, label, switchTab, askedAt });
     },
   };
 

@@ -2,7 +2,7 @@
 // first argument of each `create…` function; what only some services need is an argument of its own.
 
 import { isDeepStrictEqual } from 'node:util';
-import type { Agent, EventName, EventPayload, LogEntry, PageUser } from '../shared/shared.ts';
+import type { Agent, EventName, EventPayload, LogEntry, Ms, PageUser } from '../shared/shared.ts';
 import type { Store } from './store.ts';
 
 /** A log line as its writer gives it; time and run id are filled in when absent. */
@@ -25,11 +25,14 @@ export interface Host {
   broadcastCalendarUpdate(payload?: EventPayload<'calendar-updated'>): void;
   /** Queues a usage event; cleaned of anything personal. Never fails. */
   trackEvent(event: string, properties?: Record<string, unknown>): void;
-  /** Brings the shared agent view to the user and labels it. */
+  /**
+   * Brings the shared agent view to the user and labels it. Without `askedAt`, when the user asked for it, nobody waits
+   * for it, and whoever is at work on the page is left alone.
+   */
   showAgentBrowser(
     agentId: string | null,
     label?: string | null,
-    options?: { switchTab?: boolean; userView?: boolean },
+    options?: { switchTab?: boolean; askedAt?: Ms; userView?: boolean },
   ): void;
 }
 

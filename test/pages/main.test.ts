@@ -193,6 +193,50 @@ describe('the live browser', () => {
   });
 });
 
+describe('what comes by itself leaves whoever is there alone', () => {
+  const NOW = Date.UTC(2026, 2, 5, 9);
+  const due = (askedAt?: number) =>
+    main.send('show-agent-browser', { agentId: 'maya', label: 'Posting…', switchTab: true, askedAt });
+  const tab = () => main.page.$eval('.tab:not([hidden])', ({ id }) => id);
+
+  test('for a minute after the last move, and as long as they write or have a dialog open', async () => {
+    await open({ clock: NOW });
+    await navigate('Analytics');
+    const leaves = () => due().then(tab);
+    await main.page.mouse.move(700, 500);
+    await main.pass(59_000);
+    expect(await leaves()).toBe('tab-runs');
+
+    await openFromMenu('Give feedback');
+    await main.page.type('#feedback-modal textarea', 'The agent');
+    await main.pass(3_600_000);
+    expect(await leaves()).toBe('tab-runs');
+    await main.send('system-resume', { pastDue: [{ id: 'maya', personaName: 'Maya' }] } as never);
+    await main.page.keyboard.type(' sleeps');
+    await main.pass(5000);
+    expect(await main.value('#feedback-modal textarea')).toBe('The agent sleeps');
+    await main.click('#feedback-modal .modal-close-btn');
+    await main.pass(5000);
+    await main.reads('#wake-modal-title', 'Welcome back');
+    await main.click('#wake-modal button::-p-text(Dismiss)');
+
+    await main.pass(60_000);
+    expect(await leaves()).toBe('tab-browser');
+  });
+
+  test('and so does what they asked for, once they have gone on to something else', async () => {
+    await open({ clock: NOW });
+    await main.page.mouse.click(700, 950);
+    await due(NOW);
+    expect(await tab()).toBe('tab-browser');
+    await navigate('Agents');
+    await main.pass(2000);
+    await main.page.keyboard.press('Tab');
+    await due(NOW);
+    expect(await tab()).toBe('tab-dashboard');
+  });
+});
+
 describe('the log', () => {
   const say = (msg: string, agentId?: string) => main.send('log', { level: 'info', msg, agentId, ts: 0 });
 

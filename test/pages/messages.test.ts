@@ -380,7 +380,8 @@ test('a run in the background does not turn the queue away from what is being re
   }
   // Who starts a run elsewhere wants to see it.
   await main.page.click('nav button::-p-text(Agents)');
-  await main.send('show-agent-browser', { agentId: 'linkedin', label: null, switchTab: true });
+  const asked = { switchTab: true, askedAt: Date.now() };
+  await main.send('show-agent-browser', { agentId: 'linkedin', label: null, ...asked });
   await main.reads(chosen, /Notes/);
 });
 

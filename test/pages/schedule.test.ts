@@ -642,6 +642,23 @@ test('a run becomes a reply that the user has time to read', async () => {
   expect(await main.value('#scheduled-text')).toBe('Ask first.');
   const asked = await main.called('generateRunDraft', 2);
   expect(asked[1]).toEqual({ agentId: 'maya', runId: 'r', scheduledAt: NOW + HOUR / 4 });
+
+  // Whoever does something else by then is not taken away from it.
+  await main.page.keyboard.press('Escape');
+  let found = () => {};
+  main.answers.generateRunDraft = () => new Promise((next) => (found = () => next(answer)));
+  await main.click(mark('r'));
+  await press('Find Target');
+  await main.called('generateRunDraft', 3);
+  await main.click('nav button::-p-text(Analytics)');
+  await main.pass(2000);
+  await main.page.keyboard.press('Tab');
+  found();
+  await toast('Maya has written a reply for you to read.');
+  expect(await main.has('#tab-calendar:not([hidden]), #scheduled-text')).toBe(false);
+  await undo();
+  await main.page.waitForSelector('#tab-calendar:not([hidden])');
+  expect(await main.value('#scheduled-text')).toBe('Ask first.');
 });
 
 test('other weeks are read when they are turned to, and keys rest while a dialog is open', async () => {

@@ -85,7 +85,9 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
     const account = agent.twitterHandle ?? '';
     const pagesBefore = book().budget(account).pages;
     const sentBefore = outreach.countSentToday(agentId);
-    host.showAgentBrowser(agentId, 'One prospect: research, optional reply and follow, DM draft only');
+    host.showAgentBrowser(agentId, 'One prospect: research, optional reply and follow, DM draft only', {
+      askedAt: Date.now(),
+    });
     const page = await browser.getPaintingAgentPage();
     const login = await checkAgentLoginOnPage(agent, page, 'one-relationship-run');
     if (login.required && !login.loggedIn) {

@@ -187,7 +187,11 @@ export function createOneOffRuns(
     'run-scheduled-run-now'({ agentId, id }) {
       if (!changeRun(store, agentId, id, { status: 'fired', firedAt: Date.now() })) return NOT_FOUND;
       announce(agentId, `Run-now triggered for id=${id} — enqueuing agent run`);
-      const run = enqueueAgentRun(agentId, { force: true, triggerType: 'calendar_manual' });
+      const run = enqueueAgentRun(agentId, {
+        force: true,
+        askedAt: Date.now(),
+        triggerType: 'calendar_manual',
+      });
       void settle(agentId, id, run, false);
       return { ok: true };
     },

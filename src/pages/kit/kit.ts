@@ -39,6 +39,9 @@
 //
 // No handler needs to think of double clicks: the second click counts only on what the first one met (`second-click.ts`).
 //
+// What changes a tab, the focus or opens a dialog without the user asks `isSomebodyHere` first; where the user has asked
+// for it a while ago, `hasGoneOnSince`.
+//
 // Texts from outside are values in templates, so they never become markup.
 
 import './type.css';
@@ -53,6 +56,7 @@ import './providers/providers.css';
 
 import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
+import { startPresence } from './presence.ts';
 import { startSecondClicks } from './second-click.ts';
 import { startTips } from './tip.ts';
 import { startWarnings } from './warnings.ts';
@@ -93,6 +97,7 @@ export { emptyState, failedState, loadingState } from './notice.ts';
 export { openOutside } from './outside.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
+export { hasGoneOnSince, isSomebodyHere, whenUnoccupied } from './presence.ts';
 export { providerCard } from './providers/card.ts';
 export { type Draft, isVerified, newDraft } from './providers/draft.ts';
 export { PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
@@ -125,6 +130,7 @@ export function startPage(content: unknown): void {
   startTips();
   startWarnings();
   startSecondClicks();
+  startPresence();
   document.addEventListener('keydown', pressOnce);
 }
 

@@ -1,5 +1,5 @@
 import { answerTo } from '../../shared/shared.ts';
-import { openOverlays, showSimpleToast } from '../kit/kit.ts';
+import { hasGoneOnSince, openOverlays, showSimpleToast } from '../kit/kit.ts';
 import { activateTab } from './tabs.ts';
 
 /** Opens a web page in the agents' browser, where the user is logged in; says so when it cannot. */
@@ -7,7 +7,8 @@ export async function followLink(url: string, refusal = 'Could not open this pos
   // The browser gives way to dialogs, also to the one that holds the link.
   for (const dialog of openOverlays().toReversed()) await dialog.askToClose();
   if (openOverlays().length > 0) return;
+  const askedAt = Date.now();
   const answer = await answerTo(tarvo.openInAppBrowser({ url }));
-  if (answer.ok) activateTab('browser');
-  else showSimpleToast(answer.error || refusal);
+  if (!answer.ok) showSimpleToast(answer.error || refusal);
+  else if (!hasGoneOnSince(askedAt)) activateTab('browser');
 }

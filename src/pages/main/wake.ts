@@ -2,11 +2,16 @@
 
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
-import { openModal } from '../kit/kit.ts';
+import { openModal, openOverlays, whenUnoccupied } from '../kit/kit.ts';
+
+const ID = 'wake-modal';
 
 export function startWakeModal(): void {
   tarvo.onSystemResume(({ pastDue }) => {
-    if (pastDue.length > 0) showWakeupModal(pastDue);
+    if (pastDue.length === 0) return;
+    const isShown = openOverlays().at(-1)?.id === ID;
+    if (isShown) showWakeupModal(pastDue);
+    else whenUnoccupied(() => showWakeupModal(pastDue));
   });
 }
 
@@ -20,7 +25,7 @@ function showWakeupModal(pastDue: EventPayload<'system-resume'>['pastDue']): voi
     tarvo.wakeReset({ agentIds, runNow });
   };
   const modal = openModal({
-    id: 'wake-modal',
+    id: ID,
     title: 'Welcome back',
     mustChoose: true,
     body: () =>

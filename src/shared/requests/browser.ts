@@ -37,5 +37,7 @@ export const browserRequests = {
   >()
     .needs(id)
     .internal(),
+  /** In place of a page that the user has opened there. */
+  'show-agent-view': answers<undefined>().as('showAgentView'),
   'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

@@ -7,6 +7,7 @@ import type {
   LearningMode,
   LiveAgent,
   LogEntry,
+  Ms,
   PendingDraft,
   PlatformKey,
   RedditRemoval,
@@ -98,7 +99,13 @@ export const events = {
   'auth-error': event<string>(),
   'onboarding-init': event<OnboardingInit>(),
   /** No agent while somebody logs in. */
-  'show-agent-browser': event<{ agentId: string | null; label: string | null; switchTab: boolean }>(),
+  /** `askedAt`: when the user asked for what is shown; absent when it comes by itself. */
+  'show-agent-browser': event<{
+    agentId: string | null;
+    label: string | null;
+    switchTab: boolean;
+    askedAt?: Ms;
+  }>(),
   'browser-meta': event<{ url: string }>(),
   'browser-bounds-resync': event<undefined>(),
   'calendar-updated':

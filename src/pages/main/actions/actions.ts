@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
-import { icon, region } from '../../kit/kit.ts';
+import { hasGoneOnSince, icon, isSomebodyHere, region } from '../../kit/kit.ts';
 import {
   browserHost,
   browserTabActive,
@@ -47,16 +47,21 @@ export function startActions(): void {
   });
   onEmptyChange(() => chainOfThought.draw());
   startSessionBar();
-  tarvo.onShowAgentBrowser(({ agentId, label, switchTab }) => {
+  tarvo.onShowAgentBrowser(({ agentId, label, switchTab, askedAt }) => {
     const agent = agentId ? state.agentsMap.get(agentId) : undefined;
     browser.label = label || (agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…');
     bar.draw();
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
+    // Otherwise the sidebar tells of it, with "Watch".
+    const isWelcome = askedAt ? !hasGoneOnSince(askedAt) : !isSomebodyHere();
+    if (!isHidden && !isWelcome) return;
     if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
     // What an e-mail agent finds appears where the user has asked for it.
     const isAwaited = agent?.platform === 'email-outreach' && state.tab === 'outreach';
-    if (!isHidden && !isAwaited) activateTab('browser');
+    if (isHidden || isAwaited) return;
+    if (!askedAt) tarvo.showAgentView();
+    activateTab('browser');
   });
   tarvo.onAgentStatus(({ running }) => {
     if (running === false) rest();

@@ -87,10 +87,15 @@ const agentRow = region((agentId: string) => {
   );
 });
 
+function watch(): void {
+  tarvo.showAgentView();
+  showActionsPane();
+}
+
 const liveRow = region(() => {
   const line = liveLine(state.agentsMap.values(), runningIds());
   if (!line) return nothing;
-  return html`<button id="sb-live" @click=${() => showActionsPane()}>
+  return html`<button id="sb-live" @click=${watch}>
     <i class="dot good live"></i><span class="line" data-tip=${line}>${line}</span><span class="watch">Watch${icon('right')}</span>
   </button>`;
 });

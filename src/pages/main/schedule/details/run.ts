@@ -2,7 +2,14 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
-import { dateTimeLabel, icon, type Overlay, platformBrand, workButton } from '../../../kit/kit.ts';
+import {
+  dateTimeLabel,
+  hasGoneOnSince,
+  icon,
+  type Overlay,
+  platformBrand,
+  workButton,
+} from '../../../kit/kit.ts';
 import { activateTab } from '../../tabs.ts';
 import { calRefreshAll } from '../feed.ts';
 import { isUndone, showCalendarToast } from '../toasts.ts';
@@ -77,16 +84,23 @@ const READING_MS = 15 * 60_000;
 async function generateForRun(run: Run, open: Open): Promise<void> {
   const { id: runId, agentId, agentName, platform, title, ts } = run;
   const earliest = () => Date.now() + READING_MS;
+  const askedAt = Date.now();
   activateTab('browser');
   let scheduledAt = Math.max(ts, earliest());
   const answer = await tarvo
     .generateRunDraft({ agentId, runId, scheduledAt })
     .catch((error) => ({ ok: false as const, error: messageOf(error) || 'Could not generate. Try again.' }));
-  activateTab('calendar');
-  if (!answer.ok) {
-    showCalendarToast(answer.error || 'Could not find a target. Try again.');
-    return open(run);
-  }
+  /** Whoever has gone on to something else opens it when they like. */
+  const show = (event: CalendarEvent, message: string) => {
+    const openIt = () => {
+      activateTab('calendar');
+      open(event);
+    };
+    if (hasGoneOnSince(askedAt)) return showCalendarToast(message, openIt, { label: 'Open' });
+    if (!answer.ok) showCalendarToast(message);
+    openIt();
+  };
+  if (!answer.ok) return show(run, answer.error || 'Could not find a target. Try again.');
   const { draft } = answer;
   const { type } = draft;
   const item = answer.item ?? {
@@ -107,7 +121,7 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
     await answerTo(tarvo.rescheduleScheduledItem({ agentId, id: item.id, scheduledAt }));
   }
   await calRefreshAll();
-  open({
+  const found: CalendarEvent = {
     kind: 'scheduled-post',
     status: 'scheduled',
     id: item.id,
@@ -118,5 +132,6 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
     platform,
     title,
     context: { ...item.context, type, awaitsApproval: item.awaitsApproval },
-  });
+  };
+  show(found, `${agentName} has written a reply for you to read.`);
 }
