@@ -102,6 +102,13 @@ export function createCounters({ getDb }: Connection) {
       return lastToLeave ? isoTime(Date.parse(lastToLeave.at) + windowMs) : null;
     },
 
+    /**
+     * Drafts that the user can still decide about. What waits for somebody else's follow-back is none, nor what was
+     * written for another account than this one.
+     */
+    waitingForUser: (agentId: string, account: string | null = null): number =>
+      getDb().get<{ n: number }>(WAITING_FOR_USER, { agentId, account })?.n ?? 0,
+
     stats(agentId: string): MessageCounts {
       const byStatus = getDb().all<{ status: string; n: number }>(
         'SELECT status, count(*) n FROM messages WHERE agent_id = ? GROUP BY status',
@@ -120,3 +127,8 @@ export function createCounters({ getDb }: Connection) {
     },
   };
 }
+
+const WAITING_FOR_USER = `
+  SELECT count(*) n FROM messages
+  WHERE agent_id = :agentId AND (:account IS NULL OR account_key IS :account)
+    AND (status = 'pending_review' OR (status = 'approved' AND follow_state IS NOT 'waiting'))`;

@@ -13,6 +13,7 @@ import { X_TABLES } from './x-tables.ts';
 
 /** After the follow, the person has this long to follow back. */
 const WINDOW = 7 * DAY;
+const NO_FOLLOW_BACK = 'No follow-back within seven days. Write by hand with "Open DM", or skip.';
 
 export interface XRelationshipStart {
   account: string;
@@ -66,6 +67,13 @@ export function createStore(db: Database, clock = () => Date.now()) {
 
   const stop = (account: string, handle: string, reason = 'Skipped') =>
     update(account, handle, { state: 'stopped', reason, next_check: null, stopped_at: clock() });
+
+  /** The user decides what becomes of a message to somebody who did not follow back. */
+  const giveBack = ({ account, handle, message_id: messageId }: XRelationship) =>
+    db.transaction(() => {
+      stop(account, handle, NO_FOLLOW_BACK);
+      db.run(`UPDATE messages SET status = 'pending_review' WHERE id = ? AND ${IS_OPEN}`, messageId);
+    });
 
   const eligible = (record: XRelationship | null | undefined, now = clock()): boolean => {
     if (!record || record.paused || isOver(record)) return false;
@@ -137,7 +145,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       const now = clock();
       const records = active(account);
       for (const record of records) {
-        if (hadLastLook(record)) stop(account, record.handle, 'Seven-day check window ended');
+        if (hadLastLook(record)) giveBack(record);
       }
       return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
     },
@@ -160,6 +168,12 @@ export function createStore(db: Database, clock = () => Date.now()) {
         const now = clock();
         const missing = whatIsMissing(record, facts);
         const startedAt = record.started_at ?? now;
+        const followState = missing ? 'waiting' : 'ready';
+        db.run(
+          `UPDATE messages SET follow_state = ? WHERE id = ? AND ${IS_OPEN}`,
+          followState,
+          record.message_id,
+        );
         return update(account, handle, {
           state: missing ? 'waiting_for_follow_back' : 'ready',
           reason: missing,

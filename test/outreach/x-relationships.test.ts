@@ -75,8 +75,18 @@ test('members that are no columns stay until they are replaced', () => {
 });
 
 test('the seven days end with a look that was made after them, however long that takes', () => {
-  const { x, clock } = temporaryStore();
-  const record = begin(x, 'ann', { legacy: true, startedAt: NOON - 3 * DAY });
+  const { x, clock, outreach } = temporaryStore();
+  const messageId = outreach.insertDraft({
+    agentId: 'a',
+    handle: 'ann',
+    platform: 'twitter-dm',
+    draft: 'Hi.',
+  });
+  outreach.setFollowWait(messageId);
+  const record = begin(x, 'ann', { legacy: true, startedAt: NOON - 3 * DAY, messageId });
+  expect(outreach.waitingForUser('a'), 'it waits for the user first').toBe(1);
+  outreach.setReviewed([messageId], 'approved');
+  expect(outreach.waitingForUser('a'), 'and then for the person').toBe(0);
   expect(record).toMatchObject({ deadline: NOON + 4 * DAY, next_check: NOON });
   expect(begin(x, 'bob', { legacy: true, startedAt: Number.NaN })).toMatchObject({ next_check: NOON + DAY });
   clock.now = NOON + 4 * DAY;
@@ -86,7 +96,13 @@ test('the seven days end with a look that was made after them, however long that
   if (record) x.observe(record, { following: true, followsUs: false });
   clock.now += DAY;
   expect(x.due('shop').map(({ handle }) => handle)).toEqual(['bob']);
-  expect(x.get('shop', 'ann')).toMatchObject({ state: 'stopped', reason: 'Seven-day check window ended' });
+  expect(x.get('shop', 'ann')).toMatchObject({
+    state: 'stopped',
+    reason: expect.stringContaining('No follow-back'),
+  });
+  expect(outreach.getMessage(messageId)?.status, 'the user decides what becomes of it').toBe(
+    'pending_review',
+  );
 });
 
 test('those whose seven days run are looked at first, two at a time', () => {

@@ -3,6 +3,7 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import { type InstagramDmConfig, instagramHandle } from '../../shared/shared.ts';
+import { findAgent } from '../../store/store.ts';
 import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
@@ -31,7 +32,13 @@ export function createInstagramDm(services: InstagramDmServices): AgentModule<In
     saveState,
     settings: (agent, options) => settings(services.store, agent, options),
     runCycle: (work) => runCycle(own(work)),
-    outreach,
+    outreach: {
+      ...outreach,
+      waitingForReview(agentId) {
+        const account = instagramHandle(findAgent(services.store, agentId)?.instagramHandle);
+        return services.outreach.waitingForUser(agentId, account || null);
+      },
+    },
     messenger: createMessenger(services, own),
   };
 }

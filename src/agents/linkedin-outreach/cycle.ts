@@ -71,8 +71,7 @@ export async function findPeople(
 /** How many messages may be drafted now, or why none. */
 function roomFor({ agentId, outreach, config }: OutreachWork): { target: number; reason?: string } {
   const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle, dailyDraftGoal: goal } = config;
-  const { pending, approved } = outreach.stats(agentId);
-  const waiting = pending + approved;
+  const waiting = outreach.waitingForUser(agentId);
   const today = Math.max(0, goal - outreach.countCreatedToday(agentId));
   const target = Math.min(cap - waiting, prospectsOverride || Math.min(prospectsPerCycle, today));
   if (target > 0) return { target };

@@ -23,9 +23,8 @@ export interface RequestServices {
 }
 
 /** On LinkedIn the queue's limit also holds for people whom the user asks for, and a run would end at once. */
-export function fullQueue(outreach: Pick<Outreach, 'stats'>, agent: Agent): string | undefined {
-  const { pending, approved } = outreach.stats(agent.id);
-  const waiting = pending + approved;
+export function fullQueue(outreach: Pick<Outreach, 'waitingForUser'>, agent: Agent): string | undefined {
+  const waiting = outreach.waitingForUser(agent.id);
   const cap = draftsCap(agent);
   return waiting >= cap
     ? `${waiting} drafts wait in your Outreach queue already, and this agent stops at ${cap}. Send or skip some, then search again.`

@@ -3,7 +3,6 @@
 import type { OutreachAgent, PageWork, Work } from '../../engine/engine.ts';
 import type { StoredMessage } from '../../outreach/outreach.ts';
 import type { FruitlessSearch, OutreachConfig } from '../../shared/shared.ts';
-import { waitingDrafts } from './people.ts';
 import type { ProspectingServices } from './work.ts';
 
 const NOBODY =
@@ -20,7 +19,7 @@ export function outreachOf<Config extends OutreachConfig>(
 ): OutreachAgent<Config> & Required<Pick<OutreachAgent<Config>, 'waitingForReview'>> {
   return {
     draftedToday: outreach.countCreatedToday,
-    waitingForReview: (agentId) => waitingDrafts(outreach, agentId),
+    waitingForReview: (agentId) => outreach.waitingForUser(agentId),
     async findOne(work) {
       const found = await agent.find(work);
       return typeof found === 'number'

@@ -39,7 +39,7 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   keepDraft(draft: NewDraft<Details, Id>): Id;
   /** Tells the pages of a draft that was kept. */
   announce(emit: EmitAgentEvent, id: Id, handle: string): void;
-  /** Drafts that the user has not dealt with. */
+  /** Drafts that the user can still decide about. */
   waiting(): number;
 }
 
@@ -81,11 +81,6 @@ export function directMessages(
       }),
     announce: (emit, messageId, handle) =>
       emit('outreach-updated', { messageId, handle, status: 'pending_review' }),
-    waiting: () => waitingDrafts(outreach, agentId),
+    waiting: () => outreach.waitingForUser(agentId, account),
   };
-}
-
-export function waitingDrafts(outreach: Pick<Outreach, 'stats'>, agentId: string): number {
-  const { pending, approved } = outreach.stats(agentId);
-  return pending + approved;
 }
