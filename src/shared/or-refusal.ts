@@ -15,8 +15,8 @@ export function orRefusal<Payload, Answer, More = unknown>(
 }
 
 /** The answer to a request; one that fails is refused with the message of its failure. */
-export function answerTo<T, F>(request: Promise<IpcResult<T, F>>): Promise<IpcResult<T, F>> {
-  return request.catch((error) => ({ ok: false, error: messageOf(error) }) as IpcResult<T, F>);
+export function answerTo<Answer extends IpcResult>(request: Promise<Answer>): Promise<Answer> {
+  return request.catch((error) => ({ ok: false, error: messageOf(error) }) as Answer);
 }
 
 export function messageOf(error: unknown): string {

@@ -7,6 +7,7 @@ import { applyPlan } from '../../src/pages/main/campaigns/wizard/plan.ts';
 import { missingIn, newWizard } from '../../src/pages/main/campaigns/wizard/state.ts';
 import type {
   CampaignInput,
+  CampaignOutlook,
   CampaignOverview,
   CampaignProspect,
   CampaignStep,
@@ -264,6 +265,20 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
   expect(sent).toMatchObject({ id: 'c1', settings: { offer: 'A trial month' } });
   expect(sent.settings).not.toHaveProperty('researchSchedule');
   await main.page.waitForSelector('button:not(.primary)::-p-text(Save campaign)');
+});
+
+test.each<[CampaignOutlook, RegExp]>([
+  [{ kind: 'review', count: 30 }, /^Waits for you: 30 first emails to review/],
+  [
+    { kind: 'full', count: 10, at: new Date(2026, 2, 6, 2).getTime() },
+    /^Has its 10 people of today\. Goes on Mar 6 at 2/,
+  ],
+  [{ kind: 'searching' }, /^Looks for people now\.$/],
+])('a card says what its campaign is at: %j', async (outlook, text) => {
+  await open([campaign('c1', { outlook })]);
+  await main.reads('.campaign-card .outlook', text);
+  await main.click('.campaign-card .open');
+  await main.reads('.campaign-head .outlook', text);
 });
 
 test('the tab begins with its home, and a card opens without its buttons', async () => {

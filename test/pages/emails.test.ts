@@ -146,7 +146,9 @@ describe('who writes is left alone', () => {
   });
 
   test('and their text does not leave at its time before it is stored', async () => {
-    await open([email('a', { status: 'approved', scheduledAt: '2030-01-01T00:00:00.000Z' })]);
+    await open([email('b'), email('a', { status: 'approved', scheduledAt: '2030-01-01T00:00:00.000Z' })]);
+    await main.click('.email-bar [role=tab]::-p-text(Planned)');
+    await main.page.waitForSelector(`${current}${row('a')}`);
     await main.page.type(body, '!');
     await main.reads(`${current} .note`, 'Waits until you have saved your edit.');
     const text = { agentId: 'profile', textId: 'a' };

@@ -1,7 +1,7 @@
 // One run: for one campaign of the profile, what is due first, then its list or a few new people, each with an e-mail
 // that waits for the user.
 
-import type { StoredCampaign } from '../../email/email.ts';
+import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { rest, say, sayHeldBack } from '../common/common.ts';
@@ -105,7 +105,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const { config, emails, agentId, campaign, emit } = work;
   const goal = campaign.settings?.dailyProspectQuota || config.dailyDraftGoal || LIMITS.dailyDraftGoal;
   const { force, prospectsOverride } = config;
-  const cap = Math.max(config.reviewDraftCap, goal * LIMITS.daysUnreviewed);
+  const cap = mostUnreviewed(goal, config.reviewDraftCap);
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
   // Nobody new is wanted.

@@ -41,8 +41,6 @@ export type CampaignWork = EmailWork & { campaign: StoredCampaign };
 export const LIMITS = {
   dailyDraftGoal: 10,
   prospectsPerCycle: 3,
-  /** A weekend on which nobody reviews stops no search. */
-  daysUnreviewed: 3,
   minFitScore: 45,
   maxPagesPerCycle: 20,
   maxPagesPerDay: 60,

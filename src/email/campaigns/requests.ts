@@ -16,6 +16,7 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { CampaignChange, EmailStore } from '../store/store.ts';
+import { campaignOutlook } from './outlook.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
@@ -27,11 +28,14 @@ export interface CampaignServices {
   stopCampaign(campaignId: string): void;
   /** Puts a run that the user asked for into the queue, and answers at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
 }
 
 const MOST_AT_ONCE = 5;
 
-export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: CampaignServices): Handlers {
+export function campaignRequests(host: Host, services: CampaignServices): Handlers {
+  const { db, stopCampaign, searchNow, isPaused } = services;
   const profileOf = (agentId: string) => {
     const agent = findAgent(host.store, agentId);
     return agent?.platform === 'email-outreach' ? agent : undefined;
@@ -48,6 +52,11 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
     };
     if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
     return { ...campaign, ...missing } as CampaignOverview;
+  }
+
+  function withOutlook(profile: Agent, campaign: CampaignOverview): CampaignOverview {
+    const whole = complete(profile, campaign);
+    return { ...whole, outlook: campaignOutlook(whole, profile, { db, isPaused }) };
   }
 
   function save(agentId: string, input: CampaignInput): AnswerOf<'email-save-campaign'> {
@@ -83,7 +92,7 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
         const campaigns = db.campaignOverview(agentId);
         return {
           ok: true,
-          campaigns: profile ? campaigns.map((campaign) => complete(profile, campaign)) : campaigns,
+          campaigns: profile ? campaigns.map((campaign) => withOutlook(profile, campaign)) : campaigns,
         };
       },
       { campaigns: [] },
@@ -171,6 +180,8 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
   };
 }
 
+const CLOCK_NOTES = ['sourceMode', 'researchLastAttemptAt', 'researchBeganAt'];
+
 /** Whether somebody has set anything: the clock notes there when it had people looked for. */
 const isChosen = (settings: CampaignSettings | null) =>
-  Object.keys(settings ?? {}).some((name) => name !== 'sourceMode' && name !== 'researchLastAttemptAt');
+  Object.keys(settings ?? {}).some((name) => !CLOCK_NOTES.includes(name));

@@ -1,16 +1,11 @@
-// Each active campaign has people looked for at the hours of its own schedule, until it has its drafts of the day. The
-// runs are those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
+// Each active campaign has people looked for at its hours, until it has its drafts of the day. The runs are those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
 // computers sleep at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
-import {
-  type CampaignSettings,
-  MINUTE,
-  RESEARCH_SCHEDULE,
-  type ResearchSchedule,
-} from '../../shared/shared.ts';
+import { type CampaignSettings, MINUTE, type Ms, RESEARCH_SCHEDULE } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
+import { searchHours } from './search-hours.ts';
 import { dailyQuota, minutesBetween, peopleAtOnce } from './settings-reader.ts';
 import { startingSettings } from './starting-settings.ts';
 
@@ -28,11 +23,11 @@ const BETWEEN_FOLLOW_UPS = 30 * MINUTE;
 export function campaignResearch(host: Host, services: ResearchServices): TimedJob {
   const { db, enqueueAgentRun, busyReason, isPaused } = services;
 
-  function isDue({ id, agent_id, settings }: StoredCampaign, now: Date): boolean {
+  function isDue(campaign: StoredCampaign, now: Ms): boolean {
+    const { id, agent_id, settings } = campaign;
     const schedule = settings?.researchSchedule ?? RESEARCH_SCHEDULE;
-    if (schedule.enabled === false || !inResearchWindow(now, schedule)) return false;
-    const next = lastAttempt(settings) + minutesBetween(schedule.intervalMinutes) * MINUTE;
-    if (now.getTime() < next) return false;
+    if (schedule.enabled === false || !searchHours(campaign, now).isOpen) return false;
+    if (now < lastAttempt(settings) + minutesBetween(schedule.intervalMinutes) * MINUTE) return false;
     return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
   }
 
@@ -60,7 +55,7 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
     at: '* * * * *',
     run() {
       if (isPaused()) return;
-      const now = new Date();
+      const now = Date.now();
       const active = db.activeCampaigns();
       const due = active.filter((campaign) => isDue(campaign, now));
       // Whoever has waited longest comes first. The others of its profile stay due, and follow when it is free again.
@@ -72,7 +67,9 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
         // One that an agent began by itself has none before somebody looks at it.
         const settings = campaign.settings ?? startingSettings(profile, campaign);
         // Before the run, so that one which fails is not tried again every minute.
-        db.updateCampaign(id, { settings: { ...settings, researchLastAttemptAt: isoTime(now.getTime()) } });
+        const researchBeganAt = isoTime(searchHours(campaign, now).began);
+        const researchLastAttemptAt = isoTime(now);
+        db.updateCampaign(id, { settings: { ...settings, researchBeganAt, researchLastAttemptAt } });
         host.trackEvent('outreach_campaign_research_scheduled', {
           agent_id: agentId,
           campaign_id: id,
@@ -83,25 +80,12 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
           prospectsOverride: peopleAtOnce(settings.researchSchedule?.batchSize),
         });
         // Such a run begins with what is due.
-        followedUp.set(agentId, now.getTime());
+        followedUp.set(agentId, now);
       }
-      for (const agentId of new Set(active.map(({ agent_id }) => agent_id))) followUp(agentId, now.getTime());
+      for (const agentId of new Set(active.map(({ agent_id }) => agent_id))) followUp(agentId, now);
     },
   };
 }
 
 const lastAttempt = (settings: CampaignSettings | null) =>
   Date.parse(settings?.researchLastAttemptAt ?? '') || 0;
-
-/** Whether the agent may look for people at this hour of the computer's day. A window nobody can read is open. */
-export function inResearchWindow(now: Date, schedule: Partial<ResearchSchedule> | null | undefined): boolean {
-  const minuteOf = (text: string) => {
-    const [hours, minutes] = text.split(':').map(Number);
-    return hours * 60 + minutes;
-  };
-  const start = minuteOf(schedule?.windowStart || RESEARCH_SCHEDULE.windowStart);
-  const end = minuteOf(schedule?.windowEnd || RESEARCH_SCHEDULE.windowEnd);
-  if (!Number.isFinite(start + end) || start === end) return true;
-  const minute = now.getHours() * 60 + now.getMinutes();
-  return start < end ? start <= minute && minute < end : minute >= start || minute < end;
-}

@@ -12,7 +12,10 @@ import {
 } from '../../shared/shared.ts';
 
 /** What the application keeps itself is nobody's to write. */
-type Chosen = Omit<CampaignSettings, 'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt'>;
+type Chosen = Omit<
+  CampaignSettings,
+  'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt' | 'researchBeganAt'
+>;
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
@@ -63,6 +66,12 @@ export function researchSchedule(value: unknown): ResearchSchedule | undefined {
 export function dailyQuota(value: unknown): number {
   return clampInt(value || 10, 10, 1, 100);
 }
+
+/** A weekend on which nobody reviews stops no search. */
+const DAYS_UNREVIEWED = 3;
+
+/** So many first e-mails of a campaign may wait for the user before it looks for nobody new. */
+export const mostUnreviewed = (quota: number, cap: number): number => Math.max(cap, quota * DAYS_UNREVIEWED);
 
 /** Between two searches. */
 export const minutesBetween = (value: unknown): number => clampInt(value || 30, 30, 5, 1440);

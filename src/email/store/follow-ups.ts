@@ -45,6 +45,10 @@ export function createFollowUps({ getDb }: Connection) {
     dueFollowUps: (agentId: string, cap = 5): DueFollowUp[] =>
       first(cap, LONGEST_WAITING, { agentId }, { isDue: true }).map(({ followUp }) => followUp),
 
+    /** When the next one of a campaign is due; null when nobody waits for one. */
+    nextFollowUp: (agentId: string, campaignId: string): string | null =>
+      first(1, NEXT_DUE, { agentId, campaignId })[0]?.dueAt ?? null,
+
     /** One that could not be written is due again in a day. */
     putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
       getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));

@@ -5,6 +5,7 @@ import type {
   EmailSequenceStep,
   EmailSource,
   EmailTemplate,
+  Ms,
   OnboardingConfig,
 } from '../records/records.ts';
 import type { ChatTurn } from './builder.ts';
@@ -91,6 +92,8 @@ export interface CampaignSettings {
   listType?: ListType;
   /** When the clock last had people searched for. */
   researchLastAttemptAt?: string;
+  /** The first time since the window of its schedule began. */
+  researchBeganAt?: string;
 }
 
 /** The business profile as it was when the campaign began: later edits leave the campaign alone. */
@@ -146,6 +149,19 @@ export interface EmailCampaign {
   steps: CampaignStep[];
 }
 
+/**
+ * What a campaign does next, or what it waits for. `paused`: its business profile or all automation is; `review`: for the
+ * user's word about so many first e-mails; `full`: it has the people of today; `search` and `searching`: it looks for
+ * people, or works through its list; `follow-up`: all that is left; `manual`: it looks for nobody by itself; `done`.
+ */
+export interface CampaignOutlook {
+  kind: 'paused' | 'review' | 'full' | 'search' | 'searching' | 'follow-up' | 'manual' | 'done';
+  /** When it goes on. */
+  at?: Ms;
+  /** People who wait, or who were found today. */
+  count?: number;
+}
+
 export interface CampaignOverview extends EmailCampaign {
   researched: number;
   drafted: number;
@@ -155,6 +171,8 @@ export interface CampaignOverview extends EmailCampaign {
   failed: number;
   /** The next send that is planned. */
   next_activity: string | null;
+  /** Only of an active campaign. */
+  outlook?: CampaignOutlook;
 }
 
 /** A campaign to create, or with an id the changes to one: what is absent stays. */

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
-import { campaignResearch, inResearchWindow } from '../../../src/email/campaigns/research.ts';
+import { campaignOutlook } from '../../../src/email/campaigns/outlook.ts';
+import { campaignResearch } from '../../../src/email/campaigns/research.ts';
+import { searchHours } from '../../../src/email/campaigns/search-hours.ts';
 import type { BusyReason, RunOptions } from '../../../src/engine/engine.ts';
-import { MINUTE, type ResearchSchedule } from '../../../src/shared/shared.ts';
+import { DAY, MINUTE, type ResearchSchedule } from '../../../src/shared/shared.ts';
 import { agent } from '../sending/setup.ts';
 import { at } from '../store/temporary.ts';
 import { campaignsAt } from './setup.ts';
@@ -135,6 +137,59 @@ test.each([
   [undefined, '', '06:59', true],
   [undefined, undefined, '07:00', false],
 ])('between %s and %s, %s is a time for research: %s', (windowStart, windowEnd, time, expected) => {
-  const now = new Date(`2026-03-02T${time}:00`);
-  expect(inResearchWindow(now, { windowStart, windowEnd })).toBe(expected);
+  const researchSchedule = { windowStart, windowEnd } as ResearchSchedule;
+  const now = Date.parse(`2026-03-02T${time}:00`);
+  const campaign = {
+    settings: { sourceMode: 'organic' as const, researchSchedule },
+    launched_at: `2026-03-02T${time}`,
+  };
+  expect(searchHours(campaign, now).isOpen).toBe(expected);
+});
+
+test('a night in which the computer was off is made up for once it is on, and no other', () => {
+  const { pass, db, campaignId, draft } = night();
+  const times = (runs: { time: string }[]) => [runs.length, runs[0]?.time, runs.at(-1)?.time];
+  const launched = (day: string) =>
+    db.getDb().run('UPDATE campaigns SET launched_at = ?', `2026-03-0${day}T12:00:00.000Z`);
+  // One that began in the morning has missed nothing.
+  launched('2');
+  expect(pass('13:00', '23:59')).toEqual([]);
+  expect(times(pass('08:30', '18:00', '2026-03-03'))).toEqual([10, '08:30', '13:00']);
+  expect(pass('18:00', '23:59', '2026-03-03')).toEqual([]);
+  expect(times(pass('00:00', '18:00', '2026-03-04'))).toEqual([10, '02:00', '06:30']);
+  // The drafts of the day end it as they do at night.
+  at('2026-03-05T08:00:00');
+  for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
+  expect(pass('08:30', '18:00', '2026-03-05')).toEqual([]);
+  expect(db.getCampaign(campaignId)?.status).toBe('active');
+});
+
+test('each campaign says what it does next, or what it waits for', () => {
+  const { db, campaignId, draft, send } = night();
+  const day = (time: string) => Date.parse(`2026-03-02T${time}:00`);
+  let isPaused = false;
+  const outlook = (time: string, profile = {}) => {
+    at(day(time));
+    const campaign = db.getCampaign(campaignId);
+    return campaign && campaignOutlook(campaign, profile, { db, isPaused: () => isPaused });
+  };
+  const tonight = Date.parse('2026-03-03T02:00:00');
+  db.getDb().run('UPDATE campaigns SET launched_at = ?', new Date(day('12:00')).toISOString());
+  db.updateCampaign(campaignId, { settings: schedule() });
+  expect(outlook('13:00')).toEqual({ kind: 'search', at: tonight });
+  expect(outlook('13:00', { pausedAt: 1 })).toEqual({ kind: 'paused' });
+  isPaused = true;
+  expect(outlook('13:00')).toEqual({ kind: 'paused' });
+  isPaused = false;
+  const { prospectId } = send('bo@pots.example');
+  for (let person = 0; person < 9; person++) draft(`p${person}@pots.example`);
+  expect(outlook('13:00')).toEqual({ kind: 'full', count: 10, at: tonight });
+  for (let person = 9; person < 30; person++) draft(`p${person}@pots.example`);
+  expect(outlook('13:00')).toEqual({ kind: 'review', count: 30 });
+  db.updateCampaign(campaignId, { settings: schedule({ enabled: false }) });
+  expect(outlook('13:00')).toEqual({ kind: 'follow-up', at: day('13:00') + 3 * DAY });
+  db.markReplied('a', prospectId);
+  expect(outlook('13:00')).toEqual({ kind: 'manual' });
+  db.updateCampaign(campaignId, { status: 'paused' });
+  expect(outlook('13:00')).toBeUndefined();
 });

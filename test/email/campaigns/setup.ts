@@ -17,6 +17,7 @@ export function campaignsAt(server = NOWHERE) {
     db: desk.db,
     stopCampaign: desk.sending.withdrawCampaign,
     searchNow,
+    isPaused: () => false,
   });
   return {
     ...desk,

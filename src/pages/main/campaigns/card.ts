@@ -5,6 +5,7 @@ import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
 import { fmtEoWhen } from '../emails/emails.ts';
 import { campaignMenu, setRunning } from './actions.ts';
+import { outlookText } from './outlook.ts';
 import { openEmailCampaign } from './place.ts';
 import './card.css';
 
@@ -36,6 +37,7 @@ export function campaignCard(campaign: CampaignOverview) {
     </header>
     <h3><button class="open cut" data-tip=${name}>${name}</button></h3>
     <p class="cut" data-tip=${text}>${text}</p>
+    <p class="outlook">${outlookText(campaign)}</p>
     <dl>${counts(campaign).map(
       ([count, label, look]) =>
         html`<div class=${count > 0 ? look : ''}><dd>${count}</dd><dt>${label}</dt></div>`,

@@ -16,6 +16,7 @@ import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
 import { campaignMenu } from './actions.ts';
 import { sourceLabel, statusPill } from './card.ts';
 import { listWork } from './lists.ts';
+import { outlookText } from './outlook.ts';
 import { place, setEmailWorkspaceView, showEmailCampaignHome, type WorkspaceView } from './place.ts';
 import { prospectsTab } from './prospects.ts';
 import { scheduleTab } from './schedule.ts';
@@ -63,6 +64,7 @@ export const campaignHead = region(() => {
         )}
       </span>
     </div>
+    <p class="outlook">${outlookText(campaign)}</p>
   </header>`;
 });
 
@@ -95,7 +97,7 @@ export const beginning = region(() => {
   const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...settings?.researchSchedule };
   if (researched > 0 || status !== 'active' || source !== 'organic') return nothing;
   const when = enabled
-    ? `The agent looks for them from ${timeLabel(windowStart)} to ${timeLabel(windowEnd)}, while this computer is awake, or at once`
+    ? `The agent looks for them from ${timeLabel(windowStart)} to ${timeLabel(windowEnd)}, or once this computer is on after that, or at once`
     : 'Begin';
   return emptyState({
     icon: 'search',

@@ -35,7 +35,7 @@ export {
   showEmailAgent,
 } from './refresh.ts';
 export { sendingLine } from './sending.ts';
-export { fmtEoWhen } from './times.ts';
+export { fmtEoDay, fmtEoWhen } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
 export { emailSource } from './waiting.ts';
 

@@ -1,0 +1,43 @@
+// What a campaign does next, and what it waits for, so that nobody has to guess why nothing comes.
+
+import { type Agent, type CampaignOutlook, draftsCap, MINUTE, type Ms } from '../../shared/shared.ts';
+import type { EmailStore, StoredCampaign } from '../store/store.ts';
+import { searchHours } from './search-hours.ts';
+import { dailyQuota, minutesBetween, mostUnreviewed } from './settings-reader.ts';
+
+export interface OutlookServices {
+  db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'listRowFunnel' | 'nextFollowUp'>;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
+}
+
+type Campaign = Pick<StoredCampaign, 'id' | 'agent_id' | 'status' | 'source' | 'settings' | 'launched_at'>;
+
+export function campaignOutlook(
+  campaign: Campaign,
+  profile: Pick<Agent, 'pausedAt' | 'reviewDraftCap' | 'dailyDraftGoal'>,
+  { db, isPaused }: OutlookServices,
+  now: Ms = Date.now(),
+): CampaignOutlook | undefined {
+  const { id, agent_id: agentId, status, source, settings } = campaign;
+  if (status !== 'active') return undefined;
+  if (isPaused() || profile.pausedAt) return { kind: 'paused' };
+  const isListDone = source !== 'organic' && !db.listRowFunnel(id).byStatus.pending;
+  const isManual = settings?.researchSchedule?.enabled === false;
+  if (isListDone || isManual) {
+    const at = db.nextFollowUp(agentId, id);
+    if (at) return { kind: 'follow-up', at: Date.parse(at) };
+    return { kind: isListDone ? 'done' : 'manual' };
+  }
+  const quota = dailyQuota(settings?.dailyProspectQuota ?? profile.dailyDraftGoal);
+  const waiting = db.toReview(agentId, id);
+  if (waiting >= mostUnreviewed(quota, draftsCap(profile))) return { kind: 'review', count: waiting };
+  const { isOpen, next } = searchHours(campaign, now);
+  const found = db.draftedToday(agentId, id);
+  if (found >= quota)
+    return { kind: 'full', count: found, at: Math.max(next, new Date(now).setHours(24, 0, 0, 0)) };
+  if (!isOpen) return { kind: 'search', at: next };
+  const last = Date.parse(settings?.researchLastAttemptAt ?? '') || 0;
+  const again = last + minutesBetween(settings?.researchSchedule?.intervalMinutes) * MINUTE;
+  return again > now ? { kind: 'search', at: again } : { kind: 'searching' };
+}

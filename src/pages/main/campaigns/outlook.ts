@@ -1,0 +1,32 @@
+// What a campaign does next, or what it waits for, as a sentence.
+
+import { type CampaignOverview, several } from '../../../shared/shared.ts';
+import { localFormat } from '../../kit/kit.ts';
+import { fmtEoDay } from '../emails/emails.ts';
+
+const clock = localFormat({ hour: 'numeric', minute: '2-digit' });
+
+/** "tomorrow at 2:00 AM" */
+function when(at: number | undefined): string {
+  const time = at ?? Date.now();
+  return `${fmtEoDay(new Date(time).toISOString())} at ${clock(time)}`;
+}
+
+const people = (count = 0) => (count === 1 ? '1 person' : `${count} people`);
+
+export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook' | 'source'>): string {
+  if (!outlook) return '';
+  const { kind, at, count } = outlook;
+  const isList = source !== 'organic';
+  const work = isList ? 'Works through its list' : 'Looks for people';
+  return {
+    paused: 'Waits until you resume automation.',
+    review: `Waits for you: ${several(count ?? 0, 'first email')} to review. Then it ${isList ? 'goes on with its list' : 'looks for more people'}.`,
+    full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
+    search: `${work} ${when(at)}, or as soon as this computer is on after that.`,
+    searching: `${work} now.`,
+    'follow-up': `${isList ? 'Everybody on its list is done' : 'Looks for nobody by itself'}. The next follow-up is due ${fmtEoDay(new Date(at ?? 0).toISOString())}.`,
+    manual: 'Looks for nobody by itself: press "Find prospects".',
+    done: 'Everybody on its list is done.',
+  }[kind];
+}
