@@ -27,10 +27,12 @@ export { withCdpTimeout } from './bounded.ts';
 export type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 export {
   isLoginAddress,
+  isOnPlatform,
   type LoginPlatform,
   loginPlatform,
   type PlatformLogin,
   type SiteAccount,
+  sessionOf,
 } from './logins.ts';
 export { type NavAbortStreak, navAbortStreak } from './nav-abort-streak.ts';
 export {

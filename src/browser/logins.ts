@@ -15,12 +15,16 @@ export interface PlatformLogin {
   loginPage: string;
   /** The cookie that only a logged-in browser has. */
   cookie: string;
+  /** The cookie that says as whom the user writes, where one login has several names. */
+  nameCookie?: string;
   /** Where a logged-out user is led to; see `isLoginAddress`. */
   loggedOutPaths: string[];
   /** Whether a page of the platform looks as only a logged-in user sees it. */
   isLoggedInPage(page: Page): Promise<boolean>;
   /** Whose page this is, where it tells. It is only looked at. */
   readAccount?(page: Page): Promise<SiteAccount | undefined>;
+  /** The same from the page of the platform that does tell, which is loaded. */
+  findAccount?(page: Page): Promise<SiteAccount | undefined>;
   /** Whether the agent's settings mean this account, where the site writes names in several ways. */
   isAccount?(account: SiteAccount, own: string): boolean;
 }
@@ -101,16 +105,26 @@ export function createLogins(host: Host, platforms: PlatformLogins): Logins {
   return logins;
 }
 
-/** Whether the platform gets it: one that its earlier domain has kept is no login any more. */
-export function hasSessionCookie(
-  { loginPage, cookie }: PlatformLogin,
-  cookies: { name: string; value: string; domain: string }[],
-): boolean {
+interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+}
+
+export const hasSessionCookie = (login: PlatformLogin, cookies: Cookie[]): boolean =>
+  sessionOf(login, cookies) !== '';
+
+/** Another text for each login, and for each name that it writes under; empty without a login. */
+export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cookies: Cookie[]): string {
   const { hostname } = new URL(loginPage);
-  return cookies.some(
-    ({ name, value, domain }) =>
-      name === cookie && value !== '' && isUnder([domain.replace(/^\./, '')], hostname),
-  );
+  // A cookie that only the platform's earlier domain gets is no login any more.
+  const read = (wanted?: string) =>
+    cookies.find(
+      ({ name, value, domain }) =>
+        name === wanted && value !== '' && isUnder([domain.replace(/^\./, '')], hostname),
+    )?.value;
+  const session = read(cookie);
+  return session ? `${session} ${read(nameCookie) ?? ''}` : '';
 }
 
 /** Whether one of these names stands in the path. People, groups and tags can be called the same, or begin alike. */

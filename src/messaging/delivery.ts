@@ -83,12 +83,14 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     const page = await options.browser.getPaintingAgentPage();
     const work = { ...options.work, page };
     await confirmLogin(agent, page);
+    const site = loginPlatform(agent.platform);
+    // Conversations seldom show whose they are.
+    if (site) await confirmAccount(work, site, work.ownAccount, { mayLeave: true, isOld: true });
     let isGivenUp = false;
     let takeBack: ((reason: string) => void) | undefined;
 
     async function release(): Promise<void> {
-      const site = loginPlatform(agent.platform);
-      const shown = site && (await confirmAccount(work, site, work.ownAccount));
+      const shown = site && (await confirmAccount(work, site, work.ownAccount, { isOld: true }));
       // A second key or click sends what the first one did not: it was entered as sent meanwhile.
       const stored = takeBack ? message : outreach.getMessage(id);
       const reason = isGivenUp

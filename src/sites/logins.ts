@@ -1,18 +1,48 @@
 // How each platform shows that the user is logged in, and as whom. The sites change: this is the one place to mend.
 
-import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
-import { readAccount as readFacebookAccount } from './facebook/account.ts';
+import type { Page } from 'puppeteer-core';
+import type { LoginPlatform, PlatformLogin, SiteAccount } from '../browser/browser.ts';
+import { isNamed, readAccount as readFacebookAccount } from './facebook/account.ts';
+import { homeUrl as facebookHome } from './facebook/addresses.ts';
 import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';
 import { readAccount as readInstagramAccount } from './instagram/account.ts';
-import { LOGGED_OUT_PATHS as INSTAGRAM } from './instagram/navigation.ts';
+import { LOGGED_OUT_PATHS as INSTAGRAM, openHome as openInstagram } from './instagram/navigation.ts';
 import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
-import { LOGGED_OUT_PATHS as LINKEDIN } from './linkedin/navigation.ts';
+import { feedUrl } from './linkedin/addresses.ts';
+import { LOGGED_OUT_PATHS as LINKEDIN, navigate as openLinkedIn } from './linkedin/navigation.ts';
+import { load } from './loading.ts';
 import { type Dom, readPage } from './page-functions.ts';
-import { readAccount } from './reddit/account.ts';
+import { waitFor } from './polling.ts';
+import { findAccount, readAccount } from './reddit/account.ts';
 import { readAccount as readThreadsAccount } from './threads/account.ts';
+import { homeUrl as threadsHome } from './threads/addresses.ts';
 import { LOGGED_OUT_PATHS as THREADS } from './threads/navigation.ts';
-import { readAccount as readXAccount } from './x/account.ts';
+import { readAccount as readX } from './x/account.ts';
+import { homeUrl as xHome } from './x/addresses.ts';
 import { LOGGED_OUT_PATHS as X } from './x/navigation.ts';
+
+/** The site's own menu comes after the page. */
+const DRAWN_MS = 10_000;
+
+type ReadAccount = (page: Page) => Promise<SiteAccount | undefined>;
+
+const shownAfter =
+  (open: (page: Page) => Promise<void>, read: ReadAccount): ReadAccount =>
+  async (page) => {
+    await open(page);
+    return waitFor(() => read(page).catch(() => undefined), { ms: DRAWN_MS });
+  };
+
+async function readXAccount(page: Page): Promise<SiteAccount | undefined> {
+  const { handle, id } = await readX(page);
+  return handle ? { name: handle, id } : undefined;
+}
+
+/** The feed shows the address of the own profile as well, a moment later. */
+async function readWholeLinkedInAccount(page: Page): Promise<SiteAccount | undefined> {
+  const account = await readLinkedInAccount(page);
+  return account?.id ? account : undefined;
+}
 
 export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
   twitter: {
@@ -26,10 +56,8 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
         const profile = dom.find('a[data-testid="AppTabBar_Profile_Link"]');
         return profile !== null && dom.isVisible(profile);
       }),
-    async readAccount(page) {
-      const { handle, id } = await readXAccount(page);
-      return handle ? { name: handle, id } : undefined;
-    },
+    readAccount: readXAccount,
+    findAccount: shownAfter((page) => load(page, xHome, 'twitter'), readXAccount),
   },
   instagram: {
     name: 'Instagram',
@@ -39,16 +67,20 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loggedOutPaths: INSTAGRAM,
     isLoggedInPage: async (page) => (await readInstagramAccount(page)) !== undefined,
     readAccount: readInstagramAccount,
+    findAccount: shownAfter(openInstagram, readInstagramAccount),
   },
   facebook: {
     name: 'Facebook',
     hosts: ['facebook.com'],
     loginPage: 'https://www.facebook.com/login/',
     cookie: 'c_user',
+    nameCookie: 'i_user',
     loggedOutPaths: FACEBOOK,
     isLoggedInPage: (page) =>
       readPage(page, (dom) => dom.find('[role="feed"]') !== null && !dom.find('input[type="password"]')),
     readAccount: readFacebookAccount,
+    findAccount: shownAfter((page) => load(page, facebookHome, 'facebook'), readFacebookAccount),
+    isAccount: isNamed,
   },
   linkedin: {
     name: 'LinkedIn',
@@ -58,6 +90,9 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loggedOutPaths: LINKEDIN,
     isLoggedInPage: (page) => readPage(page, hasControl, '^start a post'),
     readAccount: readLinkedInAccount,
+    findAccount: async (page) =>
+      (await shownAfter((page) => openLinkedIn(page, feedUrl), readWholeLinkedInAccount)(page)) ??
+      readLinkedInAccount(page),
     isAccount: isPerson,
   },
   threads: {
@@ -70,6 +105,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
       (await readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null)) &&
       !(await readPage(page, hasControl, '^log in$')),
     readAccount: readThreadsAccount,
+    findAccount: shownAfter((page) => load(page, threadsHome, 'threads'), readThreadsAccount),
   },
   reddit: {
     name: 'Reddit',
@@ -79,6 +115,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loggedOutPaths: ['/login'],
     isLoggedInPage: (page) => readPage(page, hasControl, 'user menu'),
     readAccount,
+    findAccount,
   },
 };
 

@@ -7,6 +7,7 @@ export * as google from './google/google.ts';
 export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
 export * as linkedin from './linkedin/linkedin.ts';
+export { loggedInAs, type Moment } from './logged-in.ts';
 export { platformLogins } from './logins.ts';
 export {
   type Conversation,

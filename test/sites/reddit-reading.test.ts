@@ -386,12 +386,12 @@ test('typing has the pace of a person and gets faster in long texts', async () =
 test('whose page it is tells the user menu, or the address of the own profile', async () => {
   const { page, reddit } = setup;
   await open('## Who are you?\nr/SaaS by mila, 5h ago, 1 points\n\nAsk u/mila.\n');
-  const { readAccount } = platformLogins.reddit;
+  const { readAccount, findAccount } = platformLogins.reddit;
   expect(await readAccount?.(page)).toEqual({ name: 'ada' });
   await show('<main><header><a href="/user/mila/">mila</a></header></main>');
   expect(await readAccount?.(page)).toBeUndefined();
-  expect(await site.findAccount(page)).toEqual({ name: 'ada' });
+  expect(await findAccount?.(page)).toEqual({ name: 'ada' });
   reddit.logOut();
   await show('<p>Welcome.</p>');
-  expect(await site.findAccount(page)).toBeUndefined();
+  expect(await findAccount?.(page)).toBeUndefined();
 });

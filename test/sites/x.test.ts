@@ -222,26 +222,6 @@ test.each([
   expect(site.statusId(url)).toBe(id);
 });
 
-test.each<[site.XAccount, site.XAccount, string?]>([
-  [
-    { handle: 'a', id: '1' },
-    { handle: '', id: '1' },
-  ],
-  [
-    { handle: 'a', id: '' },
-    { handle: 'a', id: '7' },
-  ],
-  [{ handle: 'a', id: '1' }, { handle: '', id: '' }, 'Cannot verify the X account before submission'],
-  [{ handle: 'a', id: '1' }, { handle: 'a', id: '' }, 'Cannot verify the X account before submission'],
-  [{ handle: 'a', id: '' }, { handle: '', id: '7' }, 'Cannot verify the X account before submission'],
-  [{ handle: 'a', id: '1' }, { handle: 'b', id: '1' }, 'X account changed before submission'],
-  [{ handle: 'a', id: '1' }, { handle: '', id: '2' }, 'X account changed before submission'],
-])('from %o to %o: %s', (before, now, message) => {
-  const verify = () => site.verifyAccount(before, now);
-  if (message) expect(verify).toThrow(message);
-  else expect(verify).not.toThrow();
-});
-
 test.each([
   ['u%3D42', '42'],
   ['u=42', '42'],

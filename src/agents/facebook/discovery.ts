@@ -28,8 +28,8 @@ interface Discovery {
   seen: Set<string>;
   /** Posts that were looked at. */
   scraped: number;
-  /** Who comments, and the names that the user goes by; known once a page was loaded. */
-  own?: { account: string; names: string[] };
+  /** Who comments; known once a page was loaded. */
+  account?: string;
 }
 
 export interface Discovered {
@@ -163,7 +163,10 @@ const knownIn = ({ seen }: Discovery): facebook.ReadOptions => ({
 /** Takes what may be commented on, as long as there is room. */
 async function offer(discovery: Discovery, posts: facebook.FacebookPost[], source: string): Promise<void> {
   const { work, keywords, candidates, seen } = discovery;
-  discovery.own ??= await ownNames(work);
+  discovery.account ??= await confirmAccount(work, 'facebook', work.ownAccount);
+  const { account } = discovery;
+  // The site shows the name in full, and the user may have written another form of it.
+  const own = [account, work.ownAccount].map(plainName).filter(Boolean);
   const isSearch = keywords.includes(source);
   const place = isSearch ? '' : ` (${source})`;
   for (const post of posts) {
@@ -171,9 +174,8 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
     discovery.scraped++;
     const { author, text } = post;
     const key = facebook.postKey(post);
-    const { account, names } = discovery.own;
     if (isTaken(work, outlet, { postKey: key }, account)) seen.add(key);
-    const objection = objectionTo({ text, author, key }, { seen, own: names });
+    const objection = objectionTo({ text, author, key }, { seen, own });
     if (objection) {
       if (isSearch) say(work, `  ↳ skip ${author} (${objection})`);
       continue;
@@ -183,14 +185,4 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
     const [who, shown] = source === 'reel' ? ['reel', 50] : [author + place, 60];
     say(work, `  ✓ keep ${who} — "${text.slice(0, shown)}"`);
   }
-}
-
-/** A Page that the user names may be another one than who is logged in; both are the user. */
-async function ownNames(work: FacebookWork): Promise<{ account: string; names: string[] }> {
-  const account = await confirmAccount(work, 'facebook');
-  const { facebookHandle: named } = work.config;
-  if (account && named && plainName(account) !== plainName(named)) {
-    say(work, `Facebook is logged in as "${account}": comments go out under that name, not as "${named}".`);
-  }
-  return { account, names: withoutEmpty([account, named]).map(plainName) };
 }

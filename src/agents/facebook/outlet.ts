@@ -9,8 +9,7 @@ const QUOTED_LENGTH = 1000;
 
 export const outlet: Outlet<FacebookConfig, State> = {
   site: 'facebook',
-  // A Page that the user names may be another one than who is logged in; both are the user.
-  isAnybody: true,
+  hasFullNames: true,
   answers: (context) => ({ target: keyOf(context) }),
 
   async send({ page, gate }, { context }, outgoing) {

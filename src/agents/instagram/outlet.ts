@@ -22,11 +22,9 @@ export const ANSWERS: Required<Pick<Outlet<InstagramConfig>, 'site' | 'answers'>
 export function createOutlet(
   withPages: (work: PageWork<InstagramConfig>) => InstagramWork,
 ): Outlet<InstagramConfig, State> {
-  /** Loads a page if the account has one left, and the site does not want it to rest. */
+  /** Loads a page if the account has one left. */
   async function onPage<T>(work: PageWork<InstagramConfig>, task: () => Promise<T>): Promise<T> {
     const own = withPages(work);
-    const cooldown = cooldownOf(own, { force: true });
-    if (cooldown) throw new SendError(explainCooldown(cooldown), ACCOUNT_RESTS);
     if (!own.pages.take()) {
       throw new SendError(`Not commented: ${own.pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
     }
@@ -35,6 +33,10 @@ export function createOutlet(
 
   return {
     ...ANSWERS,
+    rest(work) {
+      const cooldown = cooldownOf(withPages(work), { force: true });
+      return cooldown && explainCooldown(cooldown);
+    },
     async send(work, { context }, outgoing) {
       const mustBeSure = work.gate.way === 'run';
       await onPage(work, () =>

@@ -42,7 +42,7 @@ async function comment(work: CommentWork, module: Module): Promise<void> {
   const { page, stateFile, config, gate } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return;
-  await confirmAccount(work, 'linkedin', config.linkedinHandle);
+  await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
   const written = await answerTargets(work, module, streamTargets(work), {
     most: Math.min(config.commentsPerCycle, gate.room('comment')),
     betweenMs: () => BETWEEN_MS,

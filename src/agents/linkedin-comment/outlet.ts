@@ -4,7 +4,7 @@ import type { Outlet } from '../../engine/engine.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
 import { type DraftContext, type LinkedinCommentConfig, linkedinProfileAt } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { onLinkedIn } from '../common/common.ts';
+import { linkedInRest, onLinkedIn } from '../common/common.ts';
 import type { LinkedInCommentServices } from './settings.ts';
 import { engage, enterPerson, keysOf, type State } from './state.ts';
 
@@ -23,6 +23,7 @@ export const createOutlet = ({
 }: Pick<LinkedInCommentServices, 'account' | 'store'>): Outlet<LinkedinCommentConfig, State> => ({
   ...ANSWERS,
   hasFullNames: true,
+  rest: () => linkedInRest(account),
 
   async send(work, { context }, outgoing) {
     const { page, gate } = work;

@@ -182,7 +182,7 @@ async function getReady(work: OutreachWork): Promise<boolean> {
   try {
     await linkedin.visit(page, linkedin.feedUrl);
     // Somebody else is connected to other people.
-    await confirmAccount(work, 'linkedin', config.linkedinHandle);
+    await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
     return true;
   } catch (error) {
     if (!(error instanceof SendError && error.code === 'login_required')) throw error;

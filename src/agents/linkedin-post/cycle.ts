@@ -36,7 +36,7 @@ async function post(work: PostWork, module: AgentModule<PostConfig, State>): Pro
   const { page, config } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return false;
-  await confirmAccount(work, 'linkedin', config.linkedinHandle);
+  await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
   return postInTurn(work, module, {
     platform: 'linkedin',
     called: 'LinkedIn post',

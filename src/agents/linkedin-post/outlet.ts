@@ -5,7 +5,14 @@ import { rmSync } from 'node:fs';
 import type { Outlet, PageWork } from '../../engine/engine.ts';
 import { drawPicture } from '../../generation/generation.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { aboutPost, type LinkedInAccount, onLinkedIn, postMemory, say } from '../common/common.ts';
+import {
+  aboutPost,
+  type LinkedInAccount,
+  linkedInRest,
+  onLinkedIn,
+  postMemory,
+  say,
+} from '../common/common.ts';
 import type { PostConfig } from './settings.ts';
 import type { State } from './state.ts';
 
@@ -13,6 +20,7 @@ export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State
   ...postMemory,
   site: 'linkedin',
   hasFullNames: true,
+  rest: () => linkedInRest(account),
 
   async send(work, { context }, outgoing) {
     const { page } = work;

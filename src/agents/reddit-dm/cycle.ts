@@ -130,7 +130,9 @@ async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
   await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
   if (!(await waitForLogin(work, 'reddit'))) return undefined;
-  const redditUsername = await confirmAccount(work, 'reddit', work.persona.redditUsername);
+  const redditUsername = await confirmAccount(work, 'reddit', work.persona.redditUsername, {
+    mayLeave: true,
+  });
   return { ...work, persona: { ...work.persona, redditUsername } };
 }
 

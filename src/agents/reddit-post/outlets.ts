@@ -20,8 +20,7 @@ export const postOutlet: Outlet<RedditPostConfig, State> = {
   async send(work, item, outgoing, account) {
     const { page, config } = work;
     const post = checked(item, config);
-    const own = account || (await reddit.findAccount(page).catch(() => undefined))?.name;
-    const { eligible, reason } = await reddit.checkAccountEligibility(page, own ?? '');
+    const { eligible, reason } = await reddit.checkAccountEligibility(page, account);
     if (!eligible) throw refusal(reason === 'low-karma' ? LOW_KARMA : TOO_NEW);
     const postUrl = await reddit.submitPost(page, post, outgoing);
     await lookAtPost(work, postUrl, post);

@@ -81,8 +81,7 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
   if (!(await waitForLogin(work, 'reddit'))) return undefined;
-  const shown = await confirmAccount(work, 'reddit', persona.redditUsername);
-  const redditUsername = shown || (await reddit.findAccount(page).catch(() => undefined))?.name || '';
+  const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername, { mayLeave: true });
   const own = { ...work, persona: { ...persona, redditUsername } };
 
   const known = knownStanding(loadState(stateFile).accountCheck, redditUsername, config);

@@ -14,8 +14,7 @@ const PERSON_REST_MS = 7 * 24 * 60 * 60_000;
 export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'> = {
   site: 'reddit',
   async send({ page }, { context }, outgoing, account) {
-    const own = account || (await reddit.findAccount(page).catch(() => undefined))?.name;
-    await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, own);
+    await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, account);
     return {};
   },
   async find({ page }, { context }, { text, since, account }) {

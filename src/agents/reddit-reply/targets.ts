@@ -69,9 +69,8 @@ const NO_FIT = 'None of the candidates were a good fit.';
 async function findAnswered(work: RedditWork): Promise<{ account: string; posts: Set<string | undefined> }> {
   const { page, persona } = work;
   const posts = new Set<string | undefined>();
-  let account = await confirmAccount(work, 'reddit', persona.redditUsername);
+  const account = await confirmAccount(work, 'reddit', persona.redditUsername, { mayLeave: true });
   try {
-    account ||= (await reddit.findAccount(page))?.name ?? '';
     const oldest = Date.now() - REPLIED_KEPT_MS;
     for (const { url, at } of await reddit.readOwnComments(page, account)) {
       if (!(at < oldest)) posts.add(reddit.postIdOf(url));

@@ -26,7 +26,7 @@ async function workOnThreads(work: ThreadsWork, module: AgentModule<ThreadsConfi
   });
   await pause(3000);
   if (!(await waitForLogin(work, 'threads'))) return false;
-  const threadsHandle = await confirmAccount(work, 'threads', persona.threadsHandle);
+  const threadsHandle = await confirmAccount(work, 'threads', persona.threadsHandle, { mayLeave: true });
   const own = { ...work, persona: { ...persona, threadsHandle }, ownAccount: threadsHandle };
   say(work, 'Logged in. Starting Threads cycle...');
   if (config.mode !== 'reply') await post(own, module);

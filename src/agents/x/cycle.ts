@@ -44,7 +44,7 @@ async function workOnX(counted: XWork, module: AgentModule<XConfig, State>): Pro
   });
   await pause(3000);
   if (!(await waitForLogin(work, 'twitter'))) return false;
-  const twitterHandle = await confirmAccount(work, 'twitter', persona.twitterHandle);
+  const twitterHandle = await confirmAccount(work, 'twitter', persona.twitterHandle, { mayLeave: true });
   const own = { ...work, persona: { ...persona, twitterHandle }, ownAccount: twitterHandle };
   say(work, 'Logged in. Starting cycle...');
   const hasPosted = config.mode !== 'reply' && (await post(own, module));

@@ -46,7 +46,7 @@ export function createOutlets(
     reply: {
       ...ANSWERS,
 
-      async send(work, item, outgoing) {
+      async send(work, item, outgoing, account) {
         const { page, agentId } = work;
         const { tweetUrl: url = '', relationship } = item.context;
         const expectReason = () => {
@@ -55,26 +55,25 @@ export function createOutlets(
         };
         expectReason();
         const hasLooked = await isForOwnPost(page, item.context);
-        const before = await findAccount(work, 'reply');
         const own = meteredPage(page, {
           store: ledger(),
-          account: before.handle,
+          account,
           budget: relationship && preparing.budgetFor(relationship.account),
           isAllowed: () => preparing.refusal(agentId, item) === undefined,
         });
         const look = async () => {
           if (relationship) await confirmTarget(own, item);
           if (hasLooked) return;
-          const asked = { platform: 'twitter', postUrl: url, handle: before.handle } as const;
+          const asked = { platform: 'twitter', postUrl: url, handle: account } as const;
           if (await ownPosts.hasAnswered(page, asked)) {
             throw new SendError('You have answered there already.', ALREADY_ANSWERED);
           }
         };
         const sent = await tellingWhatIsLeft(
           work,
-          x.executeReply(own, url, verified(page, outgoing, before, expectReason), look),
+          x.executeReply(own, url, checked(outgoing, expectReason), look),
         );
-        return { postUrl: x.postUrl(before.handle, sent.id) };
+        return { postUrl: addressOf(account, sent.id) };
       },
       find: ({ page }, { context }, { account: handle, text, since }) =>
         ownPosts.findOwnReply(page, context.tweetUrl ?? '', { platform: 'twitter', handle, text, since }),
@@ -90,12 +89,11 @@ export function createOutlets(
     post: {
       ...postMemory,
       site: 'twitter',
-      async send(work, _item, outgoing) {
+      async send(work, _item, outgoing, account) {
         const { page } = work;
         await x.openHome(page);
-        const before = await findAccount(work, 'post');
-        const sent = await tellingWhatIsLeft(work, x.executePost(page, verified(page, outgoing, before)));
-        return { postUrl: x.postUrl(before.handle, sent.id) };
+        const sent = await tellingWhatIsLeft(work, x.executePost(page, checked(outgoing)));
+        return { postUrl: addressOf(account, sent.id) };
       },
       find: ({ page }, _item, { account: handle, text, since }) =>
         ownPosts.findOwnPost(page, { platform: 'twitter', handle, text, since }),
@@ -104,34 +102,17 @@ export function createOutlets(
   };
 }
 
-/** People have several accounts, and switch between them at any time. */
-function verified(
-  page: Page,
-  { text, release }: Outgoing,
-  before: x.XAccount,
-  expectReason: () => void = () => {},
-): Outgoing {
-  return {
-    text: stripEmDashes(text),
-    async release() {
-      x.verifyAccount(before, await x.readAccount(page));
-      expectReason();
-      await release();
-    },
-  };
-}
+/** The site finds a post by its number alone. */
+const addressOf = (account: string, id: string) => x.postUrl(normHandle(account) || 'i', id);
 
-/** Throws when nobody can tell which account is logged in. */
-async function findAccount({ page }: Sending, what: 'post' | 'reply'): Promise<x.XAccount> {
-  let account = await x.readAccount(page);
-  if (!account.handle) {
-    // The page may still show another site.
-    await x.openHome(page);
-    account = await x.readAccount(page);
-  }
-  if (!account.handle) throw new SendError(`Cannot verify the X account for this ${what}`, 'other-account');
-  return account;
-}
+/** `expectReason` throws when the text has lost its reason meanwhile. */
+const checked = ({ text, release }: Outgoing, expectReason = () => {}): Outgoing => ({
+  text: stripEmDashes(text),
+  async release() {
+    expectReason();
+    await release();
+  },
+});
 
 /** Somebody is won over by an answer to what they wrote lately, not to what they passed on or took back. */
 async function confirmTarget(page: Page, { context }: PublishItem): Promise<void> {

@@ -1,20 +1,21 @@
 // Under whose name an agent writes: the browser may be logged in as somebody else than the agent's settings say.
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
-import { platformLogins, SendError } from '../../sites/sites.ts';
+import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
 import type { PageWork } from '../work.ts';
 
 /**
- * The account that the page belongs to; the one in the settings where the page does not tell. Throws a sentence
- * for the user when they differ.
+ * The account that is logged in; the one in the settings where the site tells nowhere. Throws a sentence for the user when
+ * they differ.
  */
 export async function confirmAccount(
   { page }: Pick<PageWork, 'page'>,
   platform: LoginPlatform,
   own = '',
+  moment?: Moment,
 ): Promise<string> {
-  const { name: site, readAccount, isAccount = hasName } = platformLogins[platform];
-  const account = await readAccount?.(page).catch(() => undefined);
+  const { name: site, isAccount = hasName } = platformLogins[platform];
+  const account = await loggedInAs(page, platform, moment);
   if (!account) return own;
   if (own.trim() && !isAccount(account, own)) {
     throw new SendError(

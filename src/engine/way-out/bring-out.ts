@@ -51,7 +51,9 @@ export async function bringOut<Config, Own extends AgentState>(
   const books = booksOf(work, module, outlet, item);
   try {
     screen(work, outlet, item);
-    const account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
+    const rest = outlet.rest?.(work);
+    if (rest) throw new SendError(rest, ACCOUNT_RESTS);
+    const account = await confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
     const claim = claimOf(work, outlet, item, account);
     const drafted = work.book.accountOf(item.id);
     if (drafted && work.ownAccount && drafted !== accountKey(work.ownAccount)) {
@@ -175,7 +177,7 @@ async function send<Config, Own extends AgentState>(
   const outgoing: Outgoing = {
     text: item.content,
     async release() {
-      account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
+      account = await confirmAccount(work, outlet.site, work.ownAccount, { isOld: true });
       gate.ask(entered === undefined ? item.type : undefined);
       if (entered !== undefined) return;
       entered = books.release({ ...claim, account }, item.content);

@@ -21,10 +21,10 @@ export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personR
 export interface Outlet<Config = AnyConfig, State extends AgentState = AgentState> {
   /** Whose login the agent writes through. */
   site: LoginPlatform;
-  /** Whoever is logged in may write; else it must be the account that the agent's settings name. */
-  isAnybody?: true;
   /** The site shows people's names in full, while the settings may have a part of it, or another one. */
   hasFullNames?: true;
+  /** Why the site wants to be left alone now, as a sentence: then not even a page is loaded. */
+  rest?(work: PageWork<Config>): string | undefined;
   /** Absent where it answers nobody. */
   answers?(context: DraftContext, config: Config): Answered;
 
@@ -64,8 +64,8 @@ export interface Sent {
 
 /** Under which name a text of the agent is entered before anybody looked who is logged in; empty stands for all. */
 export function accountFor(
-  { isAnybody, hasFullNames }: Pick<Outlet, 'isAnybody' | 'hasFullNames'>,
+  { hasFullNames }: Pick<Outlet, 'hasFullNames'>,
   agent: Parameters<typeof accountOf>[0],
 ): string {
-  return isAnybody || hasFullNames ? '' : accountOf(agent);
+  return hasFullNames ? '' : accountOf(agent);
 }

@@ -18,7 +18,7 @@ export const facebook = asking(
         'Facebook Page / profile name',
         '(optional)',
         'Your Brand',
-        'Used to avoid commenting on your own posts.',
+        'Comments go out under this name alone. Leave it empty to write as whoever is logged in.',
       ),
     }),
     facebookGroups: list([], { clean: normalizeGroupUrl }),

@@ -11,6 +11,14 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name, id } : undefined;
 }
 
+/** Whether somebody goes by this name, or by what stands for it in the address of their profile. */
+export function isNamed({ name, id }: SiteAccount, known: string): boolean {
+  const letters = (written: string) => written.toLowerCase().replace(/[^\p{L}]/gu, '');
+  const [full, own] = [name, known].map(letters);
+  if (own) return full.includes(own) || own.includes(full);
+  return !known.trim() || known.trim() === id;
+}
+
 function readOwnData(dom: Dom): string | undefined {
   for (const script of dom.findAll('script:not([src])')) {
     const [, data] = /"CurrentUserInitialData",\s*\[\],\s*(\{[^{}]*\})/.exec(script.textContent ?? '') ?? [];

@@ -20,10 +20,8 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name } : undefined;
 }
 
-/** The same from the address of the user's own profile, for pages that do not show the name. */
+/** The same from the address of the user's own profile, since not every page shows the name. */
 export async function findAccount(page: Page): Promise<SiteAccount | undefined> {
-  const shown = await readAccount(page);
-  if (shown) return shown;
   await navigate(page, `${homeUrl}user/me/`, { timeout: LOAD_MS });
   const name = userOf(page.url());
   return name && name !== 'me' ? { name } : undefined;

@@ -2,7 +2,7 @@
 // answering, and making sure that the answer stands there. Everything works on the page it is given and
 // neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
 
-export { ACCOUNT_BARS, checkAccountEligibility, findAccount } from './account.ts';
+export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';
 export {
   homeUrl,
   isSamePost,

@@ -2,7 +2,6 @@
 
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
-import { SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 
@@ -37,15 +36,6 @@ export function accountId(cookie = ''): string {
   } catch {
     return '';
   }
-}
-
-/** Throws when the account is another one now, or when nobody can tell. */
-export function verifyAccount(before: XAccount, now: XAccount): void {
-  const isUnknown = before.id ? !now.id : !now.handle;
-  const changed =
-    (now.handle && now.handle !== before.handle) || (before.id && now.id && now.id !== before.id);
-  if (changed) throw new SendError('X account changed before submission', 'other-account');
-  if (isUnknown) throw new SendError('Cannot verify the X account before submission', 'other-account');
 }
 
 function readProfileLink(dom: Dom): string {

@@ -3,7 +3,7 @@
 // what to write is decided elsewhere.
 
 export { readAccess } from './access.ts';
-export { accountId, awaitAccount, readAccount, verifyAccount, type XAccount } from './account.ts';
+export { accountId, awaitAccount, readAccount, type XAccount } from './account.ts';
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';

@@ -12,7 +12,7 @@
 // A post marked `video` is a reel, one marked `photo` a picture, and below one marked `limited` nobody can comment.
 
 import { readFileSync } from 'node:fs';
-import { cookie, createFeed, type Feed, type Post } from '../feed/feed.ts';
+import { accountId, cookie, createFeed, type Feed, type Post } from '../feed/feed.ts';
 import type { Site } from '../sites.ts';
 import { serve } from './serve.ts';
 
@@ -59,9 +59,9 @@ export function createFacebook({
   const feed = createFeed({
     conversations: '',
     newId: () => String(1_220_331_000_000_000 + 7919 * posts++),
-    cookies: (_name, session) => [
+    cookies: (name, session) => [
       { ...cookie('xs', session, '.facebook.com'), httpOnly: true },
-      cookie('c_user', '100081', '.facebook.com'),
+      cookie('c_user', accountId(name), '.facebook.com'),
     ],
   });
   const groups = new Map<string, string>();

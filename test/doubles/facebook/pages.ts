@@ -1,6 +1,6 @@
 // The stand-in's pages.
 
-import type { Post } from '../feed/feed.ts';
+import { accountId, type Post } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { FacebookDouble } from './facebook.ts';
 
@@ -23,8 +23,8 @@ export function page(
 ): string {
   const settings = JSON.stringify({ ...trouble, name: name && fullName(name) });
   const user = {
-    ACCOUNT_ID: name ? '100081' : '0',
-    USER_ID: name ? '100081' : '0',
+    ACCOUNT_ID: name ? accountId(name) : '0',
+    USER_ID: name ? accountId(name) : '0',
     NAME: fullName(name ?? ''),
   };
   const data = JSON.stringify({ define: [['CurrentUserInitialData', [], user, 270]] }).replaceAll(

@@ -118,6 +118,12 @@ export function createFeed({
   return feed;
 }
 
+/** A site's own number for somebody. */
+export const accountId = (name: string): string =>
+  String(
+    [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 100_003),
+  );
+
 export function cookie(name: string, value: string, domain: string): CookieData {
   const expires = Math.floor(Date.now() / 1000) + 365 * 86_400;
   return { name, value, domain, path: '/', expires, secure: true };

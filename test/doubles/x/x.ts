@@ -3,7 +3,7 @@
 // change everything on it and tell it what goes wrong.
 
 import { readFileSync } from 'node:fs';
-import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { accountId, cookie, createFeed, type Feed } from '../feed/feed.ts';
 import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { type Person, readPeople } from './people.ts';
@@ -83,10 +83,6 @@ export function createX({ conversations = townTalk(), people = townPeople(), thi
     trouble: {},
   };
   return x;
-}
-
-function accountId(name: string): number {
-  return [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 100_003);
 }
 
 const townPeople = () => readFileSync(new URL('people.txt', import.meta.url), 'utf8');

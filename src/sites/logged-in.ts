@@ -1,0 +1,77 @@
+// As whom the user is logged in on a site. Few pages tell, so it is kept for as long as that login lasts.
+
+import type { BrowserContext, Page } from 'puppeteer-core';
+import {
+  isOnPlatform,
+  type LoginPlatform,
+  type PlatformLogin,
+  type SiteAccount,
+  sessionOf,
+} from '../browser/browser.ts';
+import { HOUR, type Ms } from '../shared/shared.ts';
+import { platformLogins } from './logins.ts';
+import { SendError } from './outgoing.ts';
+
+interface Known {
+  session: string;
+  account?: SiteAccount;
+  /** When the site was last asked for it. */
+  askedAt?: Ms;
+}
+
+const logins = new WeakMap<BrowserContext, Map<LoginPlatform, Known>>();
+
+export interface Moment {
+  /** The page may be left for the one that tells. */
+  mayLeave?: boolean;
+  /** The page may have stood there for long, and show who was logged in before. */
+  isOld?: boolean;
+}
+
+/**
+ * Undefined where the site tells nowhere. Throws when the user has logged in anew since the site was asked, and the page
+ * has to stay.
+ */
+export async function loggedInAs(
+  page: Page,
+  platform: LoginPlatform,
+  { mayLeave = false, isOld = false }: Moment = {},
+): Promise<SiteAccount | undefined> {
+  const login = platformLogins[platform];
+  const session = await readSession(page, login).catch(() => '');
+  const known = session ? knownIn(page.browserContext()) : new Map<LoginPlatform, Known>();
+  const before = known.get(platform);
+  const isSame = before?.session === session;
+  if (before && !isSame && isOld && !mayLeave) {
+    throw new SendError(`You have logged in to ${login.name} anew while this was written.`, 'other-account');
+  }
+  const isTrusted = isSame || !isOld || !mayLeave;
+  const shown = isTrusted ? await readShown(page, login).catch(() => undefined) : undefined;
+  const kept = isSame ? before.account : undefined;
+  const isOther = kept !== undefined && shown !== undefined && shown.name !== kept.name;
+  let account = kept && !isOther ? { ...kept, ...shown } : shown;
+  let askedAt = isSame ? before.askedAt : undefined;
+  // Some pages show a name alone where agents may know people by another one.
+  const isWhole = account !== undefined && (account.id !== undefined || !login.isAccount);
+  const isAsked = Date.now() - (askedAt ?? 0) < HOUR;
+  if (session && mayLeave && ((isOther && isOld) || !(isWhole || isAsked))) {
+    account = (await login.findAccount?.(page)) ?? account;
+    askedAt = Date.now();
+  }
+  if (account || askedAt) known.set(platform, { session, account, askedAt });
+  return account;
+}
+
+async function readShown(page: Page, login: PlatformLogin): Promise<SiteAccount | undefined> {
+  return isOnPlatform(login, page.url()) ? login.readAccount?.(page) : undefined;
+}
+
+async function readSession(page: Page, login: PlatformLogin): Promise<string> {
+  return sessionOf(login, await page.browserContext().cookies());
+}
+
+function knownIn(context: BrowserContext): Map<LoginPlatform, Known> {
+  const known = logins.get(context) ?? new Map<LoginPlatform, Known>();
+  logins.set(context, known);
+  return known;
+}

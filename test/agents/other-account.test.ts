@@ -1,0 +1,41 @@
+// People have several accounts, and switch between them in the browser: on no site does one of them speak for another.
+
+import { expect, test, vi } from 'vitest';
+import { hurry } from '../doubles/hurry.ts';
+import { as, SITES } from './six-sites.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+test.each(SITES)('on %s an agent for another account publishes nothing', async (_name, open) => {
+  await using site = await open();
+  const { page, context, answerer, answers, logIn } = site;
+  // On a small screen few pages show whose they are.
+  await page.setViewport({ width: 600, height: 800 });
+  hurry(page);
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+  const own = answerer();
+  Object.assign(own.agent, as('ada', own.agent));
+  const stranger = answerer(as('bob', own.agent));
+  for (const way of ['asked', 'planned', 'trial', 'run'] as const) {
+    await page.goto('about:blank');
+    expect(await stranger.publish(item, way)).toMatchObject({ reason: 'other-account' });
+  }
+  await stranger.run().catch(() => {});
+
+  // The page still shows who was logged in before.
+  await logIn('bob');
+  expect(await own.publish(item)).toMatchObject({ reason: 'other-account' });
+  await logIn();
+  let switching: Promise<void> | undefined;
+  own.user.reviews = () => {
+    switching ??= logIn('bob');
+    return false;
+  };
+  expect(await own.publish(item)).toMatchObject({ reason: 'other-account' });
+  await switching;
+  expect(answers()).toEqual([]);
+
+  await logIn();
+  expect(await own.publish(item)).toMatchObject({ ok: true });
+  expect(answers()).toMatchObject([{ author: 'ada' }]);
+});
