@@ -2,11 +2,13 @@
 
 import {
   type ChatMessage,
+  CONVERSATION_MS,
   callProvider,
   type LlmCallConfig,
   type LlmError,
   mainCaller,
   providerEndpoints,
+  tooSlow,
 } from '../generation/generation.ts';
 import { normalizeBaseUrl } from '../shared/shared.ts';
 import type { Records } from './records.ts';
@@ -17,8 +19,6 @@ interface Completion {
   maxTokens?: unknown;
   temperature?: unknown;
 }
-
-const TIMEOUT = 180_000;
 
 export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'countTokens' | 'tokensToday'>) {
   const { TARVO_MODEL_URL, TARVO_MODEL_KEY, TARVO_MODEL } = env;
@@ -35,7 +35,12 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
     status: () => ({ ok: true, usedToday: records.tokensToday(), dailyCap: 0, model }),
 
     /** For texts that are written before an agent has a model of its own. */
-    personaSettings: { provider: 'tarvo-ai', purpose: 'persona', maxTokens: 4000, timeoutMs: TIMEOUT },
+    personaSettings: {
+      provider: 'tarvo-ai',
+      purpose: 'persona',
+      maxTokens: 4000,
+      timeoutMs: CONVERSATION_MS,
+    },
 
     async complete({ system, messages, maxTokens, temperature }: Completion) {
       if (!Array.isArray(messages)) return { status: 400, error: 'There are no messages in the request.' };
@@ -44,7 +49,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
       const limits = {
         maxTokens: Number(maxTokens),
         temperature: Number(temperature ?? 0.8),
-        timeoutMs: TIMEOUT,
+        timeoutMs: CONVERSATION_MS,
       };
       try {
         const { text, usage } = await callProvider(chat, config, mainCaller, limits, endpoints);
@@ -59,6 +64,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
   };
 
   function explain(message: string, status?: number): string {
+    if (message === 'timeout') return tooSlow(CONVERSATION_MS);
     const host = URL.parse(server)?.host ?? server;
     const problem = status
       ? `The language model "${model}" at ${host} did not answer: ${message}.`

@@ -2,6 +2,7 @@
 // stores what comes of it when the user has looked at it.
 
 import {
+  CONVERSATION_MS,
   type Llm,
   readBlock,
   readJsonObject,
@@ -25,7 +26,7 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
       if (turns.length === 0) turns.push({ role: 'user', content: 'Start the onboarding chat.' });
       const prompt = buildInterviewPrompt({ site, userGoal, agentGoal, platform, answers });
       const settings = session.withTarvoAi(
-        { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER },
+        { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER, timeoutMs: CONVERSATION_MS },
         'builder_chat',
       );
       const answer = await llm([{ role: 'system', content: prompt }, ...turns], settings);

@@ -3,6 +3,7 @@
 
 import {
   BROKEN_PROPOSAL,
+  CONVERSATION_MS,
   formatFeedbackForPrompt,
   getFeedbackContext,
   type Llm,
@@ -22,7 +23,7 @@ import {
   type ScheduleCatalog,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { readPatch } from './edit-patch.ts';
+import { cadenceAsSchedule, readPatch } from './edit-patch.ts';
 import { buildEditPrompt, snapshotOf } from './edit-prompt.ts';
 
 export interface Schedules {
@@ -44,7 +45,12 @@ export function editChat(
     try {
       const catalog = schedules.getCatalog();
       const prompt = buildEditPrompt(agent, { catalog, feedback: feedbackOn(agent) });
-      const wishes = { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER, agentId };
+      const wishes = {
+        provider: 'tarvo-ai',
+        maxTokens: LONGEST_ANSWER,
+        timeoutMs: CONVERSATION_MS,
+        agentId,
+      };
       const turns = turnsOf(history);
       const answer = await llm(
         [{ role: 'system', content: prompt }, ...turns],
@@ -72,9 +78,11 @@ export function editChat(
     const view = readBlock(changes.rest, 'AUTOMATION_VIEW');
     const { reply, quickReplies } = readQuickReplies(view.rest);
     const { patch, leftOut } = readPatch(agent, settings.value);
-    const { operations } = (changes.value ?? {}) as { operations?: AutomationOperation[] };
-    // Small models hand over an empty one with every answer.
-    const proposal = Array.isArray(operations) && operations.length > 0 ? { operations } : null;
+    const { operations: listed } = (changes.value ?? {}) as { operations?: AutomationOperation[] };
+    // Small models hand over an empty list with every answer, and a new pace as a setting.
+    const cadence = cadenceAsSchedule(agent, settings.value);
+    const operations = Array.isArray(listed) && listed.length > 0 ? listed : cadence ? [cadence] : [];
+    const proposal = operations.length > 0 ? { operations } : null;
     const isBroken = settings.isBroken || changes.isBroken;
     const shown = readView(view.value) ?? (patch || proposal ? null : viewAskedFor(asked, agent.id));
     const problem = proposal && problemOf(proposal.operations);

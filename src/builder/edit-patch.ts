@@ -1,7 +1,14 @@
 // What the model wants to change of an agent. Only what can be stored is offered to the user; of the rest they hear,
 // since the model believes that it is done.
 
-import { type Agent, type AgentPatch, platformFacts, readProposed } from '../shared/shared.ts';
+import {
+  type Agent,
+  type AgentPatch,
+  type AutomationOperation,
+  isRecord,
+  platformFacts,
+  readProposed,
+} from '../shared/shared.ts';
 import { mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
 import { snapshotOf } from './edit-prompt.ts';
 
@@ -16,6 +23,7 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
   if (!proposed || typeof proposed !== 'object' || Array.isArray(proposed)) return { patch: null };
   const reasons = new Map<string, string>();
   const open = Object.entries(proposed).filter(([name]) => {
+    if (name === 'postFreqHrs' && cadenceAsSchedule(agent, proposed)) return false;
     const objection = objectionTo(agent, name);
     if (objection) reasons.set(name, objection);
     return !objection;
@@ -29,6 +37,16 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
     patch,
     ...(why.length > 0 && { leftOut: `Not changed: ${why.join(', ')}.` }),
   };
+}
+
+/** An agent with a schedule runs as often as that says, so another pace is a change of the schedule. */
+export function cadenceAsSchedule(agent: Agent, proposed: unknown): AutomationOperation | undefined {
+  const { id: agentId, platform, automationSchedule: rule } = agent;
+  const hours = isRecord(proposed) ? Number.parseFloat(String(proposed.postFreqHrs)) : NaN;
+  if (platform === 'reddit-post' || rule?.type !== 'recurring' || !(hours > 0)) return undefined;
+  const { id: scheduleId, revision: expectedRevision, enabled, daysOfWeek, startTime, endTime } = rule;
+  const schedule = { frequencyMinutes: Math.round(hours * 60), enabled, daysOfWeek, startTime, endTime };
+  return { type: 'update_recurring', agentId, scheduleId, expectedRevision, schedule };
 }
 
 const FIXED = 'is fixed for this kind of agent';

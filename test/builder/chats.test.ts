@@ -21,7 +21,12 @@ test('the interview opens by itself, with what is known already', async () => {
     platform: 'facebook',
   });
   expect(asked.turns).toEqual([{ role: 'user', content: 'Start the onboarding chat.' }]);
-  expect(asked.config).toEqual({ provider: 'tarvo-ai', maxTokens: 700, purpose: 'builder_chat' });
+  expect(asked.config).toEqual({
+    provider: 'tarvo-ai',
+    maxTokens: 700,
+    timeoutMs: 180_000,
+    purpose: 'builder_chat',
+  });
   expect(asked.system).toContain('agentGoal IS ALREADY DECIDED: "drive-traffic"');
   expect(asked.system).toMatch(/Title: Bread\nBody excerpt: x{1500}\n/);
   const history = [{ role: 'system', content: 'a' }, { role: 'user' }, { role: 'user', content: 'b' }];
@@ -162,6 +167,27 @@ test.each([
 ])('a change is read from %j', async (text) => {
   const { answer } = await edit(text, { agent: { replyTone: 'helpful' } });
   expect(answer).toMatchObject({ reply: 'Dry.', patch: { replyTone: 'dry' }, automationChanges: null });
+});
+
+test('another pace of an agent with a schedule is a change of that schedule', async () => {
+  const days = { daysOfWeek: [1, 2], startTime: '08:00', endTime: '18:00', enabled: true };
+  const automationSchedule = {
+    id: 'recurring-a',
+    type: 'recurring',
+    revision: 3,
+    frequencyMinutes: 240,
+    ...days,
+  };
+  const text = 'Done.<AGENT_PATCH>{"postFreqHrs": "2 hours", "replyTone": "dry"}</AGENT_PATCH>';
+  const { answer } = await edit(text, { agent: { automationSchedule } });
+  const schedule = { frequencyMinutes: 120, ...days };
+  const change = { type: 'update_recurring', agentId: 'a', scheduleId: 'recurring-a', expectedRevision: 3 };
+  expect(answer).toMatchObject({
+    reply: 'Done.',
+    patch: { replyTone: 'dry' },
+    automationChanges: { operations: [{ ...change, schedule }] },
+  });
+  expect((await edit(text)).answer).toMatchObject({ patch: { postFreqHrs: 2 }, automationChanges: null });
 });
 
 test('what cannot be read is not said to be done', async () => {

@@ -27,7 +27,7 @@ function setup() {
   const { host, store } = testHost();
   store.saveAgents([{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada', apiKey: 'key' } as Agent]);
   const answers = {
-    find: vi.fn(async (_work: Pick<Work, 'emit'>): Promise<Target[]> => [thread]),
+    find: vi.fn(async (_work: Pick<Work, 'emit' | 'config'>): Promise<Target[]> => [thread]),
     write: vi.fn(async () => ({ text: 'Like this.' })),
   };
   const outlet = {
@@ -94,13 +94,24 @@ test('an agent looks for its first thread as the user describes it now, and pass
     },
   });
   expect(workFor.mock.calls[0][0]).toMatchObject({ id: 'a', apiKey: 'key', keywords: ['bread'] });
-  expect(answers.find).toHaveBeenCalledWith(expect.objectContaining({ config: { excludeIds: ['u/0'] } }), {
-    mustPick: false,
-  });
+  expect(answers.find).toHaveBeenCalledWith(
+    expect.objectContaining({ config: expect.objectContaining({ excludeIds: ['u/0'] }) }),
+    {
+      mustPick: false,
+    },
+  );
   answers.find.mockResolvedValueOnce([]);
   expect(await ask('find-trial-reddit-post', {})).toEqual({
     ok: false,
     error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.',
+  });
+  answers.find.mockImplementationOnce(async ({ config }) => {
+    config?.onModelCall?.(new Error('Overloaded'));
+    return [];
+  });
+  expect(await ask('find-trial-reddit-post', {}), 'not the fault of the settings').toEqual({
+    ok: false,
+    error: 'The AI model gave no answer, so no post could be judged: Overloaded',
   });
   answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });

@@ -345,15 +345,16 @@ describe('failures', () => {
     ['claude', 60, 'Claude timeout', 30],
     ['gemini', 60, 'LLM timeout', 60],
     ['ollama', 120, 'Ollama timeout', 60],
-    ['tarvo-ai', 60, 'timeout', 60],
+    ['tarvo-ai', 60, 'The model needs longer than 60 seconds.', 60],
   ])('%s is given up after %i s by agents', async (provider, agentSeconds, text, mainSeconds) => {
+    const mainText = provider === 'tarvo-ai' ? text : 'timeout';
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
       models.answer = () => SILENCE;
       const config = { provider, apiKey: 'k', tarvoAiToken: 't', apiBaseUrl: models.url };
       for (const [call, seconds, message] of [
         [() => asAgent('email', config), agentSeconds, text],
-        [() => asMain(config), mainSeconds, 'timeout'],
+        [() => asMain(config), mainSeconds, mainText],
       ] as const) {
         const ended = vi.fn();
         const asked = models.requests.length;
@@ -456,6 +457,15 @@ describe('the hosted model', () => {
     );
     expect(models.requests).toEqual([]);
   });
+});
+
+test('whoever listens hears of each call of an agent whether there was an answer', async () => {
+  const onModelCall = vi.fn();
+  const config = { provider: 'openai', apiKey: 'k', onModelCall };
+  await asAgent('reddit', config);
+  models.answer = () => json({ error: { message: 'Overloaded' } }, 500);
+  await expect(asAgent('reddit', config)).rejects.toThrow('Overloaded');
+  expect(onModelCall.mock.calls).toEqual([[], [expect.objectContaining({ message: 'LLM 500: Overloaded' })]]);
 });
 
 describe('usage statistics', () => {

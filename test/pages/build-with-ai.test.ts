@@ -171,6 +171,23 @@ describe('the conversation', () => {
     await page.called('openDashboard');
   });
 
+  test('waits for a slow model, also while one looks at an earlier step, and asks it again', async () => {
+    const late = Promise.withResolvers<{ ok: false; error: string }>();
+    await open({ agentBuilderChat: () => late.promise });
+    await toSkill();
+    await page.click('#ai-next-skill');
+    await page.called('agentBuilderChat');
+    await page.click('#ai-back-chat');
+    await page.click('#ai-next-skill');
+    await shows('.bubble.typing');
+    late.resolve({ ok: false, error: 'The model needs longer than 3 minutes.' });
+    await page.reads('.bubble', '⚠ The model needs longer than 3 minutes.');
+    page.answers.agentBuilderChat = asks;
+    await page.click('.chips .button::-p-text(Try again)');
+    await page.reads('.bubble:nth-of-type(2)', 'Which name?');
+    expect(page.count('agentBuilderChat')).toBe(2);
+  });
+
   test('that leads nowhere keeps nobody', async () => {
     await open({ agentBuilderChat: () => ({ ...asks, reply: '' }) });
     await toChat();

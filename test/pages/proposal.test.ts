@@ -23,7 +23,7 @@ test.each<[SkillKey, object, object]>([
       perSubredditPerDay: '40 a day',
       replyTone: 'Helpful',
       postFreqHrs: '2',
-      approvalMode: 'Manual',
+      approvalMode: 'manual approval please',
       brandMentionMode: 'always',
       hashtags: ['a'],
       apiKey: 'k',

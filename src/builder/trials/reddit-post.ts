@@ -11,7 +11,7 @@ import {
 } from '../../engine/engine.ts';
 import type { Agent, AnswerOf, Handlers, PendingDraft } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import { refusalOf } from './trial-desk.ts';
+import { listenToModel, refusalOf } from './trial-desk.ts';
 
 export interface RedditPostTrialServices {
   modules: AgentModules;
@@ -56,10 +56,11 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
         return { ok: false, reason: 'login', error };
       }
       // One community: each further draft would cost more page loads.
-      const config = { ...work.config, redditPostDraftsPerRun: 1 };
+      const model = listenToModel();
+      const config = { ...work.config, redditPostDraftsPerRun: 1, onModelCall: model.onModelCall };
       const written = await moduleFor(modules, agent.platform)?.studiedPosts?.draft({ ...work, config }, []);
       const [first] = written ?? [];
-      if (!first) return { ok: false, error: NO_DRAFT };
+      if (!first) return { ok: false, error: model.problem ?? NO_DRAFT };
       const stored = drafts.persistDraft(agent.id, first);
       say('info', stored ? 'Draft saved to your Actions queue for review.' : 'Draft ready for review.');
       const draft: PendingDraft = { ...first, status: 'pending', generatedAt: Date.now() };

@@ -61,6 +61,24 @@ export const refusalOf = (error: unknown): Refused => ({
   ...(error instanceof SendError && { code: error.code }),
 });
 
+/**
+ * Hears from the model while an agent searches. Agents go on without an answer of it, so a search that found nothing may
+ * be the model's fault and not that of the user's settings.
+ */
+export function listenToModel() {
+  let failure: unknown;
+  return {
+    onModelCall(error?: unknown) {
+      failure = error;
+    },
+    /** A sentence for the user, when the last call failed. */
+    get problem(): string | undefined {
+      if (!failure) return undefined;
+      return `The AI model gave no answer, so no post could be judged: ${friendlyPageError(messageOf(failure))}`;
+    },
+  };
+}
+
 export interface TrialDesk {
   find(
     kind: PlatformKey,
@@ -195,6 +213,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       const isOver = () => isLeft() || (onlyLatest !== undefined && searches.get(onlyLatest) !== ticket);
       const agent = describe(kind, ob);
       let isLoggedOut = false;
+      const model = listenToModel();
       const emit: EmitAgentEvent = (event, line) => {
         if (event === 'status' && line === 'needs-login') isLoggedOut = true;
         if (event === 'log' && !isOver())
@@ -208,7 +227,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
           return desk.withPage(
             agent,
             async (work) => {
-              const own = { ...work, config: { ...work.config, ...skipped } } as typeof work;
+              const config = { ...work.config, ...skipped, onModelCall: model.onModelCall };
+              const own = { ...work, config } as typeof work;
               return (await answers?.find(own, { mustPick }))?.[0];
             },
             { emit, shouldStop: isOver, purpose: PURPOSE },
@@ -216,7 +236,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
         });
         if (isOver()) return { ok: false, error: SUPERSEDED, superseded: true };
         if (target) return { ok: true, target };
-        return { ok: false, error: isLoggedOut ? askForLogin(kind) : nothing };
+        return { ok: false, error: isLoggedOut ? askForLogin(kind) : (model.problem ?? nothing) };
       } catch (error) {
         return refusalOf(error);
       }

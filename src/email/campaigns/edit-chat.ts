@@ -2,6 +2,7 @@
 
 import {
   BROKEN_PROPOSAL,
+  CONVERSATION_MS,
   type Llm,
   readBlock,
   readQuickReplies,
@@ -42,7 +43,12 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
   async function chat(payload: PayloadOf<'email-campaign-edit-chat'>): Promise<IpcResult<Turn>> {
     const campaign = ownedCampaign(db, payload.agentId, payload.campaignId);
     if (!campaign) return NOT_FOUND;
-    const wishes = { provider: HOSTED, maxTokens: LONGEST_ANSWER, agentId: payload.agentId };
+    const wishes = {
+      provider: HOSTED,
+      maxTokens: LONGEST_ANSWER,
+      timeoutMs: CONVERSATION_MS,
+      agentId: payload.agentId,
+    };
     const answer = await llm(
       [{ role: 'system', content: systemPrompt(campaign) }, ...turnsOf(payload.history)],
       host.session.withTarvoAi(wishes, 'edit_chat'),

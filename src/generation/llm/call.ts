@@ -35,6 +35,8 @@ export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEn
   model?: string;
   timeoutMs?: number;
 
+  /** Told after each call of an agent, with the error when there was no answer. */
+  onModelCall?(failure?: unknown): void;
   _llmStats?: LlmStats;
 }
 

@@ -1,6 +1,8 @@
 // How the failures of the user's own providers read. They reach the user as they are, in the
 // activity log and beside the connection tests.
 
+import { MINUTE } from '../../shared/shared.ts';
+
 /** The `name` in `AI_PROVIDERS`. */
 export type Service = string;
 
@@ -13,6 +15,10 @@ export interface ErrorTexts {
   noText(stopReason: string, answer: string): string;
   timeout(service: Service): string;
 }
+
+/** A model of the user's own may take long, and the user can do something about it. */
+export const tooSlow = (waitedMs: number): string =>
+  `The model needs longer than ${waitedMs < 2 * MINUTE ? `${waitedMs / 1000} seconds` : `${waitedMs / MINUTE} minutes`}.`;
 
 const LONGEST_DETAIL = 1000;
 

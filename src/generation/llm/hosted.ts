@@ -1,9 +1,10 @@
 // The hosted model of the maker's backend, which chooses the model itself.
 
-import { HOSTED_MODEL_LABEL } from '../../shared/shared.ts';
+import { HOSTED_MODEL_LABEL, MINUTE } from '../../shared/shared.ts';
 import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, type ChatMessage, llmError } from './call.ts';
+import { tooSlow } from './error-texts.ts';
 import { splitSystem, withoutThoughts } from './provider-call.ts';
 
 export interface HostedCall {
@@ -39,6 +40,7 @@ export const hostedAgentTexts: HostedTexts = {
 export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise<Answer> {
   if (!call.token) throw llmError(texts.signedOut);
   if (!call.apiBaseUrl) throw llmError('Tarvo AI API base URL missing.');
+  const { timeoutMs = MINUTE } = call;
   const { system, rest } = splitSystem(call.messages);
   const answer = await exchange(`${call.apiBaseUrl}/llm/complete`, {
     headers: bearer(call.token),
@@ -50,7 +52,8 @@ export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise
       purpose: call.purpose || 'generate',
       agentId: call.agentId ?? null,
     },
-    timeoutMs: call.timeoutMs || 60_000,
+    timeoutMs,
+    timeoutText: tooSlow(timeoutMs),
   });
   const { status } = answer;
   const text = withoutSecret(answer.text, call.token);

@@ -1,7 +1,7 @@
 // The one client for language models: chat messages and settings in, the answer's text out. It is
 // made once; agents get a copy bound to what their kind of text needs.
 
-import { type Handlers, HOSTED, hasAccess } from '../../shared/shared.ts';
+import { type Handlers, HOSTED, hasAccess, MINUTE } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { Answer, ChatMessage, LlmCallConfig } from './call.ts';
 import { callers, type LlmCaller, mainCaller } from './callers.ts';
@@ -16,6 +16,7 @@ export { type ChatMessage, isDailyLimit, type LlmCallConfig, LlmError } from './
 export { type LlmCaller, mainCaller } from './callers.ts';
 export { CLAUDE_MODELS, OPENAI_MODELS } from './catalogues.ts';
 export { providerEndpoints } from './endpoints.ts';
+export { tooSlow } from './error-texts.ts';
 export { callProvider } from './providers.ts';
 export { llmStatsForEntry, resetLlmStats } from './stats.ts';
 
@@ -36,6 +37,9 @@ export type LlmChat = (
   config: LlmCallConfig,
   options?: { maxTokens?: number },
 ) => Promise<string>;
+
+/** How long a model may take while somebody waits for it: one that runs on a laptop may need it. */
+export const CONVERSATION_MS = 3 * MINUTE;
 
 export interface LlmClient {
   llm: Llm;
@@ -87,21 +91,27 @@ export function createLlm(
     chatFor:
       (name) =>
       async (messages, config, { maxTokens } = {}) => {
-        refuseWithoutKey(config);
-        const answer =
-          config.provider === HOSTED
-            ? await tarvoAiChat(
-                {
-                  ...config,
-                  messages,
-                  token: config.tarvoAiToken,
-                  maxTokens: maxTokens || config.maxTokens,
-                },
-                hostedAgentTexts,
-              )
-            : await callProvider(messages, config, callers[name], { maxTokens }, endpoints);
-        accumulateUsage(config, answer);
-        return answer.text;
+        try {
+          refuseWithoutKey(config);
+          const answer =
+            config.provider === HOSTED
+              ? await tarvoAiChat(
+                  {
+                    ...config,
+                    messages,
+                    token: config.tarvoAiToken,
+                    maxTokens: maxTokens || config.maxTokens,
+                  },
+                  hostedAgentTexts,
+                )
+              : await callProvider(messages, config, callers[name], { maxTokens }, endpoints);
+          accumulateUsage(config, answer);
+          config.onModelCall?.();
+          return answer.text;
+        } catch (error) {
+          config.onModelCall?.(error);
+          throw error;
+        }
       },
 
     handlers: providerHandlers(host, { llm, endpoints }),

@@ -61,6 +61,8 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   let chips: string[] = [];
   let typed = '';
   let pending = 0;
+  /** Asks once more what got no answer. */
+  let again: (() => void) | undefined;
   let isSlow = false;
   let lastKey = 0;
 
@@ -71,6 +73,11 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
       ({ template }) => template(),
     )}
     ${pending > 0 ? html`<p class="bubble typing" role="status" aria-label="Answering…"><i></i><i></i><i></i>${isSlow ? html`<span class="dim">Still thinking. A model on this computer may take a minute.</span>` : nothing}</p>` : nothing}
+    ${
+      again
+        ? html`<div class="chips"><button type="button" class="button small" @click=${again}>${icon('refresh')} Try again</button></div>`
+        : nothing
+    }
     ${
       chips.length > 0
         ? html`<p class="chips">${chips.map((text) => html`<button type="button" class="button small" @click=${() => tap(text)}>${text}</button>`)}</p>`
@@ -114,6 +121,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   /** Shows the answer, or why there is none. */
   async function ask(text: string, otherwise: string, told?: (answer: Answer) => void): Promise<void> {
     pending++;
+    again = undefined;
     draw();
     const slow = setTimeout(() => {
       isSlow = true;
@@ -127,6 +135,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
       told?.(answer);
     } catch (error) {
       say({ role: 'assistant', content: `⚠ ${(error as Error)?.message || 'Something went wrong.'}` });
+      again = () => ask(text, otherwise, told);
     } finally {
       clearTimeout(slow);
       isSlow = false;

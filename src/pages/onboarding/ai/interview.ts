@@ -29,6 +29,8 @@ let proposed: AgentConfigDraft | null = null;
 let offer: ChatCard | undefined;
 /** What the conversation is about. */
 let topic: Topic | undefined;
+/** What the model knew when the conversation began. */
+let opening: object | undefined;
 let hasFailed = false;
 let draw = () => {};
 
@@ -105,6 +107,10 @@ function open(goOn: () => void): void {
     chat.sendUser(news);
     return;
   }
+  // A slow model may still be at its first question.
+  const known = { ...topic, goal: statedGoal(), site: editor.agent.scrapedSite?.url };
+  if (chat && isSame(known, opening)) return;
+  opening = known;
   proposed = null;
   offer = undefined;
   const own = createChat({

@@ -110,7 +110,8 @@ export function settingsOf(
   if (HOURS.includes(hours)) changes.postFreqHrs = hours;
   const mode = textOf(draft.approvalMode).toLowerCase();
   if (facts?.reviewOnly) changes.approvalMode = 'manual';
-  else if (mode === 'manual' || mode === 'auto') changes.approvalMode = mode;
+  // Whoever says anything else about it, such as "manual approval", wants to be asked.
+  else if (mode) changes.approvalMode = mode === 'auto' ? 'auto' : 'manual';
   return changes;
 }
 
