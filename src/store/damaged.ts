@@ -11,11 +11,14 @@ import { UNREADABLE_FILE } from './json-file.ts';
 const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
-export function isDamage(error: unknown): boolean {
-  const { errcode = 0 } = error as { errcode?: number };
-  // Above the last eight bits stands which part it is.
-  return DAMAGE.includes(errcode & 0xff);
-}
+/** Its number for a disk that refuses to read or write. */
+const TROUBLE = 10;
+
+export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error));
+export const isDiskError = (error: unknown) => codeOf(error) === TROUBLE;
+
+/** Above the last eight bits stands which part it is. */
+const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
 
 /**
  * SQLite calls a file malformed as well when the disk did not hand over a part of it. Only a file that can be read to

@@ -4,7 +4,7 @@
 import { chmodSync, existsSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { MINUTE } from '../shared/shared.ts';
-import { isDamage, isSpoilt, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
+import { isDamage, isDiskError, isSpoilt, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
 import { DiskTrouble } from './disk-trouble.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -90,11 +90,18 @@ export function keepDatabase(file: string, options?: DatabaseOptions) {
 
 /** A damaged file is kept aside, and a new one takes its place. One that the disk did not hand over is asked again. */
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
+  const open = () => {
+    try {
+      return connect(file, options);
+    } catch (error) {
+      throw isDiskError(error) ? new DiskTrouble(file, error) : error;
+    }
+  };
   try {
-    return connect(file, options);
+    return open();
   } catch (error) {
     if (options.readOnly || !(isDamage(error) || error instanceof DiskTrouble)) throw error;
-    return connect(file, options);
+    return open();
   }
 }
 
@@ -172,6 +179,7 @@ function wrap(
       return work();
     } catch (error) {
       if (depth === 0 && isDamage(error)) giveUp(error);
+      if (depth === 0 && isDiskError(error)) throw new DiskTrouble(file, error);
       throw error;
     }
   };

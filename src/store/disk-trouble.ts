@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 export class DiskTrouble extends Error {
   constructor(file: string, cause?: unknown) {
-    super(`${file} cannot be read just now. Nothing in it was changed; try again in a moment.`, { cause });
+    super(`${file} cannot be reached just now. Nothing in it was changed; try again in a moment.`, { cause });
   }
 }
 

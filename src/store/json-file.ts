@@ -118,8 +118,9 @@ export function writeWhole(
     fsyncSync(handle);
   } catch (error) {
     rmSync(fresh, { force: true });
-    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
-    throw isFull ? new Error(DISK_FULL, { cause: error }) : error;
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOSPC') throw new Error(DISK_FULL, { cause: error });
+    throw code === 'EIO' ? new DiskTrouble(file, error) : error;
   } finally {
     closeSync(handle);
   }

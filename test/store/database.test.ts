@@ -168,7 +168,7 @@ test.each([
   rmSync(file);
   answerAgain(file);
 
-  expect(count).toThrow('cannot be read just now');
+  expect(count).toThrow('cannot be reached just now');
   rmSync(file, { recursive: true });
   cpSync(`${file}.sound`, file);
   expect(count()).toBe(500);

@@ -118,8 +118,8 @@ test('agents that cannot be read for a moment are not written over', () => {
   // The disk gives an error in place of the file.
   renameSync(path('config.json'), path('elsewhere'));
   mkdirSync(path('config.json'));
-  expect(() => store.loadAgents()).toThrow('cannot be read just now');
-  expect(() => store.saveAgents([agent('c')])).toThrow('cannot be read just now');
+  expect(() => store.loadAgents()).toThrow('cannot be reached just now');
+  expect(() => store.saveAgents([agent('c')])).toThrow('cannot be reached just now');
   rmdirSync(path('config.json'));
   renameSync(path('elsewhere'), path('config.json'));
   expect(store.loadAgents()).toMatchObject(agents);
