@@ -122,7 +122,13 @@ export interface Engine
     WorkDesk,
     Pick<
       Automations,
-      'catchUp' | 'live' | 'holdPlannedRun' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'
+      | 'missedBySleep'
+      | 'live'
+      | 'holdPlannedRun'
+      | 'forgetAgent'
+      | 'getCatalog'
+      | 'validateOperations'
+      | 'jobs'
     > {
   /** What the user writes in right now, and so stays here. */
   openTexts: OpenTexts;
@@ -323,7 +329,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     releaseRuns: atWork.letAllGo,
 
-    catchUp: automations.catchUp,
+    missedBySleep: automations.missedBySleep,
     live: automations.live,
     holdPlannedRun: automations.holdPlannedRun,
     forgetAgent: automations.forgetAgent,

@@ -14,7 +14,7 @@ export type Automation = Pick<
   | 'tellRuns'
   | 'queue'
   | 'releaseRuns'
-  | 'catchUp'
+  | 'missedBySleep'
 >;
 
 export function createLiveAgents(store: Store, automation: Automation) {

@@ -1,4 +1,4 @@
-// What happens to running and waiting agents after the computer has slept.
+// What happens to running and waiting agents after the computer has slept: who missed a run waits for the user's answer.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
@@ -21,7 +21,7 @@ export async function afterSleep(
   // A recurring rule never runs late: its next time is inside its own hours. The others get their next time
   // before anything is waited for, or the clock would offer them meanwhile.
   const late = pastDue.filter((agent) => !agent.automationSchedule);
-  const runLate = automation.catchUp(late.map(({ id }) => id));
+  automation.missedBySleep(late.map(({ id }) => id));
   try {
     await browser.forgetConnection();
     if (!browser.legacy) await browser.recycleView('resume');
@@ -31,5 +31,4 @@ export async function afterSleep(
   host.emit('system-resume', {
     pastDue: pastDue.map(({ id, personaName, platform }) => ({ id, personaName, platform })),
   });
-  runLate();
 }

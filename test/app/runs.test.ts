@@ -47,6 +47,8 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   onTestFinished(record.close);
 
   app.program.kill('SIGUSR2');
+  // It waits for the answer.
+  await app.page.locator('#wake-modal button::-p-text(Dismiss)').setTimeout(120_000).click();
   await lastRun().toBe('hourly scheduled login_required');
   await app.ask('scheduleAgentRun', { agentId: 'planned', runAt: Date.now() });
   await lastRun().toBe('planned calendar_schedule login_required');

@@ -35,10 +35,21 @@ describe('after a sleep', () => {
     await wake('Maya');
     await main.click('#wake-modal button::-p-text(Dismiss)');
     expect(await isOpen('wake-modal')).toBe(false);
-    expect(await main.called('wakeReset', 2)).toEqual([
+    expect(await main.called('wakeReset', 3)).toEqual([
       { agentIds: ['a0', 'a1'], runNow: true },
       { agentIds: ['a0'], runNow: false },
+      { agentIds: ['a0'], runNow: undefined },
     ]);
+  });
+
+  test('nobody is asked about an agent that has run by then', async () => {
+    main = await pages.open('main');
+    await wake('Maya', 'Scout');
+    await main.send('agent-status', { agentId: 'a0', running: true });
+    await main.reads('#wake-modal p', /^1 agent missed .* asleep: Scout\./);
+    await main.send('agent-status', { agentId: 'a1', running: true });
+    await main.gone('#wake-modal');
+    expect(main.count('wakeReset')).toBe(0);
   });
 });
 

@@ -158,19 +158,17 @@ test('after a sleep everybody who came due is named, and only who has no fixed h
     agent('d', { ...due, nextRunAt: Date.now() + 60_000 }),
     agent('e', { ...due, rateLimitedUntil: Date.now() + 60_000 }),
   ]);
-  const runLate = vi.fn();
-  const catchUp = vi.fn(() => runLate);
+  const missedBySleep = vi.fn();
   const recycleView = () => Promise.reject(new Error('no browser'));
   const browser = { legacy: false, forgetConnection: async () => {}, recycleView };
-  await afterSleep(host, { ...idleEngine, catchUp }, browser);
+  await afterSleep(host, { ...idleEngine, missedBySleep }, browser);
   expect(events).toEqual([
     [
       'system-resume',
       { pastDue: ['a', 'b'].map((id) => ({ id, personaName: 'Ada', platform: 'linkedin-post' })) },
     ],
   ]);
-  expect(catchUp).toHaveBeenCalledWith(['a']);
-  expect(runLate).toHaveBeenCalledOnce();
+  expect(missedBySleep).toHaveBeenCalledWith(['a']);
 });
 
 test.each([

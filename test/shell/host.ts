@@ -14,7 +14,7 @@ export const idleEngine: Automation = {
   tellRuns: () => {},
   queue: () => ({ running: false, queued: 0 }),
   releaseRuns: () => {},
-  catchUp: () => () => {},
+  missedBySleep: () => {},
 };
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */

@@ -39,10 +39,10 @@ export interface Automations {
   /** The user's own stop: what the agent is doing ends too, and nothing more is published. */
   pause(agentId: string): void;
   /**
-   * For agents whose time passed while the computer slept: their next time counts from now. What this
-   * gives runs each of them once, however often it would have run.
+   * For agents whose time passed while the computer slept: their next time counts from now. The missed run waits for the
+   * user's answer, `wake-reset`, for half an hour at most, and is one run, however often they would have run.
    */
-  catchUp(agentIds: string[]): () => void;
+  missedBySleep(agentIds: string[]): void;
   /** The agent is gone, and so are the runs that were planned for it. */
   forgetAgent(agentId: string): void;
   /** What this process knows: on only while the clock is really watched. */
@@ -115,14 +115,14 @@ export function createAutomations(
     onRunsChanged: refreshPowerBlocker,
   });
   const oneOffRuns = createOneOffRuns(host, services);
-  const { start, startAll, stop, catchUp, live } = clock;
+  const { start, startAll, stop, missedBySleep, live } = clock;
 
   return {
     start,
     startAll,
     stop,
     pause,
-    catchUp,
+    missedBySleep,
     live,
     holdPlannedRun: oneOffRuns.hold,
     forgetAgent(agentId) {

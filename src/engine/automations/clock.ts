@@ -14,10 +14,15 @@ const DEFER_RETRY_MS = 5 * MINUTE;
 /** so often in a row; then it waits for its next regular time. */
 const MAX_DEFERRALS = 6;
 
+/** After a sleep the user is asked about the runs that it cost. Without an answer they are made up for after this. */
+const ANSWER_MS = 30 * MINUTE;
+
 interface Job {
   next: Ms | null;
   deferrals: number;
   offeredAt: Ms;
+  /** Since when the user has not said whether a missed run is made up for. */
+  askedAt?: Ms;
 }
 
 export interface ClockServices {
@@ -123,7 +128,9 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   function tick(): void {
     const now = Date.now();
     const isDue = ({ next }: Job) => next === null || next <= now;
-    if (isPaused() || !jobs.values().some(isDue)) return;
+    if (isPaused()) return;
+    makeUp([...jobs].flatMap(([id, { askedAt = now }]) => (now - askedAt >= ANSWER_MS ? id : [])));
+    if (!jobs.values().some(isDue)) return;
     const runsOf = readRuns(store);
     const due = new Map<string, Due>();
     // The next time comes first: a later tick finds nothing due while these runs go on.
@@ -139,17 +146,21 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     }
   }
 
-  function catchUp(agentIds: string[]): () => void {
+  function missedBySleep(agentIds: string[]): void {
     const now = Date.now();
     const runsOf = readRuns(store);
     const late = moveNext((agent) =>
       agentIds.includes(agent.id) && !rests(agent, now) ? nextRunOf(agent, now, runsOf(agent.id)) : undefined,
     );
-    // The clock may have found them late a moment before the sleep was noticed.
-    const waiting = late.filter(({ id }) => now - (jobs.get(id) as Job).offeredAt > MINUTE / 2);
-    return () => {
-      for (const { id } of waiting) void offer(id);
-    };
+    for (const { id } of late) {
+      const job = jobs.get(id) as Job;
+      // The clock may have found it late a moment before the sleep was noticed.
+      if (now - job.offeredAt > MINUTE / 2) job.askedAt = now;
+    }
+  }
+
+  function makeUp(agentIds: string[]): void {
+    for (const id of agentIds) if (jobs.get(id)?.askedAt) void offer(id);
   }
 
   /** Settles with the run, which may be many ticks later. */
@@ -159,6 +170,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     if (!job) return;
     const planned = job.next;
     job.offeredAt = Date.now();
+    job.askedAt = undefined;
     const answer = await enqueueAgentRun(agentId);
     if (jobs.get(agentId) !== job) return;
     const refused = answer?.ok === false && answer.deferred === true;
@@ -210,7 +222,8 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     startAll,
     stop,
     tick,
-    catchUp,
+    missedBySleep,
+    makeUp,
     isWatched: () => jobs.size > 0,
     live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null } {
       const job = jobs.get(agentId);

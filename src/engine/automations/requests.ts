@@ -8,7 +8,7 @@ import { applyOperations, type ReadCatalog } from './proposals.ts';
 import type { Schedules } from './schedules.ts';
 
 export interface ScheduleRequestOptions {
-  clock: Pick<AgentClock, 'start' | 'startAll'>;
+  clock: Pick<AgentClock, 'start' | 'startAll' | 'makeUp'>;
   /** Switches the agent's automation off and ends its run. */
   pause(agentId: string): void;
   schedules: Schedules;
@@ -57,11 +57,12 @@ export function scheduleRequests(
       return schedules.startContinuous(agentId);
     }),
 
-    /**
-     * The user's answer after a sleep: the runs that were queued on waking make way for it. One that has begun
-     * is what "Run now" asks for, and is skipped like the others otherwise.
-     */
+    /** A run that has begun meanwhile is what "Run now" asks for, and is skipped like the others otherwise. */
     'wake-reset'({ agentIds, runNow }) {
+      if (runNow === undefined) {
+        clock.makeUp(agentIds);
+        return { ok: true };
+      }
       for (const agentId of agentIds) (runNow ? withdraw : stopRun)(agentId);
       clock.startAll(agentIds, { anew: true, runImmediately: runNow });
       return { ok: true };

@@ -1,4 +1,5 @@
-// After a sleep that scheduled runs have missed: run those agents now, or let them go on as planned.
+// After a sleep that scheduled runs have missed: run those agents now, or let them go on as planned. They wait for the
+// answer; who runs by its schedule meanwhile has nothing left to ask about.
 
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
@@ -6,21 +7,29 @@ import { openModal, openOverlays, whenUnoccupied } from '../kit/kit.ts';
 
 const ID = 'wake-modal';
 
+let missed: EventPayload<'system-resume'>['pastDue'] = [];
+
+const shown = () => openOverlays().find(({ id }) => id === ID);
+
 export function startWakeModal(): void {
-  tarvo.onSystemResume(({ pastDue }) => {
-    if (pastDue.length === 0) return;
-    const isShown = openOverlays().at(-1)?.id === ID;
-    if (isShown) showWakeupModal(pastDue);
-    else whenUnoccupied(() => showWakeupModal(pastDue));
+  tarvo.onSystemResume(({ pastDue }) => tell(pastDue));
+  tarvo.onAgentStatus(({ agentId, running }) => {
+    if (running && missed.some(({ id }) => id === agentId)) tell(missed.filter(({ id }) => id !== agentId));
   });
 }
 
 /** A newer list takes the place of the one that shows. */
-function showWakeupModal(pastDue: EventPayload<'system-resume'>['pastDue']): void {
-  const agentIds = pastDue.map(({ id }) => id);
-  const names = pastDue.map(({ id, personaName }) => personaName || id).join(', ');
-  const who = `${pastDue.length} ${pastDue.length > 1 ? 'agents' : 'agent'}`;
-  const reset = (runNow: boolean) => () => {
+function tell(agents: typeof missed): void {
+  missed = agents;
+  if (missed.length === 0) shown()?.close();
+  else if (shown()) shown()?.draw();
+  else whenUnoccupied(() => missed.length > 0 && !shown() && showWakeupModal());
+}
+
+function showWakeupModal(): void {
+  const answer = (runNow?: boolean) => () => {
+    const agentIds = missed.map(({ id }) => id);
+    missed = [];
     modal.close();
     tarvo.wakeReset({ agentIds, runNow });
   };
@@ -28,11 +37,16 @@ function showWakeupModal(pastDue: EventPayload<'system-resume'>['pastDue']): voi
     id: ID,
     title: 'Welcome back',
     mustChoose: true,
-    body: () =>
-      html`<p>${who} missed their schedule while your laptop was asleep: ${names}. What would you like to do?</p>`,
+    body: () => html`<p>${question()}</p>`,
     actions: () => html`
-      <button class="button quiet" @click=${() => modal.close()}>Dismiss</button>
-      <button class="button" @click=${reset(false)}>Skip &amp; reset timers</button>
-      <button class="button primary" @click=${reset(true)}>Run now &amp; reset timers</button>`,
+      <button class="button quiet" @click=${answer()}>Dismiss</button>
+      <button class="button" @click=${answer(false)}>Skip &amp; reset timers</button>
+      <button class="button primary" @click=${answer(true)}>Run now &amp; reset timers</button>`,
   });
+}
+
+function question(): string {
+  const names = missed.map(({ id, personaName }) => personaName || id).join(', ');
+  const who = `${missed.length} ${missed.length > 1 ? 'agents' : 'agent'}`;
+  return `${who} missed their schedule while your laptop was asleep: ${names}. What would you like to do?`;
 }

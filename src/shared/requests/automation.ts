@@ -52,5 +52,6 @@ export const automationRequests = {
     { paused: boolean; running: boolean; queued: number }
   >({ paused: false, running: false, queued: 0 }).as('getAutomationSessionState'),
   'resume-automation-session': answers<undefined>().as('resumeAutomationSession'),
-  'wake-reset': answers<{ agentIds: string[]; runNow: boolean }>().as('wakeReset'),
+  /** The user's answer after a sleep that runs have missed. Without `runNow` the agents go on as usual. */
+  'wake-reset': answers<{ agentIds: string[]; runNow?: boolean }>().as('wakeReset'),
 };

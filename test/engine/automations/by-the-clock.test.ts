@@ -76,11 +76,14 @@ test('a night of sleep costs nobody more than one run, and a clock that is set b
   await afterSleep(host, service, { ...browser, forgetConnection: async () => {} });
   await pass(10 * MINUTE);
   expect(sent('system-resume')).toMatchObject([{ pastDue: [{ id: 'a' }, { id: 'b' }] }]);
+  expect(triggers()).toEqual([]);
+  await service.handlers['wake-reset']?.({ agentIds: ['a', 'b'] }, { via: 'app' });
+  await pass(MINUTE);
   expect(triggers()).toEqual(['a scheduled']);
   expect(lines().filter((line) => line.startsWith('Missed'))).toHaveLength(1);
   expect(service.live('b').nextRunAt).toBe(at('2027-01-09T09:00'));
 
-  await pass(50 * MINUTE);
+  await pass(49 * MINUTE);
   expect(triggers()).toHaveLength(2);
   vi.setSystemTime(Date.now() - HOUR);
   await pass(HOUR);

@@ -173,20 +173,19 @@ test('a clock that is set back an hour lets nobody run twice', async () => {
   expect(enqueueAgentRun).toHaveBeenCalledOnce();
 });
 
-test('after a night of sleep an hourly agent runs once, and again when it was busy', async () => {
-  const { scheduler, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [
+test('after a night of sleep an hourly agent runs once, when the user says so, and again when it was busy', async () => {
+  const { scheduler, ask, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [
     hourly(),
     hourly({ id: 'rests', rateLimitedUntil: at('2027-01-10T00:00') }),
     hourly({ id: 'off' }),
   ]);
   scheduler.startAll(['a', 'rests']);
   vi.setSystemTime(at('2027-01-09T07:30'));
-  const runLate = scheduler.catchUp(['a', 'rests', 'off']);
-  // The browser is not ready yet, and the clock goes on.
+  scheduler.missedBySleep(['a', 'rests', 'off']);
   await tick('2027-01-09T07:31');
   expect(enqueueAgentRun).not.toHaveBeenCalled();
   enqueueAgentRun.mockResolvedValueOnce(busy);
-  runLate();
+  await ask('wake-reset', { agentIds: ['a', 'rests', 'off'] });
   await tick('2027-01-09T07:32');
   expect(stored().nextRunAt).toBe(at('2027-01-09T07:37'));
   await tick('2027-01-09T07:37');
@@ -194,13 +193,31 @@ test('after a night of sleep an hourly agent runs once, and again when it was bu
   expect(enqueueAgentRun.mock.calls).toEqual([['a'], ['a']]);
 });
 
+test.each([
+  ['without an answer the missed run is made up for once', 2, '2027-01-09T08:00'],
+  ['who runs by its schedule before that is not asked about any more', 0.3, '2027-01-09T07:48'],
+])('after a sleep %s', async (_what, postFreqHrs, firstAt) => {
+  const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T22:00', [agent({ postFreqHrs })]);
+  scheduler.start('a');
+  vi.setSystemTime(at('2027-01-09T07:30'));
+  scheduler.missedBySleep(['a']);
+  const times: number[] = [];
+  enqueueAgentRun.mockImplementation(async () => {
+    times.push(Date.now());
+    return { ok: true };
+  });
+  for (let minute = 31; minute < 66; minute++) await tick(at('2027-01-09T07:00') + minute * MINUTE);
+  expect(times).toEqual([at(firstAt)]);
+});
+
 test('after a sleep an agent runs once, also when the clock notices before anybody else', async () => {
   const { scheduler, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [hourly()]);
   scheduler.start('a');
   await tick('2027-01-09T07:30');
   vi.setSystemTime(at('2027-01-09T07:30:04'));
-  scheduler.catchUp(['a'])();
+  scheduler.missedBySleep(['a']);
   await tick('2027-01-09T07:31');
+  await tick('2027-01-09T08:01');
   expect(enqueueAgentRun).toHaveBeenCalledOnce();
   expect(stored().nextRunAt).toBe(at('2027-01-09T08:30:04'));
 });
