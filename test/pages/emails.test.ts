@@ -212,6 +212,16 @@ describe('what goes out is what stands on the page', () => {
     expect(await main.called('updateEmailDraft')).toMatchObject([{ messageId: 'a', subject: 'Subject a!' }]);
   });
 
+  test('or get a good hour each', async () => {
+    await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
+      scheduleAllEmails: { ok: true, scheduled: 2, lastAt: Date.now() },
+    });
+    await main.click('.email-tools button::-p-text(Send 2 approved)');
+    await main.click('.question button::-p-text(At a good hour for each)');
+    await main.reads('.toast', '2 emails planned. The last one goes out today.');
+    expect(main.count('sendEmailAll')).toBe(0);
+  });
+
   test('a polished text is an edit like any other, with one way back', async () => {
     await open([email('a')], { polishEmailDraft: { ok: true, bodyText: 'Short.' } });
     await main.click(button('Polish'));

@@ -22,6 +22,8 @@ export interface EmailSendResult {
   /** The draft was cancelled: nobody at this address may get it. */
   cancelled?: boolean;
   capReached?: boolean;
+  /** The rest of the mailbox's day belongs to those that have a time of their own. */
+  isKeptForPlanned?: boolean;
   /** Something else than the mail server keeps it back for now. */
   protectionBlocked?: boolean;
   /** The mail server refused the login, or could not be reached: every e-mail of the mailbox would fail. */

@@ -1,9 +1,11 @@
 // The requests that send e-mails now or at a time, and take them back.
 
-import { type Handlers, orRefusal } from '../../shared/shared.ts';
+import { type Handlers, type Ms, orRefusal } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
+import type { DailyRoom } from './daily-room.ts';
 import { NO_TEXT } from './held-back.ts';
+import type { MailboxChoice } from './mailbox-choice.ts';
 import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
@@ -16,9 +18,12 @@ const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } 
 export interface SendingRequestServices {
   db: EmailStore;
   queue: EmailSendQueue;
+  mailboxes: Pick<MailboxChoice, 'resolveSendingAccount'>;
+  room: Pick<DailyRoom, 'spread'>;
 }
 
-export function sendingRequests(host: Host, { db, queue }: SendingRequestServices): Handlers {
+export function sendingRequests(host: Host, services: SendingRequestServices): Handlers {
+  const { db, queue, mailboxes, room } = services;
   const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
   const isScheduled = ({ status, scheduled_at: at }: AddressedEmail) => status === 'approved' && Boolean(at);
   const tellOfChange = (agentId: string, messageId: string) => {
@@ -79,6 +84,29 @@ export function sendingRequests(host: Host, { db, queue }: SendingRequestService
       if (!message) return { ok: false, error: 'Draft not found' };
       const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
       return { ok: true, ...defaultSendTime(message.location, Date.now(), settings) };
+    }),
+
+    'email-schedule-all': orRefusal(({ agentId, campaignId }) => {
+      const now = Date.now();
+      const nextDayWithRoom = room.spread();
+      const times: Ms[] = [];
+      db.getDb().transaction(() => {
+        for (const { id } of db.readyToSend({ agentId, campaignId })) {
+          const message = db.getMessage(id);
+          if (!message || queue.isInHand(id)) continue;
+          const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
+          const { whenMs } = defaultSendTime(message.location, now, settings);
+          const account = mailboxes.resolveSendingAccount(message);
+          const time = account ? nextDayWithRoom(account, whenMs) : whenMs;
+          queue.withdraw(id);
+          db.setSchedule(id, isoTime(time));
+          times.push(time);
+        }
+      });
+      host.emit('outreach-email-updated', { agentId });
+      host.emit('calendar-updated', {});
+      host.trackEvent('email_scheduled', { agent_id: agentId });
+      return { ok: true, scheduled: times.length, lastAt: times.length > 0 ? Math.max(...times) : null };
     }),
 
     'email-schedule-send': orRefusal(({ agentId, messageId, whenMs, subject, bodyText }) => {

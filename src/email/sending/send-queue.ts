@@ -91,7 +91,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
     const sending = sender
-      .sendOne(messageId)
+      .sendOne(messageId, entry.isAsked)
       .catch((error): EmailSendResult => ({ ok: false, error: messageOf(error) }));
     underWay = sending;
     const result = await sending;
@@ -127,6 +127,12 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       for (const { messageId } of kept) postpone(messageId);
       host.emit('calendar-updated', {});
       block(kept, error);
+      return;
+    }
+    if (result.isKeptForPlanned) {
+      const isLikeIt = ({ messageId, isAsked }: Waiting) =>
+        !isAsked && accountOf(messageId)?.id === account?.id && !db.getMessage(messageId)?.scheduled_at;
+      block([entry, ...queue.withdraw(isLikeIt)], error);
       return;
     }
     if (result.protectionBlocked) {

@@ -2,8 +2,9 @@
 
 import { mayWriteAgain } from '../campaigns/recontact.ts';
 import type { Inbox } from '../inbox/inbox.ts';
-import { type AddressedEmail, type EmailStore, normEmail, type StoredEmailAccount } from '../store/store.ts';
+import { type AddressedEmail, type EmailStore, normEmail } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
+import type { DailyRoom } from './daily-room.ts';
 import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
 import { isOneAddress } from './letter.ts';
 import type { MailboxCheck } from './mailbox-check.ts';
@@ -14,16 +15,14 @@ export interface SenderServices extends DeliveryServices {
   inbox: Pick<Inbox, 'beforeSend' | 'checkSend'>;
   mailboxes: MailboxChoice;
   check: MailboxCheck;
+  room: DailyRoom;
 }
 
 export type Sender = ReturnType<typeof createSender>;
 
 export function createSender(services: SenderServices) {
-  const { db, inbox, mailboxes, check } = services;
+  const { db, inbox, mailboxes, check, room } = services;
   const { deliver, noteSent } = createDelivery(services);
-
-  const remainingToday = (account: Pick<StoredEmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>) =>
-    Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
 
   function mayBeFirst(message: AddressedEmail, email: string): boolean {
     const earlier = db.anyAgentEmailed(email);
@@ -33,11 +32,10 @@ export function createSender(services: SenderServices) {
   }
 
   return {
-    remainingToday,
     noteSent,
 
-    /** What is looked up here comes first; inbox and mail server take their time. */
-    async sendOne(messageId: string): Promise<EmailSendResult> {
+    /** What is looked up here comes first; inbox and mail server take their time. `isAsked`: the user has sent this very one. */
+    async sendOne(messageId: string, isAsked = false): Promise<EmailSendResult> {
       const message = db.getMessage(messageId);
       if (!message) return refused('Draft not found');
       if (message.status !== 'approved') return refused(`Draft is ${message.status}`);
@@ -55,9 +53,13 @@ export function createSender(services: SenderServices) {
         db.setStatus(messageId, 'cancelled', { error: 'already_emailed' });
         return { ...refused(`${email} was already emailed by another campaign`), cancelled: true };
       }
-      if (remainingToday(account) === 0) {
-        const limit = `${account.from_email} (${effectiveCap(account)}/day)`;
+      const limit = `${account.from_email} (${effectiveCap(account)}/day)`;
+      if (room.remainingToday(account) === 0) {
         return { ...refused(`Daily send cap reached for ${limit}`), capReached: true };
+      }
+      if (!isAsked && !message.scheduled_at && room.unplannedToday(account) <= 0) {
+        const error = `What ${limit} may still send today is kept for emails that are planned for today`;
+        return { ...refused(error), isKeptForPlanned: true };
       }
       const answer = await inbox.beforeSend(message, account);
       if (!answer.ok) return answer;

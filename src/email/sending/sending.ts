@@ -4,6 +4,7 @@ import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
+import { createDailyRoom } from './daily-room.ts';
 import { dueEmails } from './due-emails.ts';
 import { createHold, type HoldingServices, holdForNow } from './held-back.ts';
 import { createMailboxCheck } from './mailbox-check.ts';
@@ -33,16 +34,18 @@ export function createSending(host: Host, options: SendingOptions) {
   const mailboxes = createMailboxChoice(host, db);
   const ways = createWaysOut(options);
   const check = createMailboxCheck({ db, ways });
+  const room = createDailyRoom(db, mailboxes);
   const sender = createSender({
     ...options,
     mailboxes,
+    room,
     ways,
     check,
     heldBack: (message) => queue.heldBack(message),
   });
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {
-    handlers: sendingRequests(host, { db, queue }),
+    handlers: sendingRequests(host, { db, queue, mailboxes, room }),
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
@@ -68,6 +71,6 @@ export function createSending(host: Host, options: SendingOptions) {
     },
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
-    remainingToday: sender.remainingToday,
+    remainingToday: room.remainingToday,
   };
 }

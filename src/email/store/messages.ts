@@ -105,6 +105,8 @@ export type ScheduledEmail = Pick<
   | 'location'
 > & { scheduled_at: string };
 
+type PlannedEmail = Pick<EmailMessage, 'agent_id' | 'campaign_id' | 'account_id'> & { scheduled_at: string };
+
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
   const change = (sql: string, values: Record<string, unknown>) =>
     getDb().run(sql, { ...values, now: isoTime() }).changes;
@@ -152,6 +154,9 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
      * tried before comes last: it may be why its mailbox had to rest.
      */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
+
+    /** Of every agent, with what tells from which mailbox they go. */
+    plannedEmails: () => getDb().all<PlannedEmail>(PLANNED),
 
     /** The earliest first. */
     listScheduled: (agentId: string) => getDb().all<ScheduledEmail>(SCHEDULED, agentId),
@@ -224,6 +229,10 @@ const DUE = `
   WHERE m.status = 'approved' AND m.scheduled_at <= :now AND m.archived_at IS NULL AND m.deleted_at IS NULL
     AND NOT ${NO_SENDING}
   ORDER BY m.message_id_header IS NOT NULL, m.scheduled_at`;
+
+const PLANNED = `
+  SELECT agent_id, campaign_id, account_id, scheduled_at FROM messages
+  WHERE scheduled_at IS NOT NULL AND status = 'approved' AND archived_at IS NULL AND deleted_at IS NULL`;
 
 const SCHEDULED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.scheduled_at,

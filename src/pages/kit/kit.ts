@@ -92,7 +92,14 @@ export { keyField } from './key-field.ts';
 export { listInput } from './list-input.ts';
 export { logIn } from './log-in.ts';
 export { closeMenu, type MenuItem, menuButton } from './menu.ts';
-export { alertDialog, confirmDialog, confirmDiscard, type ModalOptions, openModal } from './modal.ts';
+export {
+  alertDialog,
+  chooseDialog,
+  confirmDialog,
+  confirmDiscard,
+  type ModalOptions,
+  openModal,
+} from './modal.ts';
 export { emptyState, failedState, loadingState } from './notice.ts';
 export { openOutside } from './outside.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';

@@ -84,9 +84,24 @@ export function confirmDialog(
   question: string,
   { yes = 'OK', no = 'Cancel', danger = false, careful = danger }: Answers = {},
 ): Promise<boolean> {
-  return ask(question, (answer) => [
+  return ask<boolean>(question, false, (answer) => [
     html`<button class="button" ?autofocus=${careful} @click=${() => answer(false)}>${no}</button>`,
     html`<button class="button ${danger ? 'danger' : 'primary'}" ?autofocus=${!careful} @click=${() => answer(true)}>${yes}</button>`,
+  ]);
+}
+
+/** A question with several ways on, the usual one last. Undefined when the user turns back, as Enter and Escape do. */
+export function chooseDialog<Way extends string>(
+  question: string,
+  ways: Record<Way, string>,
+): Promise<Way | undefined> {
+  const names = Object.keys(ways) as Way[];
+  return ask<Way | undefined>(question, undefined, (answer) => [
+    html`<button class="button" autofocus @click=${() => answer(undefined)}>Cancel</button>`,
+    names.map(
+      (name) =>
+        html`<button class="button ${name === names.at(-1) ? 'primary' : ''}" @click=${() => answer(name)}>${ways[name]}</button>`,
+    ),
   ]);
 }
 
@@ -99,19 +114,25 @@ interface Answers {
 
 /** Something the user must have read before anything else happens. */
 export async function alertDialog(text: string): Promise<void> {
-  await ask(
+  await ask<boolean>(
     text,
+    false,
     (answer) => html`<button class="button primary" autofocus @click=${() => answer(true)}>OK</button>`,
   );
 }
 
 let asked = 0;
 
-function ask(text: string, buttons: (answer: (value: boolean) => void) => unknown): Promise<boolean> {
+/** `none`: what it means that somebody closes it without an answer. */
+function ask<Value>(
+  text: string,
+  none: Value,
+  buttons: (answer: (value: Value) => void) => unknown,
+): Promise<Value> {
   const id = `question-${++asked}`;
   return new Promise((resolve) => {
-    let answered = false;
-    const answer = (value: boolean) => {
+    let answered = none;
+    const answer = (value: Value) => {
       answered = value;
       dialog.close();
     };

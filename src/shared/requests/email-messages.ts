@@ -1,5 +1,6 @@
 // Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
 
+import type { Ms } from '../records/records.ts';
 import type { SkippedMessages } from './messaging.ts';
 import { anything, id, listOf, oneOf, optional, positive, text } from './needs.ts';
 import { answers } from './request.ts';
@@ -200,6 +201,10 @@ export const emailMessageRequests = {
   'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
   /** All that are approved and have no time of their own. */
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
+  /** Gives each of these a good hour for its reader, on a day on which its mailbox has room. */
+  'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null }>().as(
+    'scheduleAllEmails',
+  ),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
   /** A good hour for the recipient, or for the user where their place is unknown. */
   'email-schedule-default': answers<

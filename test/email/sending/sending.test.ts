@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { ContextSnapshot } from '../../../src/shared/shared.ts';
+import { type ContextSnapshot, DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
-import { at } from '../store/temporary.ts';
+import { at, MAILBOX } from '../store/temporary.ts';
 import { agent, mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -297,6 +297,46 @@ test('a follow-up waits for a look where its answer would be, once that mailbox 
   expect(await outcome()).toEqual([expect.stringContaining('would be at eve@shop.example')]);
   await ask('email-send-now', { agentId: 'a', messageId });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
+test('what is planned for today keeps its share of the limit, whatever else is sent first', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const account = mailbox();
+  at('2026-03-02T08:00:00');
+  for (let sent = 0; sent < 8; sent++) db.bumpAccountSent(account);
+  db.setSchedule(draft(person('eleven')).id, '2026-03-02T11:00:00.000Z');
+  db.setSchedule(draft(person('tomorrow')).id, '2026-03-03T11:00:00.000Z');
+  const ids = ['one', 'two', 'three'].map((name) => draft(person(name)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  await ask('email-send-all', { agentId: 'a' });
+  const kept = `What ${MAILBOX.fromEmail} (10/day) may still send today is kept for emails that are planned for today`;
+  expect(await outcome()).toEqual([
+    'sending one',
+    'sent one',
+    'sending two',
+    `blocked two ${kept}`,
+    `blocked three ${kept}`,
+  ]);
+  // The user knows better.
+  await ask('email-send-now', { agentId: 'a', messageId: ids[2] });
+  expect(await outcome()).toEqual(['sending three', 'sent three']);
+});
+
+test('all approved ones get a good hour each, and no day more than the mailbox may send', async () => {
+  const { mailbox, draft, ask, db } = senderAt(server());
+  mailbox();
+  at('2026-03-02T09:00:00');
+  const tomorrow = Date.parse('2026-03-03T11:00:00');
+  db.setSchedule(draft(person('before')).id, new Date(tomorrow).toISOString());
+  const ids = Array.from({ length: 21 }, (_, index) => draft(person(`p${index}`)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  expect(await ask('email-schedule-all', { agentId: 'a' })).toEqual({
+    ok: true,
+    scheduled: 21,
+    lastAt: tomorrow + 2 * DAY,
+  });
+  const days = db.listScheduled('a').map(({ scheduled_at }) => (Date.parse(scheduled_at) - tomorrow) / DAY);
+  expect(days).toEqual([...Array(10).fill(0), ...Array(10).fill(1), 2, 2]);
 });
 
 test('a planned e-mail at the daily cap keeps its time of day', async () => {

@@ -2,11 +2,12 @@
 // question says how many.
 
 import { answerTo, several } from '../../../shared/shared.ts';
-import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
 import { expectDrafts } from './last-search.ts';
 import { refreshEmails } from './refresh.ts';
+import { fmtEoDay } from './times.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
@@ -36,11 +37,20 @@ export async function sendApproved(): Promise<void> {
   if (!book.agentId) return;
   if (approved === 0) return showSimpleToast('Approve the drafts you want to send first.');
   const question = `Send ${several(approved, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
-  const yes = `Send ${several(approved, 'email')}`;
-  if (!(await confirmDialog(question, { yes, careful: true }))) return;
+  const way = await chooseDialog(question, {
+    planned: 'At a good hour for each',
+    now: `Send ${several(approved, 'email')}`,
+  });
+  if (!way) return;
   const ready = emailsInView().filter(({ status }) => status === 'approved');
   if (!(await storeEdits(ready.map(({ id }) => id)))) return;
-  if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
+  if (way === 'planned') {
+    const answer = await answerTo(tarvo.scheduleAllEmails(scope()));
+    if (!answer.ok) return emailActionError(answer);
+    const { scheduled, lastAt } = answer;
+    const until = lastAt ? ` The last one goes out ${fmtEoDay(new Date(lastAt).toISOString())}.` : '';
+    showSimpleToast(`${several(scheduled, 'email')} planned.${until}`);
+  } else if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
   await refreshEmails();
 }
 

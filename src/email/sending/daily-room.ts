@@ -1,0 +1,63 @@
+// How many e-mails a mailbox may still send on a day. What is planned for it keeps its place: a list that is sent at
+// nine takes nothing from those who get their e-mail at eleven.
+
+import { type EmailAccount, type Ms, todayKey } from '../../shared/shared.ts';
+import type { EmailStore } from '../store/store.ts';
+import { effectiveCap } from './caps.ts';
+import type { MailboxChoice } from './mailbox-choice.ts';
+
+/** Whoever has that many planned thinks again before the last of them leave. */
+const MOST_DAYS = 365;
+
+type Mailbox = Pick<EmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>;
+
+export type DailyRoom = ReturnType<typeof createDailyRoom>;
+
+export function createDailyRoom(
+  db: Pick<EmailStore, 'accountSentToday' | 'plannedEmails'>,
+  mailboxes: Pick<MailboxChoice, 'resolveSendingAccount'>,
+) {
+  const remainingToday = (account: Mailbox) =>
+    Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
+
+  /** By mailbox and day of the user; what is overdue takes its place today. */
+  function planned(): Map<string, number> {
+    const now = Date.now();
+    const mailboxOf = new Map<string, string | undefined>();
+    const counts = new Map<string, number>();
+    for (const email of db.plannedEmails()) {
+      const key = `${email.account_id} ${email.campaign_id} ${email.agent_id}`;
+      if (!mailboxOf.has(key)) mailboxOf.set(key, mailboxes.resolveSendingAccount(email)?.id);
+      const place = placeOf(mailboxOf.get(key), Math.max(now, Date.parse(email.scheduled_at)));
+      counts.set(place, (counts.get(place) ?? 0) + 1);
+    }
+    return counts;
+  }
+
+  return {
+    remainingToday,
+
+    /** What is left for those that have no time of their own. */
+    unplannedToday: (account: Mailbox): number =>
+      remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
+
+    /** For several e-mails one after the other: gives each the first day from `time` on that has room, at that hour. */
+    spread() {
+      const counts = planned();
+      return (account: Mailbox, time: Ms): Ms => {
+        const day = new Date(time);
+        const isFull = () => {
+          const isToday = todayKey(day.getTime()) === todayKey();
+          const most = isToday ? remainingToday(account) : effectiveCap(account, day.getTime());
+          return (counts.get(placeOf(account.id, day.getTime())) ?? 0) >= most;
+        };
+        for (let days = 0; days < MOST_DAYS && isFull(); days++) day.setDate(day.getDate() + 1);
+        const place = placeOf(account.id, day.getTime());
+        counts.set(place, (counts.get(place) ?? 0) + 1);
+        return day.getTime();
+      };
+    },
+  };
+}
+
+const placeOf = (accountId: string | undefined, time: Ms) => `${accountId} ${todayKey(time)}`;
