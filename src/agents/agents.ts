@@ -45,7 +45,6 @@ export function createAgents({
   const xFeed = createX({
     chat: chatFor('x'),
     research,
-    ledger: outreach.xRelationships,
     preparing: createReplyGate({ outreach, store }),
   });
   const threads = createThreads({ chat: chatFor('threads'), research });
@@ -54,8 +53,7 @@ export function createAgents({
   // One watch over the user's posts serves both sites.
   const x = {
     ...xFeed,
-    services: (tools: AgentTools) =>
-      watchOwnPosts(tools, { twitter: xFeed, threads }, outreach.xRelationships),
+    services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }),
   };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit'), store }),

@@ -17,7 +17,7 @@ export interface DueServices {
   items: ScheduledItems;
   outbox: Pick<Outbox, 'postScheduled'>;
   underWay: ItemSet;
-  engine: Pick<Engine, 'dailyCapFor' | 'openTexts'>;
+  engine: Pick<Engine, 'dailyCapFor' | 'openTexts' | 'siteRestOf'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
@@ -26,9 +26,6 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   const { items, outbox, underWay, engine, isPaused } = services;
   /** The day on which the log last told that an item is held back. */
   const told = new Map<string, string>();
-  /** Until when a site is left alone that wanted less of an agent: it would turn away the next planned text as well. */
-  const rests = new Map<string, Ms>();
-  const restEndOf = ({ id, rateLimitedUntil }: Agent) => Math.max(rateLimitedUntil ?? 0, rests.get(id) ?? 0);
 
   const isDue = ({ status, scheduledAt, awaitsApproval }: ScheduledItem) =>
     scheduledAt <= Date.now() && status !== 'failed' && status !== 'executing' && !awaitsApproval;
@@ -40,7 +37,10 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       releaseAbandoned(agentId);
       return takeDue(agentId);
     });
-    for (const { agent, item } of due) if (restEndOf(agent) <= Date.now()) await publish(agent, item);
+    for (const { agent, item } of due) {
+      // What the site said to the text before this one holds for all of them.
+      if (!engine.siteRestOf(agent)) await publish(agent, item);
+    }
   }
 
   /** Of a process that ended while it published: the text may be out, unless it was only being typed. */
@@ -83,9 +83,9 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       hold(agentId, due, AGENT_PAUSED);
       return [];
     }
-    const restEnds = restEndOf(agent);
-    if (restEnds > Date.now()) {
-      hold(agentId, due, `The site asked this agent to rest until ${timeOf(restEnds)}.`);
+    const rest = engine.siteRestOf(agent);
+    if (rest) {
+      hold(agentId, due, rest.sentence);
       return [];
     }
     const kinds = Map.groupBy(due, ({ type }) => type === 'post');
@@ -156,15 +156,14 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const answer = await outbox.postScheduled(agentId, due.id, {
       isWanted: isDue,
       settle(item, failure) {
-        const options = { label, now: Date.now() };
+        const options = { label, now: Date.now(), restEnds: engine.siteRestOf(agent)?.until };
         const outcome = afterFailure(item, failure, options);
         for (const line of outcome.lines) host.calLog(line, agentId);
         return outcome.item;
       },
     });
     if (answer.ok) host.calLog(`Posted scheduled ${label}`, agentId);
-    const { status, error = '', scheduledAt = 0 } = items.find(agentId, due.id) ?? {};
-    if (!answer.ok && answer.reason === 'rate-limited') rests.set(agentId, scheduledAt);
+    const { status, error = '' } = items.find(agentId, due.id) ?? {};
     if (status === 'failed') host.emit('scheduled-item-failed', { agentId, itemId: due.id, error });
     host.broadcastCalendarUpdate({ fired: true });
   }

@@ -7,7 +7,7 @@ import type { Failure } from './outbox.ts';
 const MOST_ATTEMPTS = 3;
 /** An attempt that was given up has ended by then. */
 const RETRY_MS = 5 * 60_000;
-/** For a site that wants less from this account. */
+/** Where nobody knows until when the account rests. */
 const SLOW_DOWN_MS = 30 * 60_000;
 
 /** What only the user can mend, or has decided. */
@@ -30,7 +30,7 @@ export interface Outcome {
 export function afterFailure(
   item: ScheduledItem,
   failure: Failure,
-  { label, now }: { label: string; now: Ms },
+  { label, now, restEnds = now + SLOW_DOWN_MS }: { label: string; now: Ms; restEnds?: Ms },
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
@@ -53,8 +53,8 @@ export function afterFailure(
   // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
   const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY) + 1) * DAY;
   const waits = {
-    'rate-limited': now + SLOW_DOWN_MS,
-    [ACCOUNT_RESTS]: now + SLOW_DOWN_MS,
+    'rate-limited': restEnds,
+    [ACCOUNT_RESTS]: restEnds,
     // Paused or stopped while it was typed.
     'on-hold': now + RETRY_MS,
     daily_limit: tomorrow,

@@ -6,11 +6,13 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 import { effectiveAi, isDailyLimit } from '../generation/generation.ts';
+import { CALM } from '../outreach/outreach.ts';
 import {
   type Agent,
   draftsCap,
   type EmitAgentEvent,
   friendlyRunError,
+  HOUR,
   type LogLevel,
   MATRIX_PLATFORMS,
   quietly,
@@ -207,7 +209,7 @@ export function createCycle(host: Host, services: CycleServices) {
     } else if (name === 'RateLimitError') {
       report.rateLimited = true;
       const site = (error as { platform?: string }).platform || 'platform';
-      const msg = `Rate limited by ${site} — pausing for 24h and reducing frequency`;
+      const msg = `Rate limited by ${site} — pausing for ${CALM / HOUR}h and reducing frequency`;
       emit('log', { level: 'warn', msg });
       emit('status', 'idle');
       services.handleRateLimit(agent_id);

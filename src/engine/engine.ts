@@ -6,6 +6,7 @@ import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
   type AgentState,
+  accountOf,
   type DraftContext,
   type DraftType,
   draftsCap,
@@ -33,7 +34,15 @@ import type { RunOptions } from './run-options.ts';
 import { searchNow } from './search-now.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
-import { adoptStates, claimTarget, createGate, createOpenTexts, type OpenTexts } from './way-out/way-out.ts';
+import {
+  adoptStates,
+  claimTarget,
+  createGate,
+  createOpenTexts,
+  type OpenTexts,
+  type RestNow,
+  siteRestFor,
+} from './way-out/way-out.ts';
 import type { NewDraft, WorkDesk } from './work.ts';
 import { createWorkDesk } from './work-desk.ts';
 
@@ -71,14 +80,17 @@ export {
   bringOut,
   confirmAccount,
   type Gate,
+  heedSite,
   isLeftToUser,
   LEFT_TO_USER,
   limitReached,
   type Outlet,
   ownTexts,
   PAUSED,
+  restFor,
   type Sent,
   SIGNED_OUT,
+  siteRestFor,
   TEXT_OPEN,
   type Way,
 } from './way-out/way-out.ts';
@@ -139,6 +151,8 @@ export interface Engine
 
   /** Undefined where nothing limits the agent, or nobody can tell. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
+  /** The rest that its site wants, and in which no planned text of the agent goes out. */
+  siteRestOf(agent: Agent): RestNow | undefined;
   /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
@@ -183,6 +197,7 @@ export interface Engine
 
 export function createEngine(host: Host, options: EngineOptions): Engine {
   const { modules, browser, isPaused, activity } = options;
+  const { accountBook: book } = options.outreach;
   const limits = { ...RUN_LIMITS, ...QUEUE_LIMITS, userSessionMs: LONGEST_SESSION_MS, ...options.limits };
   const atWork = createAtWork();
   const continuations = createAlarms();
@@ -222,7 +237,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   const capServices: CapServices = {
     store: host.store,
     modules,
-    book: options.outreach.accountBook,
+    book,
     plannedToday: options.plannedToday ?? (() => 0),
   };
   const capOf: Engine['dailyCapFor'] = (...asked) => dailyCapFor(capServices, ...asked);
@@ -234,9 +249,10 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       rememberTarget(host.store, modules, agent, draft.context);
       return options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
     },
-    accountBook: options.outreach.accountBook,
-    adoptStates: adoptStates(host.store, modules, options.outreach.accountBook),
+    accountBook: book,
+    adoptStates: adoptStates(host.store, modules, book),
     openGate: createGate(host, {
+      book,
       isPaused,
       isSignedOut: options.isSignedOut ?? (() => false),
       isStopRequested,
@@ -254,7 +270,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     isPaused,
     sleepBlocker: options.sleepBlocker,
   });
-  const rateLimits = createRateLimits(host, automations);
+  const rateLimits = createRateLimits(host, automations, book);
   const run = createRun(
     host,
     {
@@ -292,8 +308,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     ...desk,
     openTexts,
     dailyCapFor: capOf,
-    claimTarget: (agent, draft) =>
-      claimTarget(options.outreach.accountBook, moduleFor(modules, agent.platform), agent, draft),
+    siteRestOf: (agent) =>
+      siteRestFor(book, 'planned', { platform: agent.platform, ownAccount: accountOf(agent) }),
+    claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),
@@ -355,7 +372,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     getCatalog: automations.getCatalog,
     validateOperations: automations.validateOperations,
-    jobs: automations.jobs,
+    jobs: [...automations.jobs, { name: 'rests', at: '* * * * *', run: rateLimits.followAccounts }],
     handlers: {
       ...automations.handlers,
       ...sessions.handlers,

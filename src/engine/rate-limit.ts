@@ -1,22 +1,63 @@
-// A site that asks an agent to slow down gets a day's rest and then half the runs, until the rest is over.
+// A site that ends a run gets a day's rest from its account: none of its agents runs by itself, and the pace that they show
+// is halved until the rest is over. How long it lasts stands in the book of the account; agents only follow it.
 
-import type { Agent, Ms } from '../shared/shared.ts';
-import { changeAgent, type Host } from '../store/store.ts';
+import { loginPlatform } from '../browser/browser.ts';
+import { type AccountBook, CALM } from '../outreach/outreach.ts';
+import { type Agent, accountOf, type Ms } from '../shared/shared.ts';
+import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import { createAlarms } from './alarm.ts';
 import { type Automations, cadenceHours, recurringRule, withFrequency } from './automations/automations.ts';
 
-export const REST_MS = 24 * 3600_000;
 const SLOWEST_HOURS = 24;
 
 export type RateLimits = ReturnType<typeof createRateLimits>;
 
-export function createRateLimits(host: Host, automations: Pick<Automations, 'start' | 'stop' | 'live'>) {
+export function createRateLimits(
+  host: Host,
+  automations: Pick<Automations, 'start' | 'stop' | 'live'>,
+  book: Pick<AccountBook, 'heedLimit' | 'keepCalm' | 'restOf' | 'isCalmAnywhere'>,
+) {
   const ends = createAlarms();
 
-  /** Begins the rest, or begins it anew. The cadence to return to is the one before the first limit. */
+  const restOf = (agent: Agent): Ms => {
+    const site = loginPlatform(agent.platform);
+    return (site && book.restOf(site, accountOf(agent), ['calm'])?.until) || 0;
+  };
+
+  /** Begins the rest of the account, or begins it anew. */
   function handleRateLimit(agentId: string): void {
+    const agent = findAgent(host.store, agentId);
+    const site = agent && loginPlatform(agent.platform);
+    if (site) {
+      const account = { site, account: accountOf(agent) };
+      book.heedLimit(account);
+      book.keepCalm(account);
+    } else slowDown(agentId, Date.now() + CALM);
+    followAccounts();
+  }
+
+  /** Agents rest as long as the account that they have now: the user may have given them another one. */
+  function followAccounts(): void {
+    if (!book.isCalmAnywhere()) return;
+    for (const agent of host.store.loadAgents()) {
+      if (!loginPlatform(agent.platform)) continue;
+      const until = restOf(agent);
+      if (until === (agent.rateLimitedUntil ?? 0)) continue;
+      if (until > 0) slowDown(agent.id, until);
+      else endRest(agent.id);
+    }
+  }
+
+  /** A rest that an earlier version kept with the agent alone. */
+  function adoptRest(agent: Agent, until: Ms): void {
+    const site = loginPlatform(agent.platform);
+    if (site && restOf(agent) === 0) book.keepCalm({ site, account: accountOf(agent) }, until);
+    resumeAt(agent.id, until);
+  }
+
+  /** The cadence to return to is the one before the first limit. */
+  function slowDown(agentId: string, until: Ms): void {
     if (automations.live(agentId).schedulerOn) automations.stop(agentId, { persist: false });
-    const until = Date.now() + REST_MS;
     const agent = changeAgent(host.store, agentId, (agent) => {
       const before = cadenceHours(agent);
       // A weekly agent stays weekly.
@@ -62,11 +103,12 @@ export function createRateLimits(host: Host, automations: Pick<Automations, 'sta
     return agent;
   }
 
-  function resumeAt(agentId: string, until: Ms): void {
-    ends.set(agentId, until, () => {
-      if (clearRateLimit(agentId)?.schedulerOn) automations.start(agentId, { anew: true, runLate: true });
-    });
+  function endRest(agentId: string): void {
+    ends.cancel(agentId);
+    if (clearRateLimit(agentId)?.schedulerOn) automations.start(agentId, { anew: true, runLate: true });
   }
 
-  return { handleRateLimit, clearRateLimit, resumeAt };
+  const resumeAt = (agentId: string, until: Ms) => ends.set(agentId, until, () => endRest(agentId));
+
+  return { handleRateLimit, clearRateLimit, followAccounts, adoptRest };
 }

@@ -1,26 +1,28 @@
 // Takes the agents' automation up again: after the start, after signing in, and when the user ends a pause.
 // What this gives runs those whose time passed meanwhile.
 
+import { CALM } from '../outreach/outreach.ts';
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
-import { type RateLimits, REST_MS } from './rate-limit.ts';
+import type { RateLimits } from './rate-limit.ts';
 
 export function restoreSchedulers(
   host: Host,
   automations: Pick<Automations, 'startAll'>,
-  rateLimits: Pick<RateLimits, 'clearRateLimit' | 'resumeAt'>,
+  rateLimits: Pick<RateLimits, 'clearRateLimit' | 'adoptRest'>,
 ): () => void {
   try {
     rearmReviewAgents(host);
   } catch (error) {
     console.error('[migrate]', error);
   }
-  const isOn = ({ id, rateLimitedUntil, schedulerOn }: Agent) => {
+  const isOn = (agent: Agent) => {
+    const { id, rateLimitedUntil, schedulerOn } = agent;
     const left = (rateLimitedUntil ?? 0) - Date.now();
     // What lasts longer was begun before the clock was set back.
-    if (rateLimitedUntil && left > 0 && left <= REST_MS) {
-      rateLimits.resumeAt(id, rateLimitedUntil);
+    if (rateLimitedUntil && left > 0 && left <= CALM) {
+      rateLimits.adoptRest(agent, rateLimitedUntil);
       return schedulerOn;
     }
     // The rest ended while nobody was there to end it.

@@ -6,7 +6,7 @@ import type { AccountBook } from '../outreach/outreach.ts';
 import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
-import type { OpenGate } from './way-out/way-out.ts';
+import { heedSite, type OpenGate } from './way-out/way-out.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './work.ts';
 
 export interface WorkServices {
@@ -57,9 +57,13 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
   return {
     workFor,
     async withPage(agent, task, options) {
+      const work = workFor(agent, options);
       const page = await (await browser.launchOrConnectBrowser()).newPage();
       try {
-        return await task({ ...workFor(agent, options), page });
+        return await task({ ...work, page });
+      } catch (error) {
+        heedSite(work, error);
+        throw error;
       } finally {
         await page.close().catch(() => {}); // it may be gone already
       }

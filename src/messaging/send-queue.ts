@@ -1,12 +1,13 @@
 // The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run queue,
 // so no agent works on the page meanwhile. Each message is read again at its turn.
 
-import { loginPlatform, RateLimitError } from '../browser/browser.ts';
+import { RateLimitError } from '../browser/browser.ts';
 import {
+  ACCOUNT_RESTS,
   AGENT_PAUSED,
-  askForRest,
   createPacedQueue,
   type Engine,
+  heedSite,
   type SendOutcome,
   type SentNow,
   type SharedPage,
@@ -150,8 +151,6 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     try {
       // Before any page is loaded for it.
       work.gate.ask();
-      const site = loginPlatform(letter.agent.platform);
-      if (site && !item.askedAt) askForRest(outreach.accountBook, site, work.ownAccount);
     } catch (error) {
       hold(item, letter, error);
       return 0;
@@ -166,7 +165,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
       else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
       else if (error.code === 'on-hold') hold(item, letter, error);
-      else enterFailure(letter, error);
+      else {
+        heedSite(work, error);
+        enterFailure(letter, error);
+      }
     });
     if (outcome) enter(letter, outcome);
     return letter.messenger.pauseAfter(letter.message);
@@ -302,6 +304,8 @@ const OTHER_ACCOUNT = 'other-account';
 /** What stopped one message stops every other of the account. */
 const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
   'rate-limited',
+  'wall',
+  ACCOUNT_RESTS,
   LOGIN_REQUIRED,
   OTHER_ACCOUNT,
 ]);

@@ -2,9 +2,11 @@
 // words as they were sent, and how far it came. Limits, rests and the question whether somebody is answered already read
 // from here. What nobody saw arrive stays in it as if it had: only the site's own refusal proves that nothing is out.
 
-import { DAY, HOUR, normHandle } from '../shared/shared.ts';
+import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
+import { createRests, moveRests } from './account-rests.ts';
 import type { Connection } from './connection.ts';
+import { accountKey } from './handles.ts';
 
 /**
  * `taken` by a draft that waits; `released` right before the key that sends, and under way from then on; `unknown` when
@@ -55,7 +57,7 @@ export const SUSPECTED = 'suspected';
 /** From before there was this book: it keeps others away, and counts for nothing else. */
 const EARLIER = 'earlier';
 
-const REST = 6 * HOUR;
+const REST_AFTER_UNSEEN = 6 * HOUR;
 /** A draft that was turned down, or forgotten, does not hold its post for ever. */
 const TAKEN_FOR = 7 * DAY;
 
@@ -63,14 +65,20 @@ export type AccountBook = ReturnType<typeof createAccountBook>;
 
 export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = () => Date.now()) {
   let tidied: Database | undefined;
+  let lastLook: Ms = 0;
 
   /** What was under way when the application ended may be out. */
   function open(): Database {
     const db = getDb();
+    const now = clock();
+    if (tidied !== db || now < lastLook) {
+      // The clock was ahead, and what was entered then would hold the account back until that day.
+      db.run('UPDATE account_book SET at = ? WHERE at > ?', now, now);
+      moveRests(db, now);
+    }
+    lastLook = now;
     if (tidied !== db) {
       db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
-      // Further ahead than a day the clock was wrong, and would hold the account back for as long.
-      db.run('UPDATE account_book SET at = ? WHERE at > ?', clock(), clock() + DAY);
       // Some of it may be lost: agents remember whom they answered, too.
       if (db.beganAnewAt > performance.timeOrigin) db.run('DELETE FROM account_book_agents');
       tidied = db;
@@ -106,6 +114,23 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       draftId,
     );
 
+  /**
+   * So long the account is left alone when its last two texts were not seen to arrive, or were taken for those of a machine.
+   * Where nobody knows the account, those of the site count.
+   */
+  function unseenUntil(site: string, account: string): Ms {
+    const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
+      `SELECT account, stage, at FROM account_book
+       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
+       ORDER BY at DESC, id DESC LIMIT 2`,
+      site,
+      accountKey(account),
+    );
+    const isLost = (one?: typeof latest) => one !== undefined && one.stage !== 'confirmed';
+    const isAgain = isLost(latest) && isLost(other) && latest.account === other.account;
+    return isAgain ? latest.at + REST_AFTER_UNSEEN : 0;
+  }
+
   /** Keeps everybody else of the account away from what a draft answers; false when somebody was first. */
   const take = (claim: Claim, at?: number): boolean =>
     open().transaction(() => {
@@ -115,6 +140,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     });
 
   return {
+    ...createRests({ open, clock, unseenUntil }),
+
     holderOf,
 
     take,
@@ -173,24 +200,6 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       return row?.n ?? 0;
     },
 
-    /**
-     * Until when the account is to be left alone, because the last two texts were not seen to arrive or were taken for
-     * those of a machine; 0 when nothing of that kind happened. Where nobody knows the account, those of the site count.
-     */
-    restsUntil(site: string, account: string): number {
-      const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
-        `SELECT account, stage, at FROM account_book
-         WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
-         ORDER BY at DESC, id DESC LIMIT 2`,
-        site,
-        accountKey(account),
-      );
-      const isLost = (one?: typeof latest) => one !== undefined && one.stage !== 'confirmed';
-      const isAgain = isLost(latest) && isLost(other) && latest.account === other.account;
-      const until = isAgain ? latest.at + REST : 0;
-      return until > clock() ? until : 0;
-    },
-
     /** Agents have worked without this book again: what they remember is taken over anew. */
     forgetAdopted(): void {
       open().transaction(() => {
@@ -227,9 +236,6 @@ export interface Remembered {
   people?: Record<string, string>;
   drafts?: Claim[];
 }
-
-/** People write "@ada" and "u/ada". */
-export const accountKey = (name: string) => normHandle(name).replace(/^u\//, '');
 
 const SELECT = `
   SELECT id, site, account, agent_id agentId, draft_id draftId, kind, target, person, text, stage, reason, url, at

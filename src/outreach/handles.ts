@@ -94,3 +94,6 @@ function agentKey(agentId: unknown): string {
     .toLowerCase()
     .replaceAll(':', '_');
 }
+
+/** People write "@ada" and "u/ada". */
+export const accountKey = (name: string) => normHandle(name).replace(/^u\//, '');

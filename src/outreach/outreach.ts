@@ -22,14 +22,14 @@ import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export {
   type AccountBook,
-  accountKey,
   type Claim,
   createAccountBook,
   type Remembered,
   SUSPECTED,
 } from './account-book.ts';
+export { CALM, type Rest, type RestingSite, type RestReason, SITE_RESTS } from './account-rests.ts';
 export type { EarlierContact } from './evaluations.ts';
-export { publicHandle, shownHandle, storageHandle } from './handles.ts';
+export { accountKey, publicHandle, shownHandle, storageHandle } from './handles.ts';
 export { instagramDraftAccountMatches } from './instagram-account.ts';
 export type {
   CandidateDetails,

@@ -182,6 +182,15 @@ CREATE INDEX IF NOT EXISTS idx_account_book_draft ON account_book(draft_id);
 CREATE INDEX IF NOT EXISTS idx_account_book_stage ON account_book(stage) WHERE stage = 'released';
 
 CREATE TABLE IF NOT EXISTS account_book_agents (agent_id TEXT PRIMARY KEY);
+
+CREATE TABLE IF NOT EXISTS account_rests (
+  site TEXT NOT NULL,
+  account TEXT NOT NULL,
+  why TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  until INTEGER NOT NULL,
+  PRIMARY KEY (site, account, why)
+);
 `;
 
 /** Added one by one to files in which the tables above are older; the first two are new in every file. */

@@ -57,13 +57,9 @@ export function createXAllowances(db: Database, clock: () => number) {
     return latest() as XBudget;
   };
 
-  /** No rest lasts longer than a day: what does was begun before the clock was set back, and would last as long. */
-  const forgetWrongRests = (key: string) =>
-    db.run(
-      'DELETE FROM x_relationship_dispatch WHERE account = ? AND max(next_at, backoff_until) > ?',
-      key,
-      clock() + DAY,
-    );
+  /** No turn lies further ahead than a day: one that does was taken before the clock was set back. */
+  const forgetWrongTurns = (key: string) =>
+    db.run('DELETE FROM x_relationship_dispatch WHERE account = ? AND next_at > ?', key, clock() + DAY);
 
   return {
     budget,
@@ -93,15 +89,15 @@ export function createXAllowances(db: Database, clock: () => number) {
       });
     },
 
-    /** One dispatch an hour, and none during a back-off. */
+    /** One dispatch an hour. */
     claimDispatch(account: string): boolean {
       if (!valid(account)) return false;
       return db.transaction(() => {
         const key = normalize(account);
         const now = clock();
-        forgetWrongRests(key);
+        forgetWrongTurns(key);
         const waiting = db.get(
-          'SELECT 1 FROM x_relationship_dispatch WHERE account = ? AND max(next_at, backoff_until) > ?',
+          'SELECT 1 FROM x_relationship_dispatch WHERE account = ? AND next_at > ?',
           key,
           now,
         );
@@ -114,29 +110,6 @@ export function createXAllowances(db: Database, clock: () => number) {
         );
         return true;
       });
-    },
-
-    /** Until when the site is left alone; 0 when it never asked for that. */
-    backoffUntil(account: string): number {
-      const key = normalize(account);
-      forgetWrongRests(key);
-      const row = db.get<{ backoff_until: number }>(
-        'SELECT backoff_until FROM x_relationship_dispatch WHERE account = ?',
-        key,
-      );
-      return row?.backoff_until ?? 0;
-    },
-
-    /** No dispatch before `until`; an earlier time never shortens a back-off. */
-    backoff(account: string, until: number): void {
-      const key = normalize(account);
-      forgetWrongRests(key);
-      db.run(
-        `INSERT INTO x_relationship_dispatch (account, next_at, backoff_until) VALUES (?, 0, ?)
-         ON CONFLICT (account) DO UPDATE SET backoff_until = max(backoff_until, excluded.backoff_until)`,
-        key,
-        until,
-      );
     },
   };
 }

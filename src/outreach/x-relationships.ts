@@ -214,8 +214,6 @@ export function createStore(db: Database, clock = () => Date.now()) {
     budget: allowances.budget,
     charge: allowances.charge,
     claimDispatch: allowances.claimDispatch,
-    backoff: allowances.backoff,
-    backoffUntil: allowances.backoffUntil,
   };
 }
 

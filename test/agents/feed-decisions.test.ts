@@ -11,7 +11,6 @@ import {
 } from '../../src/agents/common/common.ts';
 import { loadState as loadLinkedInComments } from '../../src/agents/linkedin-comment/state.ts';
 import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/state.ts';
-import { pauseNow } from '../../src/agents/prospecting/prospecting.ts';
 import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
@@ -78,9 +77,6 @@ test.each([
 test('a clock that was set back keeps no agent waiting', () => {
   expect(cooldown({ lastActionAt: ago(0) })).toMatch('Cooldown: ');
   expect(cooldown({ lastActionAt: ago(-1) })).toBeUndefined();
-  const pause = (days: number) =>
-    pauseNow({ date: todayKey(), log: [], rateLimitedUntil: ago(days) }, { force: false });
-  expect([pause(-0.01), pause(-1)]).toEqual([expect.stringMatching('Backing off'), undefined]);
 });
 
 test.each([

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { textSubstance } from '../../src/agents/common/common.ts';
+import { siteRestsUntil, textSubstance } from '../../src/agents/common/common.ts';
 import { isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
-import { cycleCooldown, heedInstagram } from '../../src/agents/instagram/cooldown.ts';
+import { heedInstagram } from '../../src/agents/instagram/cooldown.ts';
 import { median } from '../../src/agents/instagram/inspection.ts';
 import { explain } from '../../src/agents/instagram/pages.ts';
 import { postOpportunityThreshold } from '../../src/agents/instagram/ranking.ts';
@@ -15,7 +15,7 @@ import {
 } from '../../src/agents/instagram/watchlist.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { DAY, toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
-import { at } from '../outreach/temporary.ts';
+import { at, temporaryOutreach } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const NOW = new Date(2026, 11, 30, 12).getTime();
@@ -144,29 +144,18 @@ test('what is left of a caption, and how old posts may be', () => {
   expect(toInstagramHashtags(terms)).toEqual(['localseo', 'growthhacks', 'schönheit', '東京', 'हिन्दी']);
 });
 
-test('the user can end the quiet time, and not the rest that the site wants', () => {
-  const [until, over] = [NOW + 1, NOW];
-  expect(cycleCooldown({ rateLimitedUntil: until, quietUntil: 0 }, { force: true })?.reason).toBe(
-    'rate-limit',
-  );
-  expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until })?.reason).toBe('no-results');
-  expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until }, { force: true })).toBeUndefined();
-});
-
 test.each([
   [new RateLimitError('instagram'), 60],
   [new Error('net::ERR_TOO_MANY_REDIRECTS at https://www.instagram.com/challenge/'), 60],
   [new Error('Please wait: rate_limit exceeded'), 60],
   [new Error('Navigation timeout of 30000 ms exceeded'), 0],
 ])('after "%s" the account rests for %d minutes', async (error, minutes) => {
-  const work = { stateFile: file, ownAccount: 'ada' };
+  const work = { book: temporaryOutreach().accountBook, ownAccount: 'ada' };
   await expect(heedInstagram(work, () => Promise.reject(error))).rejects.toBe(error);
-  expect(loadState(file).rateLimitedUntil).toBe(minutes && NOW + minutes * 60_000);
+  expect(siteRestsUntil(work, 'instagram')).toBe(minutes && NOW + minutes * 60_000);
 });
 
 test('a clock that ran ahead keeps nobody waiting until then', () => {
-  const ahead = NOW + 300 * DAY;
-  expect(cycleCooldown({ rateLimitedUntil: ahead, quietUntil: ahead })).toBeUndefined();
   watch('mila', { nextCheckAt: ago(-300) });
   expect(dueWatchProfiles(state, PATIENCE)).toHaveLength(1);
 });

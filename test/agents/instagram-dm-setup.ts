@@ -25,6 +25,7 @@ export function instagramFinder(
 ) {
   const agent = putToWork({
     page,
+    book: outreach.accountBook,
     agent: { ...finder, ...settings },
     create: ({ chat }) => createInstagramDm({ chat, outreach, store, readSite: async () => '' }),
     answers: {

@@ -1,5 +1,6 @@
+import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, HOUR } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/instagram/people.ts';
@@ -34,10 +35,11 @@ beforeEach(async () => {
 
 type Finder = ReturnType<typeof instagramFinder>;
 
-/** The agent rests after a draft. */
+/** The agent rests after a draft, and the account when the site wants it. */
 async function again(agent: Finder): Promise<void> {
+  await later(HOUR);
   agent.change((state) => {
-    Object.assign(state, { lastActionAt: null, rateLimitedUntil: null });
+    state.lastActionAt = null;
   });
   await agent.run();
 }
@@ -287,13 +289,10 @@ test('a stop ends the work on a person at the next step', async () => {
 });
 
 test('what the site says to a comment agent of the account holds for this one', async () => {
-  const commenter: Agent = { id: 'commenter', platform: 'instagram', instagramHandle: 'ada' };
-  const store = newStore(finder, commenter);
-  const rateLimitedUntil = Date.now() + 40 * 60_000;
-  writeWhole(store.getStateFile(commenter.id, 'instagram'), JSON.stringify({ rateLimitedUntil }));
-  const agent = instagramFinder(setup, {}, { store });
+  const agent = instagramFinder(setup);
+  agent.outreach.accountBook.heedLimit({ site: 'instagram', account: '@Ada' });
   await agent.run();
-  expect(agent.lines()).toEqual([expect.stringContaining('40min remaining')]);
+  expect(agent.lines()).toEqual([expect.stringContaining('60min remaining')]);
 });
 
 test('what the site says to a search for one person holds for the next one', async () => {

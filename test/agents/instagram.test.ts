@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MINUTE } from '../../src/shared/shared.ts';
-import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from '../sites/instagram-setup.ts';
@@ -171,14 +170,14 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
     setup.instagram.trouble = {};
     const before = pagesLoaded();
     await agent.run(true);
-    const resting = /Instagram limited or challenged browsing. Waiting ~60 min/;
+    const resting = /Instagram wants less of this account, so it rests until/;
     expect(agent.lines().at(-1)).toMatch(resting);
     const context = { author: 'mila', postUrl: address(posts[0]) };
     const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
     expect(await agent.publish(item)).toMatchObject({
       ok: false,
       reason: 'account-rests',
-      error: expect.stringMatching(resting),
+      error: expect.stringContaining('Instagram wants less of this account'),
     });
     expect(pagesLoaded()).toBe(before);
   },
@@ -195,16 +194,11 @@ test('what the site says to a search for a draft holds for the next one', async 
 });
 
 test('what the site says to another agent of the account holds for this one', async () => {
-  const household = newHousehold();
-  const agent = instagramAgent(setup, {}, household);
-  const { store } = household;
-  const finder = { id: 'finder', platform: 'instagram-dm' as const, instagramHandle: 'ada' };
-  store.saveAgents([...store.loadAgents(), finder]);
-  const rateLimitedUntil = new Date(Date.now() + 30 * MINUTE).toISOString();
-  writeWhole(store.getStateFile(finder.id, finder.platform), JSON.stringify({ rateLimitedUntil }));
+  const agent = instagramAgent(setup);
+  agent.book.heedLimit({ site: 'instagram', account: '@Ada' });
   const before = pagesLoaded();
   await agent.run(true);
-  expect(agent.lines()).toEqual([expect.stringContaining('Waiting ~30 min')]);
+  expect(agent.lines()).toEqual([expect.stringContaining('Instagram wants less of this account')]);
   expect(pagesLoaded()).toBe(before);
 });
 

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import {
-  accountRestsUntil,
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
@@ -54,29 +53,6 @@ test('Instagram agents on one account share people, with what was said where it 
   ]);
   expect(countInstagramPeerAgents(store, '@Shop ', 'a')).toBe(2);
   expect(countInstagramPeerAgents(store, '', 'a')).toBe(0);
-});
-
-test('an account rests as long as the site told any of its agents', () => {
-  const until = (minutes: number) => Date.now() + minutes * 60_000;
-  const own = { instagramHandle: 'shop' };
-  const store = agents(
-    ['a', 'instagram', { rateLimitedUntil: until(40) }, own],
-    ['b', 'instagram-dm', { rateLimitedUntil: new Date(until(20)).toISOString() }, own],
-    ['c', 'instagram-dm', { rateLimitedUntil: 'soon' }, own],
-    ['clock', 'instagram', { rateLimitedUntil: until(600) }, own],
-    ['other', 'instagram', { rateLimitedUntil: until(50) }, { instagramHandle: 'other' }],
-    ['moved', 'instagram', { rateLimitedUntil: until(50), restingAccount: '@Former' }, own],
-    ['former', 'instagram-dm', {}, { instagramHandle: 'former' }],
-    ['site', 'reddit-reply', { rateLimitedUntil: until(50) }, { redditUsername: 'u/shop' }],
-  );
-  const restOf = (id: string, own = {}) =>
-    Math.round((accountRestsUntil(store, id, own) - Date.now()) / 60_000);
-  // A time from before the clock was set back hides nothing.
-  expect(restOf('b', { rateLimitedUntil: until(600) })).toBe(40);
-  expect(restOf('b', { rateLimitedUntil: until(55), restingAccount: 'former' })).toBe(40);
-  expect(restOf('former')).toBe(50);
-  expect(restOf('gone', { rateLimitedUntil: until(5) })).toBe(5);
-  expect(['other', 'gone'].map((id) => accountRestsUntil(store, id))).toEqual([0, 0]);
 });
 
 test('watched profiles of an account come once, pinned ones first, without those at rest', () => {

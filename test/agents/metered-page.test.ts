@@ -22,7 +22,7 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
   const store = outreach.xRelationships();
   const open = (run: number, day: number) =>
     meteredPage(setup.page, {
-      store,
+      book: outreach.accountBook,
       account: '@Ada',
       budget: outreach.pageBudget({ site: 'x', account: 'ada', run, day }),
     });
@@ -40,18 +40,15 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
 test('once the site has had enough, all agents of the account rest, and nothing is lost by it', async () => {
   const { x, page } = setup;
   const outreach = temporaryOutreach();
-  const ledger = outreach.xRelationships();
   x.trouble.tooManyRequests = true;
-  const own = meteredPage(page, { store: ledger, account: 'ada' });
+  const own = meteredPage(page, { book: outreach.accountBook, account: 'ada' });
   await expect(site.navigate(own, site.homeUrl)).rejects.toThrow('Rate limited by twitter');
   x.trouble.tooManyRequests = false;
   await expect(site.navigate(own, site.homeUrl)).rejects.toThrow(RESTING);
 
   const agent = xAgent(setup, {}, { outreach });
   await agent.run();
-  expect(agent.lines()).toEqual([
-    expect.stringMatching(/^X asked this account to slow down\. Going on in \d+ min\.$/),
-  ]);
+  expect(agent.lines()).toEqual([expect.stringContaining('X wants less of this account')]);
   await expect(agent.find()).rejects.toThrow(RESTING);
   await site.openHome(page);
   const [{ id, author }] = x.posts;
@@ -63,8 +60,8 @@ test('once the site has had enough, all agents of the account rest, and nothing 
   };
   expect(await agent.publish(item)).toEqual({
     ok: false,
-    error: RESTING,
-    reason: 'rate-limited',
+    error: expect.stringContaining('X wants less of this account'),
+    reason: 'account-rests',
   });
   expect(agent.book.attemptAt(item.id)).toBeUndefined();
 });
@@ -74,5 +71,5 @@ test('a search for drafts tells the other agents of the account when the site ha
   setup.x.trouble.tooManyRequests = true;
   await expect(xAgent(setup, {}, { outreach }).find()).rejects.toThrow();
   setup.x.trouble.tooManyRequests = false;
-  expect(outreach.xRelationships().backoffUntil('ada')).toBeGreaterThan(Date.now());
+  expect(outreach.accountBook.restOf('twitter', 'ada', ['limit'])).toBeDefined();
 });

@@ -55,7 +55,6 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       return answers.reply;
     },
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    ledger: outreach.xRelationships,
   };
   const preparing = createReplyGate({ outreach, store });
   const x = createX({ ...services, preparing });
@@ -116,7 +115,6 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       },
     } as unknown as AgentTools,
     { twitter: x, threads },
-    outreach.xRelationships,
   );
 
   return {

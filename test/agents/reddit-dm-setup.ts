@@ -49,6 +49,7 @@ export function redditFinder(
   files.set(settings.id ?? finder.id, file);
   const agent = putToWork({
     page,
+    book: outreach.accountBook,
     agent: { ...finder, ...settings },
     create: ({ chat }) =>
       createRedditDm({

@@ -299,9 +299,7 @@ test('a thread that is asked for while the agent rests is next, also after a res
   const { reddit } = setup;
   const [post] = reddit.write(THREAD);
   const agent = redditFinder(setup);
-  agent.change((state) => {
-    state.rateLimitedUntil = new Date(Date.now() + 20 * MINUTE).toISOString();
-  });
+  agent.outreach.accountBook.heedLimit({ site: 'reddit', account: 'ada' });
   const shared = `https://www.reddit.com${shareUrl(post)}`;
   agent.outreach.recordThreadSource({ agentId: 'finder', url: shared, requested: 2 });
   await agent.run({ threadOverride: shared, batchCount: 2, force: true });

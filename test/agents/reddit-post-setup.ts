@@ -55,6 +55,7 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
   const endings: ((answer?: object) => void)[] = [];
   const tools = {
     host,
+    workFor: work,
     isPaused: () => false,
     isStopRequested: () => false,
     withPage(_agent: Agent, task: (work: PageWork) => Promise<object>, options: WorkOptions) {

@@ -4,7 +4,7 @@ import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
-import { type Agent, HOUR } from '../../src/shared/shared.ts';
+import { type Agent, HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
@@ -176,6 +176,7 @@ test('a post that Reddit lost counts, one that it refused does not, and neither 
   trouble.writesTooMuch = true;
   expect(await agent.publish(item())).toMatchObject({ ok: false, reason: 'rate-limited' });
   expect(agent.state()).toMatchObject({ redditPostCount: 0, lastPublishedBySubreddit: {} });
+  await later(31 * MINUTE);
   expect(await agent.publish(of({ researchAt: 1 }))).toMatchObject({
     ok: false,
     error: expect.stringContaining('older'),
@@ -336,10 +337,7 @@ test.each([
 test('while Reddit wants the account to rest, its posts are not looked at', async () => {
   const care = caredFor(setup);
   published(care, QUESTION);
-  const replier: Agent = { id: 'replier', platform: 'reddit-reply', redditUsername: 'u/Ada' };
-  care.store.saveAgents([...care.store.loadAgents(), replier]);
-  const rateLimitedUntil = new Date(Date.now() + HOUR / 3).toISOString();
-  writeJson(care.store.getStateFile(replier.id, replier.platform), { rateLimitedUntil });
+  care.agent.book.heedLimit({ site: 'reddit', account: 'u/Ada' });
   const before = setup.sites.requests.length;
   await care.check();
   expect(setup.sites.requests).toHaveLength(before);

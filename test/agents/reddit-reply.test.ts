@@ -1,13 +1,12 @@
+import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { type Agent, DAY, MINUTE } from '../../src/shared/shared.ts';
-import { writeWhole } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
-import { finder, newStore } from './reddit-dm-setup.ts';
 import { redditReplyAgent } from './reddit-reply-setup.ts';
 import { loseTwo } from './way-out.ts';
 
@@ -115,8 +114,8 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
   [
     'a rest that the site asked for',
     {},
-    ({ agent }) => agent.change((state) => (state.rateLimitedUntil = ago(-9.5 * MINUTE))),
-    'Reddit rate-limited cooldown: 10 min remaining.',
+    ({ agent }) => agent.book.heedLimit({ site: 'reddit', account: 'ada' }),
+    'Reddit wants less of this account, so it rests until',
   ],
   [
     'a rest after two texts that nobody saw arrive',
@@ -342,25 +341,23 @@ test.each([
   await agent.run(true);
   expect(await agent.find()).toBeUndefined();
   expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
-  agent.change((state) => (state.rateLimitedUntil = null));
+  await later(31 * MINUTE);
   await agent.run(true);
   expect(written()).toHaveLength(2);
 });
 
-test('what Reddit says to an agent that looks for people holds for this one, too', async () => {
-  const store = newStore(finder, { id: 'a', platform: 'reddit-reply', redditUsername: 'ada' });
-  const rateLimitedUntil = new Date(Date.now() + 20 * MINUTE).toISOString();
-  writeWhole(store.getStateFile(finder.id, finder.platform), JSON.stringify({ rateLimitedUntil }));
-  const agent = redditReplyAgent(setup, {}, { store });
+test('what Reddit says to another agent of the account holds for this one, whatever it would do', async () => {
+  const agent = redditReplyAgent(setup);
+  agent.book.heedLimit({ site: 'reddit', account: 'u/Ada' });
   await agent.run(true);
-  expect(agent.lines()).toEqual(['Reddit rate-limited cooldown: 20 min remaining.']);
+  expect(agent.lines()).toEqual([expect.stringContaining('Reddit wants less of this account')]);
 
   const context = { postUrl: `https://www.reddit.com${postUrl(post)}`, targetKind: 'root' as const };
   const item = { id: 'i', type: 'reply' as const, content: 'Ask for money first.', context };
-  // It waits, unless the user does.
-  expect(await agent.publish(item, 'planned')).toMatchObject({ ok: false, reason: 'account-rests' });
+  for (const way of ['planned', 'asked'] as const) {
+    expect(await agent.publish(item, way)).toMatchObject({ ok: false, reason: 'account-rests' });
+  }
   expect(written()).toEqual([]);
-  expect(await agent.publish(item)).toEqual({ ok: true });
 });
 
 test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {
@@ -468,7 +465,7 @@ test('an account that writes too much rests, also from forced runs', async () =>
   expect(agent.state().repliedThreadUrls).toEqual({});
   setup.reddit.trouble = {};
   await agent.run(true);
-  expect(agent.lines().at(-1)).toMatch(/^Reddit rate-limited cooldown: (29|30) min remaining\.$/);
+  expect(agent.lines().at(-1)).toMatch(/^Reddit wants less of this account/);
   expect(written()).toEqual([]);
   expect(agent.events.status).toEqual(['running', 'idle', 'running', 'idle']);
 });

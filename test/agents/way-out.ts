@@ -31,6 +31,7 @@ export function wayOut(
   const openGate = createGate(
     { store },
     {
+      book,
       isPaused: never,
       isSignedOut: never,
       isStopRequested: never,

@@ -57,11 +57,11 @@ export function xFinder(
   let replies: ReturnType<typeof createX> | undefined;
   const agent = putToWork({
     page,
+    book: outreach.accountBook,
     agent: { ...finder, ...settings },
     create({ chat }) {
       replies = createX({
         chat,
-        ledger: outreach.xRelationships,
         research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
         preparing: createReplyGate({ outreach, store }),
       });

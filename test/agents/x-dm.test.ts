@@ -31,7 +31,7 @@ beforeEach(async () => {
 /** Who was looked at before is not looked at again, and the agent rests after a draft. */
 async function again(agent: ReturnType<typeof xFinder>): Promise<void> {
   agent.change((state) => {
-    Object.assign(state, { lastActionAt: null, rateLimitedUntil: null });
+    state.lastActionAt = null;
   });
   await agent.run();
 }

@@ -76,7 +76,7 @@ test('a wall in place of a conversation is about the account, and who opens it b
   const draft = message();
   if (!draft) throw new Error('No draft.');
   setup.x.closed.add('mila');
-  await expect(send()).rejects.toMatchObject({ code: 'rate-limited' });
+  await expect(send()).rejects.toMatchObject({ code: 'wall' });
   expect(messenger.waits?.(agent, draft)).toBe(false);
   expect(await messenger.openComposer(work, draft)).toEqual({
     hint: expect.stringMatching(/^X asks for something .* The draft is on your clipboard\.$/),

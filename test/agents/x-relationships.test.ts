@@ -180,20 +180,20 @@ test('a first look that fails is made up for, and rests the account only when th
   const { x } = setup;
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
-  const book = agent.outreach.xRelationships();
+  const rest = () => agent.outreach.accountBook.restOf('twitter', 'ada', ['limit']);
   x.people[0].marks.push('suspended');
   expect(await nextDay(agent)).toMatchObject({
     state: 'qualified',
     reason: 'Profile is private, unavailable, or temporarily limited',
   });
-  expect(book.backoffUntil('ada')).toBe(0);
+  expect(rest()).toBeUndefined();
   x.people[0].marks.pop();
   x.posts[0].text = 'Something went wrong with every invoice that I ever sent.';
   expect(await nextDay(agent)).toMatchObject({ reason: 'Waiting for follow-back' });
   expect(x.isFollowing('ada', 'pia')).toBe(true);
   x.trouble.slowDown = true;
   await nextDay(agent);
-  expect(book.backoffUntil('ada')).toBeGreaterThan(Date.now());
+  expect(rest()).toBeDefined();
 });
 
 test('those who have to be won over are few a day, and keep nobody else from a message', async () => {

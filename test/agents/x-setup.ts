@@ -34,7 +34,6 @@ export function xAgent(
       createX({
         chat,
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
-        ledger: outreach.xRelationships,
         preparing: createReplyGate({ outreach, store: { loadAgents: () => [] } }),
       }),
     answers: {

@@ -404,7 +404,7 @@ test('a site that wants less is not asked again for every planned text', async (
   const notes = store.loadScheduledBacklog().a.map(({ note }) => note);
   expect(notes).toEqual([
     expect.stringContaining('Rate limited'),
-    ...Array(2).fill(expect.stringContaining('asked this agent to rest until')),
+    ...Array(2).fill(expect.stringContaining('Reddit wants less of this account, so it rests until')),
   ]);
   site.beforeSending = () => {};
   for (const minutes of [31, 32, 33]) {
@@ -431,7 +431,7 @@ test('without a login an item says what to do, and goes out when the user tries 
 });
 
 test('at the day’s limit and during a rest items wait, say so once, and go out afterwards', async () => {
-  const { site, ask, tick, store, lines } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
+  const { site, ask, tick, store, lines, book } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
   for (const id of ['1', '2', '3']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
   for (let look = 0; look < 3; look++) await tick();
   expect(site.texts).toEqual(['Reply 1']);
@@ -450,10 +450,12 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
     'It was not posted when you asked for it: Daily limit reached (1/1 replies).',
   );
 
-  store.saveAgents([replier('a', { rateLimitedUntil: Date.now() + DAY })]);
+  store.saveAgents([replier()]);
+  const reddit = { site: 'reddit', account: '' } as const;
+  book.keepCalm(reddit);
   await tick();
   expect(site.texts).toHaveLength(1);
-  store.saveAgents([replier()]);
+  book.keepCalm(reddit, Date.now());
   await tick();
   expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });

@@ -179,12 +179,13 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
 
   /** As after a start of the application: what lay in memory is gone. */
   function start() {
+    const outreach = temporaryOutreach(folder);
     const engine = createEngine(host, {
       modules,
       browser,
       activity,
       isPaused,
-      outreach: temporaryOutreach(folder),
+      outreach,
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       plannedToday: (...kind) => backlog.plannedToday(...kind),
       limits: { gapMs: 0 },
@@ -204,6 +205,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     return {
       engine,
       backlog,
+      book: outreach.accountBook,
       tick: () => Promise.all(backlog.jobs.map(({ run }) => run())),
       ask: async <C extends Channel>(channel: C, payload: PayloadOf<C>, via: Caller['via'] = 'app') =>
         (await (backlog.handlers[channel] as Handler<C>)(payload, { via })) as AnswerOf<C>,

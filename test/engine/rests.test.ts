@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { UnfinishedTask } from '../../src/engine/engine.ts';
 import { type Agent, type AutomationSchedule, HOUR, MINUTE } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { agent, engine, module, outreach } from './setup.ts';
 
 const recurring = { type: 'recurring', frequencyMinutes: 40, revision: 3 } as AutomationSchedule;
@@ -53,6 +54,42 @@ test.each([
   const nextRunAt = until + restoresToFreqHrs * HOUR;
   expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs, nextRunAt });
   expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
+});
+
+test('a limit of the site gives all agents of the account a rest, and nobody else', async () => {
+  const on = (id: string, threadsHandle: string) => agent(id, { threadsHandle, schedulerOn: true });
+  const outreach = temporaryOutreach();
+  const { engine: service, store } = engine({
+    outreach,
+    agents: [on('a', 'ada'), on('b', '@Ada'), on('c', 'cleo'), agent('x', { platform: 'twitter-reply' })],
+    runCycle() {
+      if (resting().length === 0 && !isPatient) throw new RateLimitError('threads');
+    },
+  });
+  let isPatient = false;
+  const resting = () =>
+    store.loadAgents().flatMap(({ id, rateLimitedUntil }) => (rateLimitedUntil ? id : []));
+  const minute = () => {
+    for (const { name, run } of service.jobs) if (name === 'rests') run();
+  };
+  service.startSchedulersAfterInit();
+  await service.enqueueAgentRun('a', { force: true });
+  isPatient = true;
+  expect(resting()).toEqual(['a', 'b']);
+  expect(service.live('b').nextRunAt).toBe(Date.now() + 24 * HOUR);
+
+  // The user gives agents other accounts.
+  const move = (id: string, threadsHandle: string) => {
+    store.saveAgents(store.loadAgents().map((one) => (one.id === id ? { ...one, threadsHandle } : one)));
+    minute();
+  };
+  move('b', 'bert');
+  expect(resting()).toEqual(['a']);
+  expect(service.live('b').nextRunAt).toBeLessThan(Date.now() + 5 * HOUR);
+  move('c', 'ada');
+  expect(resting()).toEqual(['a', 'c']);
+  await vi.advanceTimersByTimeAsync(24 * HOUR);
+  expect(resting()).toEqual([]);
 });
 
 test('an agent that was off when it met a limit stays off', async () => {

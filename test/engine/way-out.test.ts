@@ -10,9 +10,9 @@ import {
 } from '../../src/engine/engine.ts';
 import { adoptStates } from '../../src/engine/way-out/way-out.ts';
 import type { Remembered } from '../../src/outreach/outreach.ts';
-import { type Agent, type AgentState, MINUTE } from '../../src/shared/shared.ts';
+import { type Agent, type AgentState, HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
-import { changeAgent, readJson, writeJson } from '../../src/store/store.ts';
+import { readJson, writeJson } from '../../src/store/store.ts';
 import { at, temporaryOutreach } from '../outreach/temporary.ts';
 import { agent, engine, module } from './setup.ts';
 
@@ -125,7 +125,8 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
   ['the user signed out', 'asked', 'on-hold', ({ session }) => (session.isSignedOut = true)],
   ['automation was paused', 'planned', 'on-hold', ({ session }) => (session.isPaused = true)],
   ['the agent was paused', 'planned', 'on-hold', ({ engine }) => engine.stopAgentScheduler('a')],
-  ['the site wants a rest', 'planned', 'rate-limited', ({ store }) => rest(store)],
+  ['the site wants less', 'asked', 'account-rests', ({ book }) => book.heedLimit(THREADS)],
+  ['the site has ended a run', 'planned', 'account-rests', ({ book }) => book.keepCalm(THREADS)],
   ['the user opened it', 'planned', 'on-hold', ({ openText }) => openText()],
   ['the agent was deleted', 'asked', 'withheld', ({ store }) => store.saveAgents([])],
   ['somebody was faster', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
@@ -142,8 +143,7 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
   expect(its.book.attemptAt('one')).toBeUndefined();
 });
 
-const rest = (store: ReturnType<typeof setup>['store']) =>
-  changeAgent(store, 'a', () => ({ rateLimitedUntil: Date.now() + MINUTE }));
+const THREADS = { site: 'threads', account: '' } as const;
 
 test('what the user waits for goes out although the agent is paused, but not when nobody wants it any more', async () => {
   const { send, engine: service } = setup({ schedulerOn: true });
@@ -214,6 +214,8 @@ test('two texts that nobody saw arrive give the account a rest, and its limits a
   await expect(next('2', 'run')).rejects.toBeInstanceOf(RateLimitError);
   site.after = () => {};
   site.find = () => false;
+  expect(await next('3', 'asked')).toMatchObject({ error: expect.stringContaining('Threads wants less') });
+  at(Date.now() + HOUR);
   for (const way of ['run', 'planned'] as const) {
     expect(await next('3', way)).toMatchObject({ reason: 'account-rests' });
   }

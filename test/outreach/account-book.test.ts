@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
-import { type Claim, createAccountBook, SUSPECTED } from '../../src/outreach/outreach.ts';
+import { type Claim, createAccountBook, SITE_RESTS, SUSPECTED } from '../../src/outreach/outreach.ts';
 import { DAY, HOUR, WEEK } from '../../src/shared/shared.ts';
 import { temporaryFolder, temporaryOutreach } from './temporary.ts';
 
@@ -108,9 +108,14 @@ test('what was entered while the clock was a year ahead neither counts nor gives
   for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
   clock.now = NOON;
   const later = open();
-  expect([later.restsUntil('twitter', 'shop'), later.sentToday(of, 'reply')]).toEqual([NOON + 6 * HOUR, 2]);
+  expect([later.restOf('twitter', 'shop', ['unseen'])?.until ?? 0, later.sentToday(of, 'reply')]).toEqual([
+    NOON + 6 * HOUR,
+    2,
+  ]);
   clock.now += DAY;
-  expect([later.restsUntil('twitter', 'shop'), later.sentToday(of, 'reply')]).toEqual([0, 0]);
+  expect([later.restOf('twitter', 'shop', ['unseen'])?.until ?? 0, later.sentToday(of, 'reply')]).toEqual([
+    0, 0,
+  ]);
 });
 
 test('two texts in a row that nobody saw arrive, or that look like those of a machine, give the account a rest', () => {
@@ -119,7 +124,7 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
     clock.now += 60_000;
     book.settle(book.release(reply(`${clock.now}`), 'Hi') as number, stage, { reason });
   };
-  const rests = () => book.restsUntil('twitter', 'shop') > 0;
+  const rests = () => (book.restOf('twitter', 'shop', ['unseen'])?.until ?? 0) > 0;
   send('unknown');
   expect(rests()).toBe(false);
   send('confirmed');
@@ -127,18 +132,44 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   expect(rests()).toBe(false);
   send('refused', SUSPECTED);
   expect(rests()).toBe(true);
-  expect(book.restsUntil('twitter', 'home')).toBe(0);
-  expect(book.restsUntil('twitter', '')).toBeGreaterThan(0);
+  expect(book.restOf('twitter', 'home', ['unseen'])?.until ?? 0).toBe(0);
+  expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBeGreaterThan(0);
   // One text of each of two accounts is no sign for either.
   const other = reply('other', { account: 'home' });
   book.settle(book.release(other, 'Hi') as number, 'unknown');
-  expect(book.restsUntil('twitter', '')).toBe(0);
+  expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBe(0);
   clock.now += 6 * HOUR;
   expect(rests()).toBe(false);
   send('confirmed');
   send('refused', 'post-gone');
   send('refused', 'post-gone');
   expect(rests()).toBe(false);
+});
+
+test('what a site says to one agent holds for its account until that is over, also after a restart', () => {
+  const { book, open, clock } = temporaryBook();
+  const rests = (account: string, site = 'facebook', now = open()) =>
+    now.restOf(site, account, ['limit'])?.until ?? 0;
+  const until = book.heedLimit({ site: 'facebook', account: 'Ada Lovelace' });
+  expect(until).toBe(NOON + SITE_RESTS.facebook);
+  // The site shows the whole name, of which settings may have a part.
+  for (const account of ['ada lovelace', '@Ada', '']) expect(rests(account)).toBe(until);
+  expect([rests('Ada Byron'), rests('Ada', 'threads')]).toEqual([0, 0]);
+  book.keepCalm({ site: 'facebook', account: 'ada' });
+  expect(rests('ada')).toBe(until);
+  clock.now = until;
+  expect(rests('ada')).toBe(0);
+  expect(book.restOf('facebook', 'ada', ['limit', 'calm'])?.until).toBe(NOON + DAY);
+});
+
+test('a rest that began while the clock was a year ahead lasts no longer than any other', () => {
+  const { book, clock } = temporaryBook();
+  clock.now = NOON + 365 * DAY;
+  book.heedLimit({ site: 'twitter', account: 'shop' });
+  for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
+  clock.now = NOON;
+  const until = (why: 'limit' | 'unseen') => book.restOf('twitter', 'shop', [why])?.until;
+  expect([until('limit'), until('unseen')]).toEqual([NOON + SITE_RESTS.twitter, NOON + 6 * HOUR]);
 });
 
 test('replies that X accounts sent with an earlier version go on counting', () => {

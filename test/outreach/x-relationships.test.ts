@@ -190,20 +190,17 @@ test('pages are counted from midnight in UTC', () => {
   expect(x.charge('shop', 25)).toBe(false);
 });
 
-test('an account is dispatched once an hour, and not during a back-off', () => {
+test('an account is dispatched once an hour', () => {
   const { x, clock } = temporaryStore();
   expect(x.claimDispatch('no account')).toBe(false);
   expect(x.claimDispatch('@Shop')).toBe(true);
   expect(x.claimDispatch('shop')).toBe(false);
-  x.backoff('shop', NOON + 3 * HOUR);
-  x.backoff('shop', NOON + 2 * HOUR);
-  clock.now = NOON + 3 * HOUR - 1;
-  expect(x.claimDispatch('shop')).toBe(false);
-  clock.now++;
+  clock.now = NOON + HOUR;
   expect(x.claimDispatch('shop')).toBe(true);
-  // The clock was a year ahead when the site asked for a rest, and is right again.
-  x.backoff('shop', NOON + 365 * 24 * HOUR);
-  expect(x.backoffUntil('shop')).toBe(0);
+  // The clock was a year ahead, and is right again.
+  clock.now += 365 * 24 * HOUR;
+  expect(x.claimDispatch('shop')).toBe(true);
+  clock.now = NOON + HOUR;
   expect(x.claimDispatch('shop')).toBe(true);
 });
 

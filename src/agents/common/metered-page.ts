@@ -2,11 +2,10 @@
 // the site has asked for it; nobody after this has to think of either.
 
 import type { GoToOptions, Page, WaitForOptions } from 'puppeteer-core';
-import type { PageBudget, XRelationshipStore } from '../../outreach/outreach.ts';
+import { ACCOUNT_RESTS } from '../../engine/engine.ts';
+import type { AccountBook, PageBudget } from '../../outreach/outreach.ts';
 import { SendError } from '../../sites/sites.ts';
 import { pageWith } from './page-with.ts';
-
-const REST_MS = 30 * 60_000;
 
 export interface MeteredPage extends Page {
   /** Takes a page for something that loads one without an address of its own. Throws when there is none. */
@@ -14,7 +13,7 @@ export interface MeteredPage extends Page {
 }
 
 export interface Meter {
-  store: Pick<XRelationshipStore, 'backoff' | 'backoffUntil' | 'clock'>;
+  book: Pick<AccountBook, 'heedLimit' | 'restOf'>;
   account: string;
   /** What the run may load; absent for work that rests with the account, and costs nothing. */
   budget?: PageBudget;
@@ -25,12 +24,12 @@ export interface Meter {
 /** Loads nothing that the account must not load, and throws a `SendError` instead. */
 export function meteredPage(
   page: Page,
-  { store, account, budget, isAllowed = () => true }: Meter,
+  { book, account, budget, isAllowed = () => true }: Meter,
 ): MeteredPage {
   function charge(): void {
     if (!isAllowed()) throw new SendError('Relationship paused or stopped', 'relationship_stopped');
-    if (store.backoffUntil(account) > store.clock()) {
-      throw new SendError('X account is backing off after rate-limit signs', 'rate-limited');
+    if (book.restOf('twitter', account, ['limit'])) {
+      throw new SendError('X account is backing off after rate-limit signs', ACCOUNT_RESTS);
     }
     const ceiling = budget?.take();
     if (!ceiling) return;
@@ -42,7 +41,7 @@ export function meteredPage(
   const load = async <Response extends { status(): number } | null>(go: () => Promise<Response>) => {
     charge();
     const response = await go();
-    if (response?.status() === 429) store.backoff(account, store.clock() + REST_MS);
+    if (response?.status() === 429) book.heedLimit({ site: 'twitter', account });
     return response;
   };
   return pageWith(page, {

@@ -1,7 +1,6 @@
 // How long agents on feeds wait between two things they do, and what keeps them from the next one.
 
-import type { LoginPlatform } from '../../browser/browser.ts';
-import { askForRest, type Work } from '../../engine/engine.ts';
+import type { Work } from '../../engine/engine.ts';
 import type { DraftType, FeedConfig, Iso, Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 
@@ -28,13 +27,11 @@ export function postingPause(
  * or written, since that costs pages and questions to the model.
  */
 export function heldBack(
-  { book, gate, ownAccount }: Pick<Work, 'book' | 'gate' | 'ownAccount'>,
-  site: LoginPlatform,
+  { gate, ownAccount }: Pick<Work, 'gate' | 'ownAccount'>,
   type: DraftType,
 ): string | undefined {
   try {
-    askForRest(book, site, ownAccount);
-    gate.ask(type);
+    gate.ask(type, ownAccount);
     return undefined;
   } catch (error) {
     if (error instanceof SendError) return error.message;

@@ -4,7 +4,7 @@
 import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
-import { rest, say, sayHeldBack } from '../common/common.ts';
+import { rest, say, sayHeldBack, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { discover } from './discovery.ts';
@@ -28,7 +28,11 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   const startedAt = performance.now();
   const isLate = () => performance.now() - startedAt > LAST_START_MS;
   emit('status', 'running');
-  const pause = pauseNow(loadState(stateFile), { force: config.force || isNextCampaign(work) });
+  const pause = pauseNow(
+    loadState(stateFile),
+    { force: config.force || isNextCampaign(work) },
+    siteRestsUntil(work, 'google'),
+  );
   const campaign = pause ? null : chooseCampaign(work);
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';

@@ -1,7 +1,7 @@
 // New businesses and people for a campaign, from two of its sources a run, so that all have their turn.
 
 import { messageOf } from '../../shared/shared.ts';
-import { say } from '../common/common.ts';
+import { heedLimit, restOn, say } from '../common/common.ts';
 import { isOpen, isPostponed } from '../prospecting/prospecting.ts';
 import type { DiscoveryContext, ProspectCandidate } from './candidate.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
@@ -9,7 +9,6 @@ import { type DiscoveryAdapter, runAdapter } from './sources/sources.ts';
 import { campaignCursors, changeState, loadState } from './state.ts';
 
 const SOURCES_A_RUN = 2;
-const BACKOFF_MS = 30 * 60_000;
 
 export async function discover(
   work: CampaignWork,
@@ -48,11 +47,12 @@ export async function discover(
       found.push(...(await runAdapter(source, page, context)));
     } catch (error) {
       if ((error as Error | undefined)?.name === 'RateLimitError') {
-        const until = new Date(Date.now() + BACKOFF_MS).toISOString();
-        changeState(stateFile, (now) => {
-          now.rateLimitedUntil = until;
-        });
-        say(work, `${source.label} showed rate-limit/captcha signs — backing off 30 min.`, 'warn');
+        heedLimit(work, 'google');
+        say(
+          work,
+          `${source.label} showed rate-limit/captcha signs — backing off ${restOn('google')}.`,
+          'warn',
+        );
         break;
       }
       // No browser, say. The other sources need none.

@@ -30,7 +30,6 @@ function asOfToday(stored: Partial<State>): State {
     campaignOffset: stored.campaignOffset ?? 0,
     perSourceOffsets: { ...BEGINNING, ...stored.perSourceOffsets },
     campaignCursors: stored.campaignCursors ?? {},
-    rateLimitedUntil: stored.rateLimitedUntil ?? null,
   };
 }
 

@@ -35,7 +35,7 @@ export async function runCycle(
 /** Before any page is loaded. */
 function whatIsInTheWay(work: FacebookWork): string | undefined {
   // Who is logged in shows only on a page.
-  const reason = heldBack({ ...work, ownAccount: '' }, 'facebook', 'comment');
+  const reason = heldBack({ ...work, ownAccount: '' }, 'comment');
   if (reason) return reason;
   const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);
   return minutes > 0

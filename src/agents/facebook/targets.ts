@@ -4,6 +4,7 @@ import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
+import { sayHeldBack, whySiteRests } from '../common/common.ts';
 import { type Candidate, discoverCandidates } from './discovery.ts';
 import { pickBestPosts } from './selection.ts';
 import { type FacebookWork, say } from './settings.ts';
@@ -13,6 +14,11 @@ export async function findTargets(
   work: FacebookWork,
   { mustPick, most = 1 }: FindOptions,
 ): Promise<Target[]> {
+  const rest = whySiteRests(work);
+  if (rest) {
+    sayHeldBack(work, rest, 'info', say);
+    return [];
+  }
   const { candidates, needsLogin } = await discoverCandidates(work);
   // A search that the user ended has not found out anything.
   if (needsLogin || work.config.shouldStop?.()) return [];

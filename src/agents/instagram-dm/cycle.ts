@@ -5,7 +5,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { accountRestsUntil, asksForLogin, say, sayHeldBack } from '../common/common.ts';
+import { asksForLogin, heedLimit, say, sayHeldBack, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
@@ -13,9 +13,8 @@ import { openPages } from './pages.ts';
 import { PAGES_FOR_CONVERSATION } from './posts.ts';
 import { qualify } from './qualifying.ts';
 import type { InstagramDmWork } from './settings.ts';
-import { changeState, loadState } from './state.ts';
+import { loadState } from './state.ts';
 
-const REST_MS = 30 * 60_000;
 const TRIAL_PAGES = 10;
 
 const NO_PAGES =
@@ -46,8 +45,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
 }
 
 function pause(work: InstagramDmWork, options: { force: boolean }) {
-  const state = loadState(work.stateFile);
-  return pauseNow(state, options, accountRestsUntil(work.store, work.agentId, state));
+  return pauseNow(loadState(work.stateFile), options, siteRestsUntil(work, 'instagram'));
 }
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
@@ -77,12 +75,8 @@ async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean>
   return false;
 }
 
-function restAfter(error: unknown, { stateFile, ownAccount }: InstagramDmWork): void {
-  if (!(error instanceof RateLimitError)) return;
-  changeState(stateFile, (state) => {
-    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
-    state.restingAccount = ownAccount;
-  });
+function restAfter(error: unknown, work: InstagramDmWork): void {
+  if (error instanceof RateLimitError) heedLimit(work, 'instagram');
 }
 
 /** One message to one person, for a trial; else where it looked in vain. */

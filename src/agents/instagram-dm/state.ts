@@ -31,7 +31,5 @@ function asOfToday(stored: Partial<State>): State {
     topicOffset: stored.topicOffset ?? 0,
     restingSources: youngerThan(DAY, stored.restingSources),
     topicPostOffsets: offsets && typeof offsets === 'object' && !Array.isArray(offsets) ? offsets : {},
-    rateLimitedUntil: stored.rateLimitedUntil ?? null,
-    restingAccount: stored.restingAccount ?? '',
   };
 }

@@ -2,15 +2,8 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
-import {
-  beginQuietTime,
-  cooldownOf,
-  endQuietTime,
-  explainCooldown,
-  heedInstagram,
-  isObjection,
-} from './cooldown.ts';
+import { answerTargets, heldBack, restOn, sayHeldBack } from '../common/common.ts';
+import { beginQuietTime, endQuietTime, heedInstagram, isObjection, quietTime } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
@@ -28,7 +21,11 @@ export async function runCycle(
     else await heedInstagram(work, () => commentOnWhatIsFound(work, module));
   } catch (error) {
     if (!isObjection(error)) throw error;
-    say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
+    say(
+      work,
+      `Instagram limited or challenged browsing. Cooling down for ${restOn('instagram')}utes.`,
+      'warn',
+    );
   } finally {
     emit('status', 'idle');
   }
@@ -37,7 +34,7 @@ export async function runCycle(
 /** Before any page is loaded. */
 function whatIsInTheWay(work: InstagramWork): string | undefined {
   const { config, pages } = work;
-  const reason = heldBack(work, 'instagram', 'comment');
+  const reason = heldBack(work, 'comment');
   if (reason) return reason;
   const spent = pages.shareSpent();
   if (spent) return `${spent} Retry when the applicable budget has capacity.`;
@@ -45,8 +42,7 @@ function whatIsInTheWay(work: InstagramWork): string | undefined {
   if (blocked) {
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
   }
-  const cooldown = cooldownOf(work, { force: config.force });
-  return cooldown && explainCooldown(cooldown);
+  return config.force ? undefined : quietTime(work);
 }
 
 async function commentOnWhatIsFound(
@@ -55,7 +51,7 @@ async function commentOnWhatIsFound(
 ): Promise<void> {
   const { config, stateFile, pages, gate } = work;
   const { commentsPerCycle, commentLimitPerDay } = config;
-  if (cooldownOf(work)) {
+  if (quietTime(work)) {
     say(work, 'Manual run: searching again now.');
     endQuietTime(stateFile);
   }

@@ -3,7 +3,7 @@
 import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
 import { DAY, type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
 import { instagram, SendError } from '../../sites/sites.ts';
-import { cooldownOf, explainCooldown, heedInstagram } from './cooldown.ts';
+import { heedInstagram } from './cooldown.ts';
 import type { InstagramWork } from './settings.ts';
 import { enterTarget, type State } from './state.ts';
 
@@ -33,10 +33,6 @@ export function createOutlet(
 
   return {
     ...ANSWERS,
-    rest(work) {
-      const cooldown = cooldownOf(withPages(work), { force: true });
-      return cooldown && explainCooldown(cooldown);
-    },
     async send(work, { context }, outgoing) {
       const mustBeSure = work.gate.way === 'run';
       await onPage(work, () =>

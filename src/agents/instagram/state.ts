@@ -30,8 +30,6 @@ function asOfToday(stored: Partial<State>): State {
     },
 
     lastActionAt: stored.lastActionAt ?? null,
-    rateLimitedUntil: stored.rateLimitedUntil ?? 0,
-    restingAccount: stored.restingAccount ?? '',
     quietUntil: stored.quietUntil ?? 0,
     hashtagOffset: stored.hashtagOffset ?? 0,
     repliedPostIds: youngerThan(KEPT_MS, stored.repliedPostIds),

@@ -3,8 +3,8 @@
 import type { Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import { instagram } from '../../sites/sites.ts';
-import { confirmAccount, sayHeldBack } from '../common/common.ts';
-import { cooldownOf, explainCooldown, heedInstagram } from './cooldown.ts';
+import { confirmAccount, sayHeldBack, whySiteRests } from '../common/common.ts';
+import { heedInstagram } from './cooldown.ts';
 import { discoverPosts } from './discovery.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -32,9 +32,9 @@ export async function* streamTargets(work: InstagramWork, onEnd: () => void): As
 /** For a draft: the best of several posts. */
 export async function findTargets(work: InstagramWork): Promise<Target[]> {
   const { config } = work;
-  const cooldown = cooldownOf(work, { force: true });
-  if (cooldown) {
-    sayHeldBack(work, explainCooldown(cooldown), 'warn', say);
+  const rest = whySiteRests(work);
+  if (rest) {
+    sayHeldBack(work, rest, 'warn', say);
     return [];
   }
   const search = () => Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));

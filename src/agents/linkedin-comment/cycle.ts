@@ -35,7 +35,7 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
 /** Before any page is loaded. */
 function whatIsInTheWay(work: CommentWork): string | undefined {
   // The full name under which the account writes shows only on a page.
-  return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'linkedin', 'comment');
+  return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'comment');
 }
 
 async function comment(work: CommentWork, module: Module): Promise<void> {

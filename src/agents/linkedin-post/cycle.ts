@@ -22,7 +22,7 @@ export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>)
   const reason =
     linkedInRest(work.account) ??
     // The full name under which the account writes shows only on a page.
-    heldBack({ ...work, ownAccount: '' }, 'linkedin', 'post') ??
+    heldBack({ ...work, ownAccount: '' }, 'post') ??
     pauseReason(loadState(work.stateFile));
   return followRun(work, reason, () => post(work, module));
 }

@@ -1,7 +1,7 @@
 // Decides about the new replies to one post, and writes to those who get an answer: as a draft for the user, or
 // to be published.
 
-import { type AgentTools, limitReached, type NewDraft, type PageWork } from '../../engine/engine.ts';
+import { type AgentTools, limitReached, type NewDraft, type PageWork, restFor } from '../../engine/engine.ts';
 import { createBadHours, delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type Agent,
@@ -166,7 +166,8 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   function hasRoom({ book }: PageWork, { agent, exclusions }: Watch): boolean {
     if (exclusions.automatic) {
       const site = watchedSite(agent) ?? 'twitter';
-      if (book.restsUntil(site, accountOn(site, agent)) > 0) return false;
+      if (restFor(book, 'planned', { platform: agent.platform, ownAccount: accountOn(site, agent) }))
+        return false;
       const cap = drafts.dailyCapFor(agent, { type: 'reply' }, { leaves: 'planned' });
       if (!cap?.reached) return true;
       say(agent, `${limitReached(cap)} Replies on your posts will be answered after the reset.`);

@@ -5,7 +5,7 @@ import type { AgentTools, PageWork } from '../../engine/engine.ts';
 import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { confirmAccount, isSensitiveTopic, type Meter, meteredPage } from '../common/common.ts';
+import { confirmAccount, isSensitiveTopic, meteredPage } from '../common/common.ts';
 import { type Answer, createAnswering } from './answering.ts';
 import {
   applyCheck,
@@ -30,14 +30,13 @@ export interface CheckResult {
 
 interface CheckServices {
   modules: WatchingModules;
-  ledger(): Meter['store'];
   /** On X. */
   doNotContact(): string[];
 }
 
 export function createCheck(
   tools: AgentTools,
-  { modules, ledger, doNotContact }: CheckServices,
+  { modules, doNotContact }: CheckServices,
 ): (agentId: string) => Promise<CheckResult> {
   const { host } = tools;
   const answering = createAnswering(tools, modules);
@@ -61,9 +60,8 @@ export function createCheck(
       isSensitive: isSensitiveTopic,
     };
     const look = async (counted: PageWork) => {
-      const { page } = counted;
-      const work =
-        site === 'twitter' ? { ...counted, page: meteredPage(page, { store: ledger(), account }) } : counted;
+      const { page, book } = counted;
+      const work = site === 'twitter' ? { ...counted, page: meteredPage(page, { book, account }) } : counted;
       await scanProfile(work, agent, site, watched);
       // Every answer would be refused, after it was written.
       await confirmAccount(work, site, account);

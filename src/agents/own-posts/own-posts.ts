@@ -4,7 +4,6 @@
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
 import { type Agent, friendlyPageError, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
-import type { Meter } from '../common/common.ts';
 import { createCheck } from './check.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
@@ -15,16 +14,11 @@ import { reasonToWait } from './watching.ts';
 /** A profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * 60_000;
 
-/** `ledger` tells how long X wants an account to rest. */
-export function watchOwnPosts(
-  tools: AgentTools,
-  modules: WatchingModules,
-  ledger: () => Meter['store'],
-): AgentServices {
+export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
   const { store } = tools.host;
   const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
   const doNotContact = () => quietly('do-not-contact list', neverToContact) ?? [];
-  const check = createCheck(tools, { modules, ledger, doNotContact });
+  const check = createCheck(tools, { modules, doNotContact });
   const publishAll = createAnswerPublishing(tools, modules);
   const runOnce = createRound(tools, modules, async (agentId) => {
     const { answers } = await check(agentId);

@@ -24,5 +24,5 @@ export { letRest, readSource, rests } from './sources.ts';
 export { NO_PAGES_LEFT, takeOn, type Verdict } from './taking-on.ts';
 export { doubt, sayUntilNextRun, spareDoubted, sparedLast, type Trouble } from './trouble.ts';
 export { readWebsite } from './website.ts';
-export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';
+export type { Prospecting, ProspectingKind, ProspectingServices } from './work.ts';
 export { type Approach, firstMessageRules, productOf, wornParts, writeMessage } from './writing.ts';

@@ -1,19 +1,19 @@
 // Whether a run is worth a page at all.
 
-import type { Ms } from '../../shared/shared.ts';
-import { latestRest, leftOf } from '../common/common.ts';
-import type { Prospecting, ProspectingState } from './work.ts';
+import type { AgentState, Ms } from '../../shared/shared.ts';
+import { leftOf } from '../common/common.ts';
+import type { Prospecting } from './work.ts';
 
 const COOLDOWN_MS = 5 * 60_000;
 
 /**
- * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` comes from whoever
- * knows what the site told the other agents of the account.
+ * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` is the end of the
+ * rest that its site wants, 0 without one.
  */
 export function pauseNow(
-  { rateLimitedUntil, lastActionAt }: ProspectingState,
+  { lastActionAt }: Pick<AgentState, 'lastActionAt'>,
   { force }: { force: boolean },
-  restsUntil: Ms = latestRest(rateLimitedUntil),
+  restsUntil: Ms = 0,
 ): string | undefined {
   const rest = restsUntil - Date.now();
   if (rest > 0) {

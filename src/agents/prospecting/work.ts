@@ -16,7 +16,6 @@ export interface ProspectingServices {
 }
 
 export interface ProspectingState extends AgentState {
-  rateLimitedUntil?: Iso | null;
   restingSources?: Record<string, Iso>;
 }
 

@@ -1,35 +1,29 @@
-// When Reddit wants the account to read less, the agent rests for half an hour, and after the second time until
-// tomorrow. It is no ban, and the schedule stays as it is.
+// When Reddit wants the account to read less, the agent rests with it, and after the second time until tomorrow. It is no ban, and the schedule stays as it is.
 
 import { type Ms, todayKey } from '../../shared/shared.ts';
-import { accountRestsUntil } from '../common/common.ts';
+import { heedLimit, siteRestsUntil } from '../common/common.ts';
 import { pauseNow } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
 
-const REST_MS = 30 * 60_000;
 const LIMITS_A_DAY = 2;
 
-export function restAfterLimit({
-  stateFile,
-  ownAccount,
-}: Pick<RedditDmWork, 'stateFile' | 'ownAccount'>): void {
-  changeState(stateFile, (state) => {
-    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
-    state.restingAccount = ownAccount;
+export function restAfterLimit(work: Pick<RedditDmWork, 'stateFile' | 'book' | 'ownAccount'>): void {
+  heedLimit(work, 'reddit');
+  changeState(work.stateFile, (state) => {
     state.softLimitsToday++;
   });
 }
 
 /** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
 export function whyNotNow(work: RedditDmWork): string | undefined {
-  const { stateFile, store, config, agentId } = work;
+  const { stateFile, config } = work;
   const state = loadState(stateFile);
   if (isOverForToday(state)) {
     return 'Reddit rate-limited this agent twice today — resting until tomorrow.';
   }
   const force = config.force || state.batch?.status === 'researching';
-  return pauseNow(state, { force }, accountRestsUntil(store, agentId, state));
+  return pauseNow(state, { force }, siteRestsUntil(work, 'reddit'));
 }
 
 export const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;

@@ -2,9 +2,9 @@
 // application was closed in the middle of it.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
-import { type Agent, MINUTE, type Ms } from '../../shared/shared.ts';
+import { type Agent, accountOf, MINUTE, type Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
-import { accountRestsUntil, isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
+import { isOfAnother, STANDING_HOLDS_MS, siteRestsUntil } from '../common/common.ts';
 import { directMessages } from '../prospecting/prospecting.ts';
 import { activeBatch, peopleLeft } from './batch.ts';
 import { pageWindow } from './pages.ts';
@@ -35,7 +35,7 @@ export function unfinishedThread(
     wanted: batch.requested,
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
-      accountRestsUntil(store, agentId, state),
+      siteRestsUntil({ book: outreach.accountBook, ownAccount: accountOf(agent) }, 'reddit'),
       accountReadyAt(state, persona.redditUsername),
       isForTomorrow || isOverForToday(state) ? tomorrow() : undefined,
     ),

@@ -35,8 +35,6 @@ function asOfToday(stored: Partial<State>): State {
     subredditOffset: stored.subredditOffset ?? 0,
     restingSources: youngerThan(DAY, stored.restingSources),
     keywordOffset: stored.keywordOffset ?? 0,
-    rateLimitedUntil: stored.rateLimitedUntil ?? null,
-    restingAccount: stored.restingAccount ?? '',
     firstSendAt: stored.firstSendAt ?? null,
     accountCheck: stored.accountCheck ?? null,
     minedThreadUrls: isToday ? minedThreadUrls : youngerThan(THREADS_KEPT_MS, minedThreadUrls),

@@ -15,7 +15,7 @@ import {
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { findAgent, readState } from '../../store/store.ts';
-import { accountRestsUntil } from '../common/common.ts';
+import { siteRestsUntil } from '../common/common.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 import { type CheckDesk, checkPosts, type Stop, stopIdlePosts } from './watch.ts';
@@ -44,7 +44,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       for (const stop of stopIdlePosts(fileOf(agent))) tellStop(agent, stop);
       const isDue = loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check);
       if (isDue && mayLook(id)) {
-        if (accountRestsUntil(store, id) === 0) await check(agent);
+        if (siteRestsUntil(tools.workFor(agent), 'reddit') === 0) await check(agent);
         else host.sendLog({ level: 'info', msg: RESTS, agentId: id });
       }
       if (findAgent(store, id)) await followUp(agent);

@@ -13,7 +13,7 @@ import {
   sayHeldBack,
   waitForLogin,
 } from '../common/common.ts';
-import { holdBack, settingsFault } from './limits.ts';
+import { cooldown, settingsFault } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, enterSkipped, loadState, type State } from './state.ts';
 
@@ -30,10 +30,8 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       say(work, fault, 'error');
       throw new Error(fault);
     }
-    const rest = heldBack(work, 'reddit', 'reply');
-    if (rest) return sayHeldBack(work, rest);
-    const reason = holdBack(work);
-    if (reason) return sayHeldBack(work, reason.msg, reason.level);
+    const reason = heldBack(work, 'reply') ?? cooldown(work);
+    if (reason) return sayHeldBack(work, reason);
     const welcome = await enterReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);

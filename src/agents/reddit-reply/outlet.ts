@@ -2,9 +2,8 @@
 
 import type { Outlet, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
-import { reddit, SendError } from '../../sites/sites.ts';
+import { reddit } from '../../sites/sites.ts';
 import { isDrafted } from '../common/common.ts';
-import { takeRest } from './limits.ts';
 import { enterReply, forgetPost, postKey, type State, subredditKey, takeBackReply } from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
@@ -30,15 +29,6 @@ export const outlet: Outlet<RedditReplyConfig, State> = {
     person: context.targetKind === 'comment' ? context.targetCommentAuthor : context.postAuthor,
     personRest: PERSON_REST_MS,
   }),
-
-  async send(work, item, outgoing, account) {
-    try {
-      return await replying.send(work, item, outgoing, account);
-    } catch (error) {
-      if (error instanceof SendError && error.code === 'rate-limited') takeRest(work);
-      throw error;
-    }
-  },
 
   enter: (state, item, at, work) => enterReply(state, factsOf(item, work), at),
   takeBack(state, item, work) {

@@ -1,11 +1,9 @@
 // Joins conversations on Reddit as the user: finds posts on the agent's topics, decides whether to answer
 // the poster or somebody who commented, and writes a short reply.
 
-import { ACCOUNT_RESTS, type AgentModule } from '../../engine/engine.ts';
+import type { AgentModule } from '../../engine/engine.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
-import { SendError } from '../../sites/sites.ts';
 import { runCycle } from './cycle.ts';
-import { siteRest } from './limits.ts';
 import { outlet } from './outlet.ts';
 import { type RedditReplyServices, settings } from './settings.ts';
 import { enterPost, loadState, type State, saveState } from './state.ts';
@@ -26,16 +24,7 @@ export function createRedditReply(services: RedditReplyServices): AgentModule<Re
       write: (work, target) => writeFor({ ...work, ...services }, target),
       remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
     },
-    outlets: {
-      reply: {
-        ...outlet,
-        async send(work, ...text) {
-          const rest = work.gate.way === 'planned' && siteRest({ ...work, ...services });
-          if (rest) throw new SendError(rest, ACCOUNT_RESTS);
-          return outlet.send(work, ...text);
-        },
-      },
-    },
+    outlets: { reply: outlet },
   };
   return module;
 }

@@ -31,8 +31,6 @@ function asOfToday(stored: Partial<State>): State {
     repliedThreadUrls: youngerThan(REPLIED_KEPT_MS, times),
     skippedPostUrls: youngerThan(SKIPPED_KEPT_MS, stored.skippedPostUrls),
     perSubredditCount: Object.fromEntries(communities.filter(([, written]) => written?.date === today)),
-    rateLimitedUntil: stored.rateLimitedUntil ?? null,
-    restingAccount: stored.restingAccount ?? '',
     accountCheck: stored.accountCheck ?? null,
     log: stored.log ?? [],
     securityThreats: stored.securityThreats ?? [],

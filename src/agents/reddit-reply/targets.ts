@@ -5,8 +5,8 @@ import type { FindOptions, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, forbidsModels, isTaken, say, sayHeldBack } from '../common/common.ts';
-import { siteRest, takeRest } from './limits.ts';
+import { confirmAccount, forbidsModels, isTaken, say, sayHeldBack, whySiteRests } from '../common/common.ts';
+import { takeRest } from './limits.ts';
 import { outlet } from './outlet.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
@@ -26,7 +26,7 @@ import { type Opening, openThread } from './thread.ts';
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
-  const rest = siteRest(work);
+  const rest = whySiteRests(work);
   if (rest) {
     sayHeldBack(work, rest, 'warn');
     return [];

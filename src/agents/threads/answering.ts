@@ -11,7 +11,7 @@ import { changeState, enterToday, loadState, type State } from './state.ts';
 /** On the home page. */
 export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { stateFile } = work;
-  const reason = heldBack(work, 'threads', 'reply');
+  const reason = heldBack(work, 'reply');
   if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   await answerTargets(work, module, targets, {

@@ -4,7 +4,15 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { confirmAccount, cooldown, followRun, rest, say, waitForLogin } from '../common/common.ts';
+import {
+  confirmAccount,
+  cooldown,
+  followRun,
+  rest,
+  say,
+  waitForLogin,
+  whySiteRests,
+} from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -14,8 +22,8 @@ const BETWEEN_MS = 45_000;
 
 /** The user may ask for a run at any time. */
 export function runCycle(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
-  const reason = work.config.force ? undefined : cooldown(loadState(work.stateFile));
-  return followRun(work, reason, () => workOnThreads(work, module));
+  const pause = work.config.force ? undefined : cooldown(loadState(work.stateFile));
+  return followRun(work, pause ?? whySiteRests(work), () => workOnThreads(work, module));
 }
 
 /** False when nobody logged in. */

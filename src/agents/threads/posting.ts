@@ -10,8 +10,7 @@ import { writePosts } from './writing-posts.ts';
 
 export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { config, stateFile } = work;
-  const reason =
-    heldBack(work, 'threads', 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
+  const reason = heldBack(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
   if (reason) return sayHeldBack(work, reason);
   await postInTurn(work, module, {
     platform: 'threads',

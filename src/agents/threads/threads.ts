@@ -4,6 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
+import { sayHeldBack, whySiteRests } from '../common/common.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { lookAt } from './answering.ts';
 import { runCycle } from './cycle.ts';
@@ -22,6 +23,11 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
     runCycle: (work) => runCycle({ ...work, ...services }, module),
     answers: {
       async find(work, options) {
+        const rest = whySiteRests(work);
+        if (rest) {
+          sayHeldBack(work, rest);
+          return [];
+        }
         await threads.openHome(work.page);
         const posts = await findPosts({ ...work, ...services }, options);
         return posts.map(({ id, url: postUrl, author, text: postText }) => ({

@@ -2,10 +2,11 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { ACCOUNT_RESTS } from '../../engine/engine.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { latestRest, say, sayHeldBack, waitForLogin } from '../common/common.ts';
+import { say, sayHeldBack, siteRestsUntil, waitForLogin } from '../common/common.ts';
 import { pauseNow, roomForDrafts, sayUntilNextRun, takeOn } from '../prospecting/prospecting.ts';
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
@@ -22,7 +23,7 @@ export interface RunHooks {
 }
 
 /** What ends a run without anything being wrong with it. */
-const SPENT = new Set(['relationship_budget', 'relationship_stopped', 'rate-limited']);
+const SPENT = new Set(['relationship_budget', 'relationship_stopped', 'rate-limited', ACCOUNT_RESTS]);
 
 export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<void> {
   const { emit, config, persona, outreach, page } = work;
@@ -36,12 +37,8 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   );
   const { fullQueue, target, waiting } = roomForDrafts(work);
   const state = loadState(work.stateFile);
-  const restsUntil = Math.max(
-    latestRest(state.rateLimitedUntil),
-    outreach.xRelationships().backoffUntil(account),
-  );
   const reason =
-    pauseNow(state, config, restsUntil) ??
+    pauseNow(state, config, siteRestsUntil(work, 'twitter')) ??
     (fullQueue && !hooks.others?.isDue(account) ? fullQueue : undefined) ??
     (budget.left() <= 2
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`

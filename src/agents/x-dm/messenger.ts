@@ -88,7 +88,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
       try {
         await open(work, message, true);
       } catch (error) {
-        if (!(error instanceof SendError && error.code === 'rate-limited')) throw error;
+        if (!(error instanceof SendError && error.code === 'wall')) throw error;
         return { hint: `${error.message} The draft is on your clipboard.` };
       }
       const conversation = x.conversationWith(work.page, message.handle);

@@ -32,6 +32,6 @@ export function counted(work: XDmWork, budget: PageBudget): XDmWork & { page: Me
   const isAllowed = () => config.shouldStop?.() !== true;
   return {
     ...work,
-    page: meteredPage(page, { store: outreach.xRelationships(), account, budget, isAllowed }),
+    page: meteredPage(page, { book: outreach.accountBook, account, budget, isAllowed }),
   };
 }

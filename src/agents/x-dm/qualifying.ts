@@ -5,16 +5,13 @@ import { hasSecurityThreat } from '../../generation/generation.ts';
 import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
 import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
-import { type MeteredPage, rest, say } from '../common/common.ts';
+import { heedLimit, type MeteredPage, rest, restOn, say } from '../common/common.ts';
 import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
 import { beginGettingToKnow, mayGetToKnow, profileKey } from './getting-to-know.ts';
 import { dossier, scoreProspect } from './research.ts';
 import type { XDmWork } from './settings.ts';
-import { changeState } from './state.ts';
 import { writeTo } from './writing.ts';
-
-const SITE_REST_MS = 30 * 60_000;
 
 type CountedWork = XDmWork & { page: MeteredPage };
 
@@ -82,7 +79,7 @@ async function profileOf(
   handle: string,
   budget: PageBudget,
 ): Promise<site.XProfile | 'next' | 'stop'> {
-  const { config, outreach, page, stateFile, persona } = work;
+  const { config, outreach, page } = work;
   const key = profileKey(handle);
   const known = outreach.cacheGet<site.XProfile>(key, config.researchCacheDays);
   if (known) return known;
@@ -91,12 +88,8 @@ async function profileOf(
   await rest(work, 3000 + Math.random() * 6000);
   const { profile, slowDown } = await x.readProfile(page, handle);
   if (slowDown) {
-    const until = Date.now() + SITE_REST_MS;
-    changeState(stateFile, (state) => {
-      state.rateLimitedUntil = new Date(until).toISOString();
-    });
-    outreach.xRelationships().backoff(persona.twitterHandle ?? '', until);
-    say(work, 'X is showing rate-limit signs — backing off 30 min.', 'warn');
+    heedLimit(work, 'twitter');
+    say(work, `X is showing rate-limit signs — backing off ${restOn('twitter')}.`, 'warn');
     return 'stop';
   }
   if (!profile) {

@@ -3,7 +3,7 @@
 
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import type { AgentTools } from '../../engine/engine.ts';
+import { ACCOUNT_RESTS, type AgentTools } from '../../engine/engine.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { DAY, friendlyRunError, messageOf, type XRelationship } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
@@ -13,7 +13,8 @@ import { createFirstReply } from './relationship-reply.ts';
 import type { RelationshipServices } from './relationships.ts';
 
 const WINDOW = 7 * DAY;
-const SITE_REST_MS = 30 * 60_000;
+/** Without a connection nobody was looked at. */
+const OF_THE_SITE: ReadonlySet<string> = new Set(['rate-limited', 'wall', ACCOUNT_RESTS]);
 
 export interface CheckServices extends RelationshipServices {
   mayGoOn(relationship: XRelationship): boolean;
@@ -34,7 +35,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
       return;
     }
     const isAllowed = () => mayGoOn(relationship);
-    const own = meteredPage(page, { store: book(), account, budget, isAllowed });
+    const own = meteredPage(page, { book: outreach.accountBook, account, budget, isAllowed });
     try {
       await look(own, relationship, isAllowed);
     } catch (error) {
@@ -138,16 +139,16 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
       return;
     }
     const now = book().clock();
-    if (code === 'rate-limited' || error instanceof RateLimitError)
-      book().backoff(account, now + SITE_REST_MS);
+    if (code === 'rate-limited' || error instanceof RateLimitError) {
+      outreach.accountBook.heedLimit({ site: 'twitter', account });
+    }
     const known = book().get(account, handle);
     if (!known || known.state === 'stopped') return;
     const isFirst = known.started_at === null && known.hasFailed !== true;
     const startedAt = known.started_at ?? now;
     book().update(account, handle, {
       reason: friendlyRunError(messageOf(error)),
-      // Without a connection nobody was looked at.
-      ...(code && code !== 'rate-limited' && { last_check: now }),
+      ...(code && !OF_THE_SITE.has(code) && { last_check: now }),
       next_check: now + DAY,
       ...(isFirst
         ? { hasFailed: true }

@@ -101,7 +101,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     }
     // What would go out at once would be refused after it was written.
     if (runMode(replier) !== 'review') {
-      askForRest(outreach.accountBook, 'twitter', account);
+      askForRest(outreach.accountBook, 'run', { platform: replier.platform, ownAccount: account });
       const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }

@@ -7,11 +7,9 @@ import type { AgentTools } from '../../engine/engine.ts';
 import { hadLastLook, type XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, normHandle, type XRelationship } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
-import { latestRest } from '../common/common.ts';
 import { createCheck } from './relationship-check.ts';
 import { type ReplyModule, replyAgentOf } from './relationship-reply.ts';
 import { onAccount, pagesADay, type XDmServices } from './settings.ts';
-import { loadState } from './state.ts';
 
 export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'store'> {
   /** How agents on X choose a post and answer it. */
@@ -88,7 +86,6 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     if (!known?.message_id || known.paused || known.state === 'stopped') return false;
     if (hadLastLook(known)) return false;
     if ((agent.rateLimitedUntil ?? 0) > Date.now()) return false;
-    if (latestRest(loadState(store.getStateFile(agentId, 'twitter-dm')).rateLimitedUntil) > 0) return false;
     return !needs(known);
   }
 
@@ -104,7 +101,8 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
 
     async dispatch(account, page, { messageId } = {}) {
       book().migrate(store.loadAgents());
-      if (!book().claimDispatch(account)) return;
+      const isResting = outreach.accountBook.restOf('twitter', account, ['limit']) !== undefined;
+      if (isResting || !book().claimDispatch(account)) return;
       isWatched = tools.isPaused();
       const agents = onAccount(store.loadAgents(), account).filter(({ platform }) => ON_X.includes(platform));
       const budget = outreach.pageBudget({

@@ -32,6 +32,5 @@ function asOfToday(stored: Partial<State>): State {
     followersEmptyRuns: stored.followersEmptyRuns ?? 0,
     followersAccount: stored.followersAccount ?? null,
     restingSources: youngerThan(DAY, stored.restingSources),
-    rateLimitedUntil: stored.rateLimitedUntil ?? null,
   };
 }

@@ -8,7 +8,7 @@ import { changeState, enterToday, loadState, type State } from './state.ts';
 
 export async function answer(work: XWork, module: AgentModule<XConfig, State>): Promise<void> {
   const { stateFile, config } = work;
-  const reason = heldBack(work, 'twitter', 'reply');
+  const reason = heldBack(work, 'reply');
   if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   if (targets.length === 0) return;

@@ -12,6 +12,7 @@ import {
   rest,
   say,
   waitForLogin,
+  whySiteRests,
 } from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
@@ -21,23 +22,17 @@ import { loadState, type State } from './state.ts';
 const BETWEEN_MS = 45_000;
 
 export function runCycle(work: XWork, module: AgentModule<XConfig, State>): Promise<void> {
-  return followRun(work, cooldown(loadState(work.stateFile)) ?? resting(work), () => workOnX(work, module));
-}
-
-/** All agents of an account rest together. */
-function resting({ persona, ledger }: XWork): string | undefined {
-  const left = persona.twitterHandle ? ledger().backoffUntil(persona.twitterHandle) - ledger().clock() : 0;
-  return left > 0
-    ? `X asked this account to slow down. Going on in ${Math.ceil(left / 60_000)} min.`
-    : undefined;
+  return followRun(work, cooldown(loadState(work.stateFile)) ?? whySiteRests(work), () =>
+    workOnX(work, module),
+  );
 }
 
 /** False when nobody logged in. */
 async function workOnX(counted: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
-  const { persona, config, ledger } = counted;
+  const { persona, config, book } = counted;
   const account = persona.twitterHandle ?? '';
   // Reading posts costs none of the account's pages, but a site that had enough stops everybody.
-  const page = meteredPage(counted.page, { store: ledger(), account });
+  const page = meteredPage(counted.page, { book, account });
   const work = { ...counted, page };
   await x.navigate(page, x.homeUrl, {
     onAbortRecovery: () => say(work, 'Recovered from an interrupted browser navigation to X.'),

@@ -39,11 +39,11 @@ export async function findCandidates(
   { page, ...others }: XWork,
   { mustPick = false } = {},
 ): Promise<Candidate[]> {
-  const { emit, stateFile, ledger, persona } = others;
+  const { emit, stateFile, book, persona } = others;
   // Also a search for drafts rests with its account, and tells its other agents when X has had enough.
   const work = {
     ...others,
-    page: meteredPage(page, { store: ledger(), account: persona.twitterHandle ?? '' }),
+    page: meteredPage(page, { book, account: persona.twitterHandle ?? '' }),
   };
   const state = loadState(stateFile);
   const pool: Pool = {

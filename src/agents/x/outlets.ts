@@ -19,7 +19,7 @@ import {
 } from '../common/common.ts';
 import { isForOwnPost } from '../own-posts/last-look.ts';
 import type { ReplyGate } from '../x-dm/reply-gate.ts';
-import type { XServices, XWork } from './settings.ts';
+import type { XWork } from './settings.ts';
 import { enterTarget, type State } from './state.ts';
 
 type Sending = Pick<XWork, 'page' | 'emit'>;
@@ -38,16 +38,15 @@ export const ANSWERS = {
   }),
 } as const;
 
-export function createOutlets(
-  { ledger }: Pick<XServices, 'ledger'>,
-  { preparing }: Gates,
-): Required<NonNullable<AgentModule<XConfig, State>['outlets']>> {
+export function createOutlets({
+  preparing,
+}: Gates): Required<NonNullable<AgentModule<XConfig, State>['outlets']>> {
   return {
     reply: {
       ...ANSWERS,
 
       async send(work, item, outgoing, account) {
-        const { page, agentId } = work;
+        const { page, agentId, book } = work;
         const { tweetUrl: url = '', relationship } = item.context;
         const expectReason = () => {
           const reason = preparing.refusal(agentId, item);
@@ -56,7 +55,7 @@ export function createOutlets(
         expectReason();
         const hasLooked = await isForOwnPost(page, item.context);
         const own = meteredPage(page, {
-          store: ledger(),
+          book,
           account,
           budget: relationship && preparing.budgetFor(relationship.account),
           isAllowed: () => preparing.refusal(agentId, item) === undefined,

@@ -22,8 +22,7 @@ const USUAL_TOPICS = [
 /** Whether a post stands on the profile now. */
 export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
-  const reason =
-    heldBack(work, 'twitter', 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
+  const reason = heldBack(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
   if (reason) {
     sayHeldBack(work, reason);
     return false;

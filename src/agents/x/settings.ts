@@ -2,17 +2,12 @@
 
 import type { PageWork, RunOptions } from '../../engine/engine.ts';
 import type { LlmChat, WebResearch } from '../../generation/generation.ts';
-import type { XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, type ContextPersona, readSettings, type XConfig } from '../../shared/shared.ts';
 import { feedSettings } from '../common/common.ts';
-
-/** How long the site wants the account to rest, over all its agents. */
-export type XLedger = Pick<XRelationshipStore, 'backoff' | 'backoffUntil' | 'clock'>;
 
 export interface XServices {
   chat: LlmChat;
   research: WebResearch;
-  ledger(): XLedger;
 }
 
 /** A run, a draft or a trial with these settings. */

@@ -15,8 +15,8 @@ import { writePosts } from './writing-posts.ts';
 import { writeReply } from './writing-replies.ts';
 
 export function createX(options: XServices & Gates): AgentModule<XConfig, State> {
-  const { chat, research, ledger } = options;
-  const services: XServices = { chat, research, ledger };
+  const { chat, research } = options;
+  const services: XServices = { chat, research };
   const module: AgentModule<XConfig, State> = {
     settings,
     loadState,
@@ -42,7 +42,7 @@ export function createX(options: XServices & Gates): AgentModule<XConfig, State>
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
       commits: 'always',
     },
-    outlets: createOutlets(services, options),
+    outlets: createOutlets(options),
   };
   return module;
 }

@@ -21,7 +21,7 @@ import type { PageWork } from '../work.ts';
 import { confirmAccount } from './account.ts';
 import type { Outlet } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';
-import { ACCOUNT_RESTS, askForRest, timeOf } from './rest.ts';
+import { ACCOUNT_RESTS, heedSite, siteRestFor, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
 /** The account answers the post or the person already; for whoever hears of a refusal. */
@@ -51,7 +51,8 @@ export async function bringOut<Config, Own extends AgentState>(
   const books = booksOf(work, module, outlet, item);
   try {
     screen(work, outlet, item);
-    const rest = outlet.rest?.(work);
+    // Even a look whether it is out already would cost a page.
+    const rest = outlet.rest?.(work) ?? siteRestFor(work.book, 'asked', work)?.sentence;
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
     const account = await confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
     const claim = claimOf(work, outlet, item, account);
@@ -62,15 +63,15 @@ export async function bringOut<Config, Own extends AgentState>(
     const earlier = await findEarlier(work, outlet, item, { claim, books });
     if (earlier) return earlier;
     const { way } = work.gate;
-    if (way === 'run' || way === 'planned') askForRest(work.book, outlet.site, account);
     if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered(claim);
-    work.gate.ask(item.type);
+    work.gate.ask(item.type, account);
     if (way === 'run' && isLeftToUser(work, item)) {
       if (item.type === 'post') books.setAside();
       throw new SendError('It waits for your review.', LEFT_TO_USER);
     }
     return await send(work, outlet, item, { claim, books });
   } catch (error) {
+    heedSite(work, error);
     if (!(error instanceof SendError)) throw error;
     return refused(error.message, error.code);
   }
@@ -178,7 +179,7 @@ async function send<Config, Own extends AgentState>(
     text: item.content,
     async release() {
       account = await confirmAccount(work, outlet.site, work.ownAccount, { isOld: true });
-      gate.ask(entered === undefined ? item.type : undefined);
+      gate.ask(entered === undefined ? item.type : undefined, account);
       if (entered !== undefined) return;
       entered = books.release({ ...claim, account }, item.content);
       gate.onLeaving();
@@ -198,6 +199,7 @@ async function send<Config, Own extends AgentState>(
       }
       throw error;
     }
+    heedSite(work, error);
     const reason = error instanceof SendError ? error.code : 'failed';
     if (error instanceof SendError && error.isRefused) {
       books.takeBack(entered, reason);

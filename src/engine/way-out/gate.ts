@@ -1,13 +1,15 @@
 // The one gate before the key that sends. Whatever forbids an agent to write in the user's name is asked here, for
 // replies, posts and messages alike: much can happen between the moment when a text was wanted and the key.
 
-import type { Agent, DraftType, Ms } from '../../shared/shared.ts';
+import type { AccountBook } from '../../outreach/outreach.ts';
+import { type Agent, accountOf, type DraftType, type Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { DailyCap } from '../agent-services.ts';
 import type { CapOptions } from '../daily-cap.ts';
 import type { RunOptions } from '../run-options.ts';
 import type { OpenTexts } from './open-texts.ts';
+import { askForRest } from './rest.ts';
 
 /**
  * How a text comes to go out: an agent's run wrote it; it was approved, or is sent by the agent itself, when its turn
@@ -34,15 +36,18 @@ export interface Gate {
   way: Way;
   /**
    * To be asked right before each key or click that sends. Throws a `SendError` with a sentence for the user: with the
-   * code `on-hold` when it can go out later, as it is. `type` is what counts against the agent's day.
+   * code `on-hold` when it can go out later, as it is. `type` is what counts against the agent's day, and `account` who
+   * writes, where that is better known than from the agent's settings.
    */
-  ask(type?: DraftType): void;
+  ask(type?: DraftType, account?: string): void;
   /** How many texts of this type may go out now. A run leaves room for what the user planned, and for later runs. */
   room(type: DraftType): number;
   onLeaving(): void;
 }
 
 export interface GateServices {
+  /** Until when accounts rest. */
+  book: Pick<AccountBook, 'restOf'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   /** Nobody could see or stop what happens. */
@@ -62,7 +67,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
     const leaves = way !== 'run' ? undefined : options?.force ? 'planned' : 'later';
     const capOf = (now: Agent, type: DraftType) => services.dailyCapFor(now, { type }, { leaves });
 
-    function ask(type?: DraftType): void {
+    function ask(type?: DraftType, account?: string): void {
       if (services.isSignedOut()) throw later(SIGNED_OUT);
       if (!isWaitedFor && services.isPaused()) throw later(PAUSED);
       const now = findAgent(store, agent.id);
@@ -72,11 +77,13 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (textId && services.openTexts.has(agent.id, textId)) throw later(TEXT_OPEN);
       if (isStored && services.isStopRequested(agent.id))
         throw later('The agent was stopped before this was sent.');
+      if (now && way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(AGENT_PAUSED);
+      askForRest(services.book, askedAt ? 'asked' : way, {
+        platform: agent.platform,
+        ownAccount: accountOf(now ?? agent),
+        shownAccount: account,
+      });
       if (!now) return;
-      if (way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(AGENT_PAUSED);
-      if (way === 'planned' && !askedAt && (now.rateLimitedUntil ?? 0) > Date.now()) {
-        throw new SendError('The site asked this agent to rest.', 'rate-limited');
-      }
       const cap = type && capOf(now, type);
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }

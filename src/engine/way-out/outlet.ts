@@ -23,7 +23,7 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   site: LoginPlatform;
   /** The site shows people's names in full, while the settings may have a part of it, or another one. */
   hasFullNames?: true;
-  /** Why the site wants to be left alone now, as a sentence: then not even a page is loaded. */
+  /** Why its account rests, as a sentence, where a site has rests of another kind than `account-rests.ts` knows. */
   rest?(work: PageWork<Config>): string | undefined;
   /** Absent where it answers nobody. */
   answers?(context: DraftContext, config: Config): Answered;

@@ -1,19 +1,81 @@
-// An account rests once its last texts were not seen to arrive: the site may hide them, and more would make it worse.
+// An account leaves its site alone for a while when the site wants less of it, or when its last texts were not seen to
+// arrive: the site may hide them, and more would make it worse.
 
+import { loginPlatform, RateLimitError } from '../../browser/browser.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
-import type { Ms } from '../../shared/shared.ts';
-import { SendError } from '../../sites/sites.ts';
+import { type Ms, quietly } from '../../shared/shared.ts';
+import { platformLogins, SendError } from '../../sites/sites.ts';
+import type { Work } from '../work.ts';
+import type { Way } from './gate.ts';
 
-/** Nothing leaves the account for a while, as when its last texts were not seen to arrive. */
+/** The code of what waits because its account rests. */
 export const ACCOUNT_RESTS = 'account-rests';
 
-/** Throws while nothing may go out by itself. */
-export function askForRest(book: Pick<AccountBook, 'restsUntil'>, site: string, account: string): void {
-  const until = book.restsUntil(site, account);
-  if (until > 0) throw new SendError(restsUntil(until), ACCOUNT_RESTS);
+export interface Writer {
+  platform: Work['platform'];
+  /** The account that the agent's settings name. */
+  ownAccount: string;
+  /** As the site shows it, where that is known; empty stands for any account of the site. */
+  shownAccount?: string;
+}
+
+export interface RestNow {
+  until: Ms;
+  /** For the user. */
+  sentence: string;
+}
+
+/** The rest that the site wants, if it holds such a text back now. */
+export function siteRestFor(
+  book: Pick<AccountBook, 'restOf'>,
+  way: Way,
+  { platform, ownAccount, shownAccount = '' }: Writer,
+): RestNow | undefined {
+  const site = loginPlatform(platform);
+  const reasons = way === 'planned' ? (['limit', 'calm'] as const) : (['limit'] as const);
+  const rest = site && book.restOf(site, ownAccount || shownAccount, reasons);
+  if (!rest) return undefined;
+  const { name } = platformLogins[site];
+  return {
+    until: rest.until,
+    sentence: `${name} wants less of this account, so it rests until ${momentOf(rest.until)}.`,
+  };
+}
+
+/** The same, or the rest after texts that nobody saw arrive, which holds back what goes out by itself. */
+export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Writer): RestNow | undefined {
+  const { platform, ownAccount, shownAccount = ownAccount } = writer;
+  const site = way === 'run' || way === 'planned' ? loginPlatform(platform) : undefined;
+  const unseen = site && book.restOf(site, shownAccount, ['unseen']);
+  const sentence = (until: Ms) =>
+    `The last two texts of this account were not seen to arrive, so it rests until ${momentOf(until)}. Look there whether they stand.`;
+  return (
+    siteRestFor(book, way, writer) ?? (unseen && { until: unseen.until, sentence: sentence(unseen.until) })
+  );
+}
+
+/** Throws while such a text may not go out. */
+export function askForRest(...question: Parameters<typeof restFor>): void {
+  const rest = restFor(...question);
+  if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
+}
+
+/** What a site says against one agent holds for its whole account. */
+export function heedSite(
+  { book, platform, ownAccount: account }: Pick<Work, 'book' | 'platform' | 'ownAccount'>,
+  error: unknown,
+): void {
+  const site = loginPlatform(platform);
+  const isLimit =
+    error instanceof RateLimitError || (error instanceof SendError && error.code === 'rate-limited');
+  if (site && isLimit) quietly('the rest of an account', () => book.heedLimit({ site, account }));
 }
 
 export const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
-const restsUntil = (until: Ms) =>
-  `The last two texts of this account were not seen to arrive, so it rests until ${timeOf(until)}. Look there whether they stand.`;
+/** With the day, unless it is today. */
+function momentOf(at: Ms): string {
+  const isToday = new Date(at).toDateString() === new Date().toDateString();
+  const day = new Date(at).toLocaleDateString([], { weekday: 'long' });
+  return isToday ? timeOf(at) : `${day}, ${timeOf(at)}`;
+}

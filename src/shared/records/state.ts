@@ -19,12 +19,6 @@ export interface AgentState {
   log: StateLogEntry[];
 }
 
-/** What a site told an agent holds for an account, also once the agent works for another. */
-interface AccountRest {
-  /** Who was asked to rest; empty where that is not known. */
-  restingAccount?: string;
-}
-
 export interface LlmUsage {
   inputTokens: number;
   outputTokens: number;
@@ -128,10 +122,8 @@ export interface ThreadsState
   securityThreats?: { post: string; at: Iso }[];
 }
 
-export interface InstagramState extends AgentState, AccountRest, Counts<'commentCount'> {
+export interface InstagramState extends AgentState, Counts<'commentCount'> {
   hashtagOffset?: number;
-  /** 0 for none. */
-  rateLimitedUntil?: Ms;
   /** 0 for none. */
   quietUntil?: Ms;
   engagedPostIds?: string[];
@@ -171,11 +163,10 @@ export interface LinkedinCommentState extends AgentState, Counts<'commentCount'>
   securityThreats?: { text: string; at: Iso }[];
 }
 
-export interface RedditReplyState extends AgentState, AccountRest, Counts<'redditReplyCount'> {
+export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'> {
   lastRedditSearchKeywordIndex?: number;
   lastRedditSubredditOffset?: number;
   lastRedditCycleAt?: Iso | null;
-  rateLimitedUntil?: Iso | null;
   joinedSubredditsDate?: Day | null;
   repliedThreadUrls?: Record<string, Iso>;
   skippedPostUrls?: Record<string, Iso>;
@@ -219,7 +210,6 @@ export interface XDmState extends AgentState, SearchesForPeople {
   followersOffset?: number;
   followersEmptyRuns?: number;
   followersAccount?: string | null;
-  rateLimitedUntil?: Iso | null;
   securityThreats?: { tweet: string; at: Iso }[];
 }
 
@@ -237,24 +227,22 @@ export interface InstagramCandidate {
   hashtag?: string;
 }
 
-export interface InstagramDmState extends AgentState, AccountRest, SearchesForPeople {
+export interface InstagramDmState extends AgentState, SearchesForPeople {
   /** Found, and not looked at yet. */
   found?: InstagramCandidate[];
   engagedOffset?: number;
   watchlistOffset?: number;
   topicOffset?: number;
   topicPostOffsets?: Record<string, number>;
-  rateLimitedUntil?: Iso | null;
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
 
-export interface RedditDmState extends AgentState, AccountRest, SearchesForPeople {
+export interface RedditDmState extends AgentState, SearchesForPeople {
   sourceOffset?: number;
   subredditOffset?: number;
   keywordOffset?: number;
   globalKeywordOffset?: number;
   softLimitsToday?: number;
-  rateLimitedUntil?: Iso | null;
   firstSendAt?: Iso | null;
   minedThreadUrls?: Record<string, Iso>;
   accountCheck?: AccountCheck | null;
@@ -303,5 +291,4 @@ export interface EmailOutreachState extends AgentState {
   campaignOffset?: number;
   perSourceOffsets?: EmailSourceCursors;
   campaignCursors?: Record<string, EmailSourceCursors>;
-  rateLimitedUntil?: Iso | null;
 }

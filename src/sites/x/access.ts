@@ -35,7 +35,7 @@ export async function readAccess(
     await openConversation(page, handle);
     return { ...facts, composer: (await readAccount(page)).handle === now.handle };
   } catch (error) {
-    if (error instanceof SendError && error.code === 'rate-limited') throw error;
+    if (error instanceof SendError && error.code === 'wall') throw error;
     const isClosed = error instanceof SendError && error.code === 'waiting_for_follow_back';
     return isClosed ? { ...facts, reason: 'Messaging access is unavailable' } : facts;
   }

@@ -68,7 +68,7 @@ export async function openConversation(page: Page, handle: string): Promise<Conv
     throw new SendError('DM composer did not open', 'no-composer');
   }
   // The person has a button for messages, so it is the account that may write none.
-  if (!chat.hasComposer) throw new SendError(WALL, 'rate-limited');
+  if (!chat.hasComposer) throw new SendError(WALL, 'wall');
   return conversationWith(page, person);
 }
 

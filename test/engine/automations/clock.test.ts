@@ -3,6 +3,7 @@ import { dateAndTime } from '../../../src/engine/automations/local-time.ts';
 import { createRateLimits } from '../../../src/engine/rate-limit.ts';
 import { restoreSchedulers } from '../../../src/engine/restore.ts';
 import { type Agent, HOUR, MINUTE, type ScheduledRun } from '../../../src/shared/shared.ts';
+import { temporaryOutreach } from '../../outreach/temporary.ts';
 import { agent, at, automations, rule } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -258,12 +259,13 @@ test('a full disk delays runs and loses none', async () => {
 test('an agent that runs once a day does so too when the application is never open at its time', async () => {
   const daily = agent({ postFreqHrs: 24, dailyRunTime: '09:00' });
   const { create, host, ask, enqueueAgentRun } = automations('2027-01-08T10:00', [daily]);
+  const { accountBook } = temporaryOutreach();
   await ask('start-automation-now', 'a');
   for (let day = 1; day < 28; day++) {
     const opened = new Date(2027, 0, 8 + day, 10).getTime();
     vi.setSystemTime(opened);
     const scheduler = create();
-    restoreSchedulers(host, scheduler, createRateLimits(host, scheduler))();
+    restoreSchedulers(host, scheduler, createRateLimits(host, scheduler, accountBook))();
     for (let passed = 0; passed < 8 * HOUR; passed += 30 * MINUTE) {
       vi.setSystemTime(opened + passed);
       scheduler.jobs[0].run();
