@@ -367,6 +367,46 @@ test('agents have tabs, counts and caps of their own', async () => {
   await main.reads(`${tabs}[aria-selected=true]`, 'All2');
 });
 
+describe('with a mouse on a small screen', () => {
+  const small = { width: 1120, height: 640 };
+  const isInSight = (element: Element | null) => {
+    if (!element) return false;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  };
+
+  test('a pressed row shows its buttons', async () => {
+    const content = 'Ask for the payment run. '.repeat(12);
+    await open({ maya: ['d1', 'd2', 'd3'].map((id) => draft(id, { content })) });
+    await main.page.setViewport(small);
+    // Only its first line can be seen.
+    const second = '.queue-row:nth-of-type(2)';
+    await main.page.$eval(second, (row) => {
+      const list = row.closest('.queue-rows') as HTMLElement;
+      list.scrollTop += row.getBoundingClientRect().top - list.getBoundingClientRect().bottom + 30;
+    });
+    await main.page.locator(`${second} header`).click({ offset: { x: 5, y: 5 } });
+    await main.page.waitForFunction(isInSight, {}, await main.page.waitForSelector(`${current} .primary`));
+    expect(await main.page.$eval(current, (row) => row.matches(':nth-of-type(2)'))).toBe(true);
+  });
+
+  test('the wheel leads back to the drafts of all', async () => {
+    const agents = ['Maya of Northwind', 'Ada of Northwind', 'Eve of Northwind', 'Bea of Northwind'].map(
+      (personaName, index) => agent(`a${index}`, { personaName, approvalMode: 'manual' }),
+    );
+    await open({ a0: [draft('d1')], a3: [draft('d2')] }, agents);
+    await main.page.setViewport(small);
+    await main.click('.queue-tabs [role=tab]::-p-text(Bea)');
+    const all = await main.page.waitForSelector('.queue-tabs [role=tab]:first-child');
+    await main.page.waitForFunction((tab) => tab?.parentElement?.scrollLeft, {}, all);
+    await main.page.hover('.queue-tabs [role=tab][aria-selected=true]');
+    await main.page.mouse.wheel({ deltaY: -2000 });
+    await main.page.waitForFunction(isInSight, {}, all);
+    await all?.click();
+    await main.reads('.queue-tabs [aria-selected=true]', 'All2');
+  });
+});
+
 test('a double click starts one batch, which the same button ends', async () => {
   let active = false;
   const batch = Promise.withResolvers<{ ok: true; cancelled: boolean }>();

@@ -286,6 +286,18 @@ describe('empty hours', () => {
     await main.gone(mark(item.id));
   });
 
+  test('have a menu that does not lie under the pointer, with the posts first', async () => {
+    await open([]);
+    await main.page.click(slot(3, 16));
+    await main.page.waitForSelector('.menu');
+    expect((await main.texts('.menu button'))[0]).toBe('Create post…');
+    const hit = await main.page.$eval(slot(3, 16), (cell) => {
+      const { left, top, width, height } = cell.getBoundingClientRect();
+      return document.elementFromPoint(left + width / 2, top + height / 2) === cell;
+    });
+    expect(hit).toBe(true);
+  });
+
   test('offer no text by an agent that could not publish it', async () => {
     await open([], { agents: [agent('posts', { platform: 'reddit-post' })] });
     await main.page.click(slot(3, 16));
@@ -302,7 +314,7 @@ describe('empty hours', () => {
     await toast('Maya starts now.');
   });
 
-  test('plan nothing for whoever clicks them twice, though a long menu opens under the pointer', async () => {
+  test('plan nothing for whoever clicks them twice, and show what can be planned', async () => {
     const many = Array.from({ length: 30 }, (_, index) => agent(`a${index}`, { personaName: `A${index}` }));
     await open([], { agents: many });
     await main.page.click(slot(3, 14), { count: 2 });
@@ -732,7 +744,7 @@ test('from the card of an agent the way leads to its next free hour', async () =
   await main.pass(0);
   await main.reads('.cal-day .menu-head', 'Wed 12:00 PM');
   await main.gone(mark('p'));
-  await main.page.keyboard.press('Enter');
+  await main.click('.menu button::-p-text(Run Maya)');
   await toast('Maya runs Wed, Sep 16, 12:00 PM.');
   expect(await main.called('scheduleAgentRun')).toEqual([{ agentId: 'maya', runAt: at(2, 12) }]);
 });

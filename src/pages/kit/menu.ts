@@ -33,6 +33,8 @@ export interface MenuButton {
   upwards?: boolean;
   /** Opens below the left edge. */
   fromLeft?: boolean;
+  /** Opens at the side of a large button, so that it does not lie under the pointer. */
+  beside?: boolean;
   /** -1 where other keys than Tab lead to the button. */
   tabIndex?: number;
 }
@@ -74,6 +76,11 @@ export function closeMenu(): void {
 
 function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   const wasOpen = open?.key === key;
+  // The second click of a double click has opened nothing, and closes nothing.
+  if (wasOpen && event.detail > 1) {
+    event.stopPropagation();
+    return;
+  }
   closeMenu();
   if (wasOpen) return;
   const button = event.currentTarget as HTMLElement;
@@ -168,7 +175,7 @@ const EDGE = 8;
 function place(
   menu: HTMLElement,
   button: HTMLElement,
-  { upwards = false, fromLeft = upwards }: Pick<MenuButton, 'upwards' | 'fromLeft'>,
+  { upwards = false, fromLeft = upwards, beside }: Pick<MenuButton, 'upwards' | 'fromLeft' | 'beside'>,
 ): void {
   const at = button.getBoundingClientRect();
   if (upwards) menu.style.width = `${at.width}px`;
@@ -176,8 +183,9 @@ function place(
   const { width, height } = menu.getBoundingClientRect();
   const [above, below] = [at.top - height - 4, at.bottom + 4];
   const fitsBelow = below + height <= innerHeight - EDGE;
-  const top = upwards || !fitsBelow ? above : below;
-  const left = fromLeft ? at.left : at.right - width;
+  const fitsRight = at.right + width <= innerWidth - EDGE;
+  const top = beside ? at.top : upwards || !fitsBelow ? above : below;
+  const left = beside ? (fitsRight ? at.right : at.left - width) : fromLeft ? at.left : at.right - width;
   menu.style.top = `${Math.max(EDGE, Math.min(top, innerHeight - height - EDGE))}px`;
   menu.style.left = `${Math.max(EDGE, Math.min(left, innerWidth - width - EDGE))}px`;
 }

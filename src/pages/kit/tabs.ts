@@ -14,6 +14,17 @@ export interface Tab<Key extends string> {
   countId?: string;
 }
 
+/** A row that is wider than its place moves with any wheel. */
+const WHEEL = {
+  passive: false,
+  handleEvent(event: WheelEvent) {
+    const row = event.currentTarget as HTMLElement;
+    if (event.deltaX !== 0 || row.scrollWidth <= row.clientWidth) return;
+    row.scrollLeft += event.deltaY;
+    event.preventDefault();
+  },
+};
+
 export function tabs<Key extends string>(options: {
   label: string;
   tabs: Tab<Key>[];
@@ -31,7 +42,7 @@ export function tabs<Key extends string>(options: {
     next?.focus();
     next?.click();
   };
-  return html`<div class="tabs ${options.look ?? ''}" role="tablist" aria-label=${options.label} @keydown=${onKey}>
+  return html`<div @wheel=${WHEEL} class="tabs ${options.look ?? ''}" role="tablist" aria-label=${options.label} @keydown=${onKey}>
     ${options.tabs.map(
       ({ key, label, mark, text, count, countId }) => html`<button
         type="button"

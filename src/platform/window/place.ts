@@ -19,6 +19,9 @@ export interface Place extends Bounds {
   maximized: boolean;
 }
 
+/** As high as the lowest ones are: of a higher one enough can be seen to take hold of it. */
+const TITLE_BAR = 20;
+
 export function readPlace(file: string): Place | null {
   try {
     const { left, top, width, height, maximized } = JSON.parse(readFileSync(file, 'utf8'));
@@ -60,15 +63,17 @@ export async function keepPlace(
     return { place: { left, top, width, height }, state: windowState };
   };
   const workArea = () =>
-    page.evaluate(() => {
+    page.evaluate((titleBar) => {
       const {
         availLeft = 0,
         availTop = 0,
         availWidth,
         availHeight,
       } = screen as Screen & Partial<Record<string, number>>;
-      return { left: availLeft, top: availTop, width: availWidth, height: availHeight };
-    });
+      // Where the desktop draws the title bar around the window, it needs room above it.
+      const above = outerHeight === innerHeight ? titleBar : 0;
+      return { left: availLeft, top: availTop + above, width: availWidth, height: availHeight - above };
+    }, TITLE_BAR);
   const fit = async (area: Bounds, place: Bounds) => {
     const { place: now } = await read();
     const fitted = fitInto(area, place, minimum);

@@ -57,7 +57,7 @@ const rowAt = ({ target }: Event) =>
 export function queueRows() {
   return html`<div
     class="queue-rows"
-    @click=${(event: Event) => makeCurrent(rowAt(event) ?? view.current)}
+    @click=${(event: Event) => openRow(rowAt(event) ?? view.current)}
     @pointerover=${(event: Event) => point(rowAt(event))}
     @pointerleave=${() => point(null)}
   >${rows()}</div>`;
@@ -195,6 +195,13 @@ export function makeCurrent(key: string | null): void {
     view.current = key;
     for (const one of [before, key]) if (one) queueRow.draw(one);
   });
+}
+
+/** By a click: the row is shown down to its buttons. */
+function openRow(key: string | null): void {
+  if (key === view.current) return;
+  makeCurrent(key);
+  if (key) rowElement(key)?.scrollIntoView({ block: 'nearest' });
 }
 
 export function moveTo(key: string | null | undefined): void {

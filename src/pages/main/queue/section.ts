@@ -165,11 +165,11 @@ export function onFilter(listener: (filter: string) => void): void {
   filterListeners.push(listener);
 }
 
-/** The chosen tab begins the row. */
+/** The chosen tab stands between its neighbours, which lead whoever has only a mouse back to the others. */
 export function revealTab(): void {
   const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
   const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');
   if (!row || !tab) return;
-  const left = view.filter === 'all' ? 0 : Math.max(0, tab.offsetLeft - row.offsetLeft - 2);
+  const left = tab.offsetLeft - row.offsetLeft - (row.clientWidth - tab.offsetWidth) / 2;
   row.scrollTo({ left, behavior: 'smooth' });
 }

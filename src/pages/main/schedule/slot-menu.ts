@@ -33,7 +33,7 @@ export function hourSlot(day: number, hour: number) {
     id: slotId(day, hour),
     content: html`<span class="unseen">${label}</span>`,
     look: 'cal-cell',
-    fromLeft: true,
+    beside: true,
     tabIndex: isEntry(day, hour) ? 0 : -1,
     head: html`<p class="menu-head">${label}</p>`,
     items: () => itemsAt(at),
@@ -62,11 +62,11 @@ function itemsAt(at: number): (MenuItem | 'line')[] {
       ]
     : [];
   return [
-    ...agents.map((agent) => runItem(agent, at)),
-    'line',
     ...writes,
     { label: 'Schedule repeated runs…', icon: 'refresh', run: () => openBlockDialog({ from: at }) },
     { label: 'AI schedule (soon)', icon: 'sparkle', disabled: true, run() {} },
+    'line',
+    ...agents.map((agent) => runItem(agent, at)),
   ];
 }
 
