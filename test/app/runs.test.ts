@@ -22,7 +22,10 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   const userDataDir = temporaryUserData();
   const secrets = { available: false, seal: String, open: String };
   const hourly = agent('hourly', { schedulerOn: true, postFreqHrs: 1 });
-  createStore({ userDataDir, secrets }).saveAgents([agent('planned'), hourly]);
+  const store = createStore({ userDataDir, secrets });
+  store.saveAgents([agent('planned'), hourly]);
+  // The tour would stand before the question.
+  store.setFlag('hasSeenIntro', true);
   const app = await startApplication({ userDataDir, env: { NODE_OPTIONS: preload.join(' ') } });
   await app.signIn();
   await expect
