@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
@@ -10,9 +11,25 @@ class ApplicationFirst extends BaseSequencer {
   }
 }
 
+/** `npm test` installs these servers and desktop programs on Debian. Elsewhere their tests are passed over. */
+const NEEDS_DEBIAN = [
+  'test/app/{campaigns,email,integrations}.test.ts',
+  'test/email/inbox/{imap,inbox,requests}.test.ts',
+  'test/email/integrations/postgres.test.ts',
+  'test/email/review/review.test.ts',
+  'test/email/sending/*.test.ts',
+  'test/management/emails.test.ts',
+  'test/platform/{desktop,secret-box,system}.test.ts',
+];
+const isDebian = existsSync('/etc/debian_version');
+if (!isDebian) {
+  console.log(`These need servers and programs of Debian, and are passed over:\n${NEEDS_DEBIAN.join('\n')}`);
+}
+
 export default defineConfig({
   test: {
     include: ['test/**/*.test.ts'],
+    exclude: isDebian ? [] : NEEDS_DEBIAN,
     // Each test of a page or of the application keeps several processes busy by itself.
     maxWorkers: '75%',
     setupFiles: ['test/patience.ts'],

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createBuilder } from '../../src/builder/builder.ts';
 import { completionEvents } from '../../src/builder/completion-events.ts';
@@ -81,7 +82,7 @@ test('a cadence that was chosen while the site wants the agent to rest stays aft
 
 test('what was learned goes when the user asks for it and the voice is another than at the beginning', async () => {
   const { ask, store, put, json } = setup([{ ...finished, generatedPersona: 'new voice' }]);
-  const [file] = [store.getMemoryFile('a').split('/').at(-1) ?? ''];
+  const file = basename(store.getMemoryFile('a'));
   const entry = { at: '2026-01-01', platform: 'reddit', category: 'posts', text: 'x' };
   put(file, { version: 1, entries: [entry], feedback: [], rules: [] });
   const complete = (_voiceBefore: string) =>

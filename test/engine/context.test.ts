@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { AgentModules } from '../../src/engine/engine.ts';
 import type { Agent, AgentState, CommonConfig, DraftContext } from '../../src/shared/shared.ts';
@@ -46,7 +47,7 @@ test('an agent speaks as itself, with what its module and its corrections add', 
   expect(config).toMatchObject({
     force: true,
     targetingContext: '',
-    visionCacheDir: `${store.dataDir}/vision-cache`,
+    visionCacheDir: join(store.dataDir, 'vision-cache'),
   });
   expect(service.loadAgentState(subject).log).toEqual([]);
   expect(service.loadAgentState(agent('b', { platform: 'facebook' }))).toMatchObject({ log: [] });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createManagement } from '../../src/management/management.ts';
@@ -6,6 +6,7 @@ import { type ManagementServices, RouteError, route } from '../../src/management
 import { createServer } from '../../src/management/server.ts';
 import { bulkEdit, sendEach } from '../../src/management/several.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
+import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { testHost } from '../shell/host.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { asked } from './asked.ts';
@@ -72,7 +73,7 @@ test('only who knows the token is heard, and only on this computer', async () =>
 
 test('whoever switches it off and on gives out a new token, in a file that nobody else can read', async () => {
   const { api, ask, file, token } = await server();
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(isClosedToOthers(file)).toBe(true);
   api.stop();
   expect(existsSync(file)).toBe(false);
   await expect(ask('GET', '/v1/status')).rejects.toThrow();

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,6 +9,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
 import { browserSession } from '../../src/platform/browser-session.ts';
 import { createBackgroundBrowser, findBrowser } from '../../src/platform/platform.ts';
+import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { freePort } from '../doubles/port.ts';
 
 const COOKIE = {
@@ -41,7 +42,7 @@ test('a browser left behind by a killed application makes room, and its logins a
   await orphan.disconnect();
   const next = open();
   expect(await next.cookies()).toMatchObject([{ name: 'login', value: 'kept' }]);
-  expect(statSync(profileDir).mode & 0o077).toBe(0);
+  expect(isClosedToOthers(profileDir)).toBe(true);
 });
 
 test('an application that needed no browser still ends the one that was left behind', async () => {

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, statSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { expect, onTestFinished, test } from 'vitest';
 import { takeInstanceLock } from '../../src/platform/platform.ts';
+import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { temporaryFolder } from './temporary.ts';
 
 test('a second start tells the first one, and a killed first one leaves no lock', async () => {
@@ -17,7 +18,7 @@ test('a second start tells the first one, and a killed first one leaves no lock'
   onTestFinished(() => void child.kill('SIGKILL'));
   const says = createInterface(child.stdout)[Symbol.asyncIterator]();
   expect((await says.next()).value).toBe('first');
-  expect(statSync(dataDir).mode & 0o777, 'an earlier version left it open to others').toBe(0o700);
+  expect(isClosedToOthers(dataDir), 'an earlier version left it open to others').toBe(true);
 
   expect(await takeInstanceLock(dataDir, () => {})).toBeNull();
   expect((await says.next()).value).toBe('second start');

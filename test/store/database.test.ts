@@ -6,13 +6,13 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { keepDatabase, openDatabase } from '../../src/store/store.ts';
+import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -43,8 +43,9 @@ test('only the user reads the files, those of earlier versions included', () => 
   writeFileSync(join(folder, 'a.db'), '');
   chmodSync(join(folder, 'a.db'), 0o644);
   const db = open();
-  const modes = readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777);
-  expect(modes).toEqual([0o600, 0o600, 0o600]);
+  const files = readdirSync(folder).map((name) => join(folder, name));
+  expect(files).toHaveLength(3);
+  expect(files.filter((file) => !isClosedToOthers(file))).toEqual([]);
   db.close();
 });
 
