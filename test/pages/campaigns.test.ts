@@ -267,6 +267,23 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
   await main.page.waitForSelector('button:not(.primary)::-p-text(Save campaign)');
 });
 
+test('cards keep their places as long as they are seen', async () => {
+  const campaigns = [campaign('c1'), campaign('c2'), campaign('c3')];
+  await open(campaigns);
+  const cards = () => main.texts('.campaign-card h3');
+  await main.page.waitForSelector('.campaign-card');
+  const before = await cards();
+  expect(before).toHaveLength(3);
+  campaigns.reverse();
+  campaigns[0].name = 'Renamed';
+  await updated();
+  await main.reads('.campaign-card:last-child h3', 'Renamed');
+  expect((await cards()).slice(0, 2)).toEqual(before.slice(0, 2));
+  await main.click('nav button::-p-text(Agents)');
+  await main.click('nav button::-p-text(Outreach)');
+  await main.reads('.campaign-card:first-child h3', 'Renamed');
+});
+
 test.each<[CampaignOutlook, RegExp]>([
   [{ kind: 'review', count: 30 }, /^Waits for you: 30 first emails to review/],
   [

@@ -131,10 +131,10 @@ describe('who writes is left alone', () => {
     change(['b'], { status: 'approved' });
     change(['a'], { status: 'sent' });
     await updated();
-    await main.page.waitForSelector(row('c'));
     await gone(row('a'));
     await main.page.keyboard.type('old ');
     expect(await main.value(body)).toBe('Dear old Text b');
+    await main.click('.email-bar button::-p-text(1 new draft)');
     expect(
       await main.page.$$eval('.mail-row', (all) => all.map((one) => one.getAttribute('data-key'))),
     ).toEqual(['c', 'b']);
@@ -175,6 +175,35 @@ describe('who writes is left alone', () => {
     await main.page.keyboard.type('!');
     expect(await main.value(body)).toBe('One two\n\n!three four');
   });
+});
+
+test('what is read stays open, and what is under the pointer stays there', async () => {
+  const emails = [email('a'), email('b', { createdAt: '2026-03-05T07:00:00.000Z' })];
+  const { change } = await open(emails);
+  const arrives = async (id: string, hour: number) => {
+    emails.unshift(email(id, { createdAt: `2026-03-05T${hour}:00:00.000Z` }));
+    await updated();
+  };
+  await arrives('c', 10);
+  await main.page.waitForSelector(row('c'));
+  await main.page.waitForSelector(`${current}${row('a')}`);
+
+  await main.page.hover(button('Send now'));
+  const pointed = () => main.page.evaluate(() => document.querySelector('button:hover')?.textContent ?? '');
+  await arrives('d', 11);
+  await main.reads('.email-bar > .button', '1 new draft');
+  expect(await pointed()).toMatch(/^Send now/);
+  expect(await main.has(`${current}${row('a')}`)).toBe(true);
+  // Nobody can have read the next one yet.
+  change(['a'], { status: 'skipped' });
+  await updated();
+  await gone(row('a'));
+  expect(await main.has(current)).toBe(false);
+
+  await main.page.mouse.move(5, 5);
+  await main.page.waitForSelector(row('d'));
+  await main.page.click(row('d'));
+  await main.page.waitForSelector(`${current}${row('d')}`);
 });
 
 describe('what goes out is what stands on the page', () => {

@@ -143,6 +143,8 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
   ];
   if (clock !== undefined) scripts.push(await page.evaluateOnNewDocument(holdClock, clock));
   tab.scripts = scripts.map(({ identifier }) => identifier);
+  // It is still where the test before has left it.
+  await page.mouse.move(0, 0);
   await page.goto(pathToFileURL(file).href);
 
   const payloads = (method: string) =>

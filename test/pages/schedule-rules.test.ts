@@ -60,6 +60,11 @@ test('events that would cover each other share a row, and a burst swallows nothi
       [3, 4],
     ],
   ]);
+  // What is over gives way to what can still be changed.
+  const isOver = (minute: number) => minute < 3;
+  expect(toRows([0, 1, 2, 3, 4], (minute) => minute, isOver)).toEqual([
+    { minute: 0, shown: [0, 3, 4], hidden: [1, 2] },
+  ]);
 });
 
 describe('bands', () => {

@@ -693,6 +693,20 @@ test('other weeks are read when they are turned to, and keys rest while a dialog
   await main.reads('.cal-toolbar h2', 'Sep 7 – Sep 13, 2026');
 });
 
+test('what happens by itself puts no other event under the pointer', async () => {
+  const events = [planned('p', at(3, 9))];
+  await open(events);
+  await main.page.hover(mark('p'));
+  events[0] = planned('q', at(3, 9));
+  const reads = main.count('getCalendarEvents');
+  await main.send('calendar-updated', { agentId: 'poster' });
+  await main.pass(5000);
+  expect(main.count('getCalendarEvents')).toBe(reads);
+  await main.page.mouse.move(5, 5);
+  await main.pass(500);
+  await main.page.waitForSelector(mark('q'));
+});
+
 test('an e-mail that another program takes back leaves the calendar', async () => {
   const events = [planned('mail', at(3, 9), { platform: 'email-outreach' })];
   await open(events);

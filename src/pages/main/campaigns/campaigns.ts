@@ -7,7 +7,7 @@ import { onEmailsChange, selectedEmailCampaign } from '../emails/emails.ts';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange } from '../state.ts';
 import { onCampaignEdit } from './edits.ts';
-import { campaignGrid, campaignHome, invitation } from './home.ts';
+import { campaignGrid, campaignHome, invitation, sortCampaigns } from './home.ts';
 import { onPlaceChange, place } from './place.ts';
 import { followProspects, prospectsTab, refreshCampaignProspects } from './prospects.ts';
 import {
@@ -39,7 +39,7 @@ export function startCampaigns(): void {
   });
   onPlaceChange(() => {
     campaignWorkspace.draw();
-    if (!selectedEmailCampaign()) return;
+    if (!selectedEmailCampaign()) return sortCampaigns();
     if (place.view === 'prospects') refreshCampaignProspects();
     if (place.view === 'settings') refreshOutreachAiModelLabels();
   });

@@ -2,6 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
+import type { CampaignOverview } from '../../../shared/shared.ts';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
 import { outreachProfile, profileCard } from '../business-profile/business-profile.ts';
 import { emailBook, readCampaigns, sendingLine } from '../emails/emails.ts';
@@ -32,8 +33,20 @@ export const invitation = region(() => {
   </section>`;
 });
 
+/** As the cards stand. */
+let order: string[] = [];
+
+/** The user comes to the home, and finds those first that are running or have changed last. */
+export function sortCampaigns(): void {
+  order = [];
+  campaignGrid.draw();
+}
+
 export const campaignGrid = region(() => {
-  const { campaigns } = emailBook;
+  // A card that changes its place while somebody sees it would leave another one under the pointer.
+  const placeOf = ({ id }: CampaignOverview) => (order.includes(id) ? order.indexOf(id) : order.length);
+  const campaigns = emailBook.campaigns.toSorted((a, b) => placeOf(a) - placeOf(b));
+  order = campaigns.map(({ id }) => id);
   return html`<section aria-labelledby="campaigns">
     <header><h2 id="campaigns">Campaigns</h2><span class="dim">${campaigns.length} total</span></header>
     ${

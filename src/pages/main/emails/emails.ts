@@ -11,7 +11,7 @@ import { book, countOf, onEmailsChange } from './known-emails.ts';
 import { lastSearch, startLastSearch } from './last-search.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
-import { emailList, startRows } from './rows.ts';
+import { emailList, holding, startRows } from './rows.ts';
 import { startSending } from './sending.ts';
 import { emailBar, emailTools, inboxNotice } from './tools.ts';
 import { startWaiting } from './waiting.ts';
@@ -53,7 +53,10 @@ export function startEmails(): void {
   startRows();
   onEmailsChange((id) => {
     if (id) return;
-    for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
+    // Most of them stand above the list.
+    holding(() => {
+      for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
+    });
   });
   onMailboxes(() => inboxNotice.draw());
   startRefreshing();

@@ -41,6 +41,16 @@ export function inOrder(items: EmailQueueItem[], part: EmailQueuePart): EmailQue
     .map(({ item }) => item);
 }
 
+/**
+ * The order while somebody is at the list: what stands there keeps its place, what comes after it joins, and the rest
+ * waits, since it would push away what they are about to press.
+ */
+export function heldOrder(shown: string[], wanted: string[]): string[] {
+  const here = new Set(shown);
+  const last = wanted.findLastIndex((id) => here.has(id));
+  return [...shown.filter((id) => wanted.includes(id)), ...wanted.slice(last + 1)];
+}
+
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
 /** Whether something on record forbids to write to this address. An answer stops follow-ups, not another first e-mail. */

@@ -7,7 +7,14 @@ import { type EmailQueueItem, several } from '../../../shared/shared.ts';
 import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
 import { isBounce } from '../bounce.ts';
 import { approve, skip } from './decisions.ts';
-import { book, countOf, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
+import {
+  book,
+  countOf,
+  emailChanged,
+  hasMoreEmails,
+  looksForPeople,
+  onEmailsChange,
+} from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { person } from './person.ts';
 import { readMore, refreshEmails } from './refresh.ts';
@@ -25,7 +32,7 @@ const mailRow = region((id: string) => {
   return html`<article
     class="queue-row mail-row ${isCurrent ? 'current' : ''} ${mayEdit ? '' : 'settled'}"
     data-key=${id}
-    tabindex=${isCurrent ? 0 : -1}
+    tabindex=${id === (view.current ?? view.ids[0]) ? 0 : -1}
     aria-current=${isCurrent}
     aria-label=${name || address || ''}
   >
@@ -59,6 +66,7 @@ export const emailList = region(() => {
     @click=${onClick}
     @focusin=${onFocus}
     @keydown=${onKey}
+    @pointerleave=${onLeave}
   >${repeat(
     view.ids,
     (id) => id,
@@ -106,6 +114,12 @@ function instead() {
 
 const idAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
+
+/** What has waited for that joins the list, unless the user is on the way to the button that shows it. */
+function onLeave({ relatedTarget }: PointerEvent): void {
+  const isOnTheWay = relatedTarget instanceof Element && relatedTarget.closest('.email-bar');
+  if (view.waiting > 0 && !isOnTheWay) emailChanged(null);
+}
 
 /** From the keyboard, or into a field. A press with the pointer counts when it is a click: nothing moves before that. */
 function onFocus(event: FocusEvent): void {
@@ -162,20 +176,25 @@ function drawRow(id: string): void {
 function drawList(): void {
   const before = view.current;
   holding(() => {
-    updateOrder();
+    updateOrder(isInUse());
     emailList.draw();
-    if (view.current !== before) for (const id of [before, view.current]) if (id) mailRow.draw(id);
+    if (view.current !== before)
+      for (const id of [before, view.current ?? view.ids[0]]) if (id) mailRow.draw(id);
   });
 }
 
-function holding(change: () => void): void {
+const isInUse = () => document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
+
+/** What is under the pointer stays there, or else the one that the user is at. */
+export function holding(change: () => void): void {
   const focused = document.activeElement;
   const field =
     focused instanceof HTMLTextAreaElement || focused instanceof HTMLInputElement ? focused : undefined;
   const [start, end] = [field?.selectionStart ?? null, field?.selectionEnd ?? null];
-  const isInUse = document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
+  const pointed = document.querySelector('.mail-row:hover:not(.current)');
+  const isHeld = isInUse();
   inPlace(
-    () => isInUse && rowOf(view.current),
+    () => (pointed?.isConnected ? pointed : isHeld && rowOf(view.current)),
     () => document.querySelector('.mail-rows')?.closest('.tab'),
     change,
   );

@@ -5,6 +5,7 @@ import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
 import { region, showSimpleToast } from '../../kit/kit.ts';
 import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
+import { holding } from './rows.ts';
 import { emailSendState as now, secondsLeft } from './send-state.ts';
 
 export function startSending(): void {
@@ -12,7 +13,7 @@ export function startSending(): void {
     const wasActive = now.isActive;
     for (const id of follow(progress)) emailChanged(id);
     if (wasActive !== now.isActive) emailChanged(null);
-    sendingLine.draw();
+    holding(() => sendingLine.draw());
     if (!progress.agentId || progress.agentId === book.agentId) refreshSoon();
   });
 }

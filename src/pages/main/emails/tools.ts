@@ -1,13 +1,14 @@
 // Above the list: what is done with all e-mails at once, how the sequences stand, and which e-mails are shown.
 
 import { html, nothing } from 'lit-html';
-import type { EmailQueuePart } from '../../../shared/shared.ts';
+import { type EmailQueuePart, several } from '../../../shared/shared.ts';
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { approveAll, clearFailed, findProspects, sendApproved } from './bulk.ts';
 import {
   book,
   countOf,
+  emailChanged,
   looksForPeople,
   queueCounts,
   selectedEmailCampaign,
@@ -67,8 +68,18 @@ export const emailBar = region(() => {
           ],
         })
       : nothing;
-  return html`<div class="email-bar">${choice}${sequenceLine(countOf('followup'))}</div>`;
+  return html`<div class="email-bar">${choice}${newOnes()}${sequenceLine(countOf('followup'))}</div>`;
 });
+
+/** They would push away what somebody is about to press, so they wait until the list is left, or for this button. */
+function newOnes() {
+  if (view.waiting === 0) return nothing;
+  const show = () => {
+    Object.assign(view, { scope: '', isInUse: true });
+    emailChanged(null);
+  };
+  return html`<button class="button small" @click=${show}>${several(view.waiting, 'new draft')}</button>`;
+}
 
 function sequenceLine(followUps: number) {
   const { inSequence = 0, nextDue = null } = book.sequence ?? {};

@@ -1,13 +1,16 @@
 // Which e-mail the user is at, and the order in which they stand.
 
-import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { hasDecided } from '../bounce.ts';
 import { book, emailChanged, emailsInView } from './known-emails.ts';
-import { inOrder, isOpen } from './order.ts';
+import { heldOrder, inOrder, isOpen } from './order.ts';
 
 export const view = {
   /** As they are drawn. */
   ids: [] as string[],
+  /** New ones that have no place yet. */
+  waiting: 0,
+  /** The campaign and the part of its queue that the list was last drawn for. */
+  scope: '',
   current: null as string | null,
   /** The current one was still to be decided when the list was last drawn. */
   isUndecided: false,
@@ -15,19 +18,35 @@ export const view = {
   isInUse: false,
 };
 
-/** Where the current one has gone, or went out meanwhile, the one that takes its place is current. */
-export function updateOrder(): void {
-  const { ids: before, current, isInUse } = view;
-  const items = inOrder(emailsInView(), book.filter);
-  view.ids = items.map(({ id }) => id);
-  const now = items.find(({ id }) => id === current);
-  const hasLeft = !now || (view.isUndecided && !isOpen(now));
-  if (!isInUse || !current) setCurrent(items[0]);
-  else if (hasLeft) setCurrent(items[Math.min(before.indexOf(current), items.length - 1)]);
-  else setCurrent(now);
+/**
+ * `isHeld`: somebody has the pointer or the keyboard in the list. What stands open stays open. Where it has gone, or went
+ * out meanwhile, the one that takes its place is current; but none is where a press that was meant for it could hit that.
+ */
+export function updateOrder(isHeld = false): void {
+  const { ids: before, current } = view;
+  const wanted = inOrder(emailsInView(), book.filter).map(({ id }) => id);
+  const scope = `${book.campaignId} ${book.filter}`;
+  const isSame = scope === view.scope && before.length > 0;
+  view.scope = scope;
+  view.ids = isHeld && isSame ? heldOrder(before, wanted) : wanted;
+  view.waiting = wanted.length - view.ids.length;
+  const isRead = isSame && rowOf(current)?.checkVisibility() === true;
+  const now = view.ids.find((id) => id === current);
+  const email = now && book.emails.get(now);
+  if (!(view.isInUse || isRead) || (!current && !isSame)) setCurrent(view.ids[0]);
+  else if (email && !(view.isUndecided && !isOpen(email))) setCurrent(now);
+  else if (current && !isPointedAt(current))
+    setCurrent(view.ids[Math.min(before.indexOf(current), view.ids.length - 1)]);
+  else {
+    view.isInUse = true;
+    setCurrent(undefined);
+  }
 }
 
-function setCurrent(email: EmailQueueItem | undefined): void {
+const isPointedAt = (id: string) => rowOf(id)?.matches(':hover') === true;
+
+function setCurrent(id: string | undefined): void {
+  const email = book.emails.get(id ?? '');
   view.current = email?.id ?? null;
   view.isUndecided = email !== undefined && isOpen(email);
 }
@@ -36,7 +55,7 @@ export function makeCurrent(id: string | null): void {
   view.isInUse = true;
   const before = view.current;
   if (before === id) return;
-  setCurrent(id ? book.emails.get(id) : undefined);
+  setCurrent(id ?? undefined);
   for (const one of [before, id]) if (one) emailChanged(one);
 }
 

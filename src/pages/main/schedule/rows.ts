@@ -16,10 +16,14 @@ export interface Row<Event> {
 }
 
 /**
- * Measured from the first event of a row, so that a long burst does not swallow what stands apart from it. In the
+ * Where there are too many, those that are over are hidden first: what is to come can still be changed. Measured from the first event of a row, so that a long burst does not swallow what stands apart from it. In the
  * order of the clock, which on one night a year goes through an hour twice.
  */
-export function toRows<Event>(events: Event[], minuteOf: (event: Event) => number): Row<Event>[] {
+export function toRows<Event>(
+  events: Event[],
+  minuteOf: (event: Event) => number,
+  isOver: (event: Event) => boolean = () => false,
+): Row<Event>[] {
   const rows: Row<Event>[] = [];
   for (const event of events.toSorted((a, b) => minuteOf(a) - minuteOf(b))) {
     const minute = minuteOf(event);
@@ -28,7 +32,11 @@ export function toRows<Event>(events: Event[], minuteOf: (event: Event) => numbe
     else rows.push({ minute, shown: [event], hidden: [] });
   }
   for (const row of rows) {
-    if (row.shown.length > MOST_COLUMNS) row.hidden = row.shown.splice(MOST_COLUMNS - 1);
+    if (row.shown.length <= MOST_COLUMNS) continue;
+    const first = row.shown.toSorted((a, b) => Number(isOver(a)) - Number(isOver(b)));
+    const hidden = new Set(first.slice(MOST_COLUMNS - 1));
+    row.hidden = row.shown.filter((event) => hidden.has(event));
+    row.shown = row.shown.filter((event) => !hidden.has(event));
   }
   return rows;
 }

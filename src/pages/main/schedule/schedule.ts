@@ -27,6 +27,7 @@ export { failedPlansBanner, startFailedPlans } from './failed-plans.ts';
 
 const MORNING = 8 * 60;
 const LABEL_HEIGHT = 18;
+const LOOK_MS = 500;
 
 export const scheduleTab: MainTab = {
   key: 'calendar',
@@ -97,16 +98,26 @@ export function startSchedule(): void {
   });
   tarvo.onCalendarUpdate(({ agentsChanged }) => {
     if (agentsChanged) readAgents();
-    calRefreshAll();
+    refreshUnpointed();
   });
-  tarvo.onAction(calRefreshAll);
-  tarvo.onScheduledItemPosted(calRefreshAll);
-  tarvo.onEmailOutreachUpdated(calRefreshAll);
+  tarvo.onAction(refreshUnpointed);
+  tarvo.onScheduledItemPosted(refreshUnpointed);
+  tarvo.onEmailOutreachUpdated(refreshUnpointed);
   startKeys();
   setInterval(() => {
     if (hasTurned()) calRefreshAll();
     else if (state.tab === 'calendar') nowLine.draw();
   }, MINUTE);
+}
+
+let waiting: ReturnType<typeof setTimeout> | undefined;
+
+/** What happens by itself puts no other event under the pointer: the press would open that one. */
+function refreshUnpointed(): void {
+  clearTimeout(waiting);
+  if (document.querySelector('.cal-event:hover, .cal-more:hover'))
+    waiting = setTimeout(refreshUnpointed, LOOK_MS);
+  else calRefreshAll();
 }
 
 /** In the menu of an agent's automation row. */

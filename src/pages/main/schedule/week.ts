@@ -58,7 +58,11 @@ export const weekGrid = region(() => {
 
 /** What stands on one day. */
 export const marks = region((day: number) => {
-  const rows = toRows(eventsOn(day), ({ ts }) => minuteOf(ts));
+  const rows = toRows(
+    eventsOn(day),
+    ({ ts }) => minuteOf(ts),
+    ({ kind }) => !kind.startsWith('scheduled'),
+  );
   const placed = rows.flatMap(({ minute, shown, hidden }) => {
     const columns = shown.length + (hidden.length > 0 ? 1 : 0);
     return shown.map((event, column) => ({
