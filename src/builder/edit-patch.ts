@@ -6,6 +6,7 @@ import {
   type AgentPatch,
   type AutomationOperation,
   isRecord,
+  nameInWords,
   platformFacts,
   readProposed,
 } from '../shared/shared.ts';
@@ -32,7 +33,7 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
   for (const [name, { reason }] of Object.entries(refused)) reasons.set(name, reason);
   const patch = normalizeAgentChatPatch(agent, values) ?? {};
   for (const name of Object.keys(values)) if (!(name in patch)) reasons.set(name, FIXED);
-  const why = [...reasons].map(([name, reason]) => `${inWords(name)} (${reason})`);
+  const why = [...reasons].map(([name, reason]) => `${nameInWords(name)} (${reason})`);
   return {
     patch,
     ...(why.length > 0 && { leftOut: `Not changed: ${why.join(', ')}.` }),
@@ -59,6 +60,3 @@ function objectionTo(agent: Agent, name: string): string | undefined {
   const isUnseen = Array.isArray(stored) && stored.length > 0 && !(name in snapshotOf(agent));
   return isUnseen ? 'is changed under "Edit manually"' : undefined;
 }
-
-/** "dailyProspectGoal" as "daily prospect goal". */
-const inWords = (name: string): string => name.replace(/[A-Z]+/g, (capitals) => ` ${capitals.toLowerCase()}`);

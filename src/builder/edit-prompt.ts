@@ -84,6 +84,7 @@ const COMMON_RULES = [
   'Reply in 1-3 short sentences.',
   'QUICK REPLIES: when you ask a question or offer a suggestion that the user can accept (that is, on a turn without a patch), append at the very end a <QUICK_REPLIES> block with a JSON list of 2 to 4 very short tappable answers, each at most 24 characters, the first being the affirmative or recommended one. Example: <QUICK_REPLIES>["Yes, do it", "Something else"]</QUICK_REPLIES> No such block on a turn that emits a patch.',
   'When you understand a change, emit <AGENT_PATCH>{"field": newValue, "otherField": newValue}</AGENT_PATCH> containing ONLY the fields that should change. Use the same field names as above.',
+  'A patch is a proposal: nothing changes before the user clicks Apply. Say what you propose, never that it is done.',
   `Scheduling is managed separately from AGENT_PATCH. For a scheduling change emit <AUTOMATION_CHANGES>{"operations": [...]}</AUTOMATION_CHANGES> with these operation types and their required fields:
   · create_recurring: agentId, schedule {frequencyMinutes, daysOfWeek (0 = Sunday to 6 = Saturday), startTime "HH:mm", endTime "HH:mm", enabled}
   · update_recurring: agentId, scheduleId, expectedRevision, schedule {the same fields}

@@ -33,7 +33,6 @@ const press = (provider: AiProvider, label: string) =>
 const type = async (provider: AiProvider, field: string, text: string) => {
   await main.page.type(`${fields(provider)} ${field}`, text);
 };
-const canSave = () => main.has(`${SAVE}:enabled`);
 const canPress = (provider: AiProvider) => main.texts(`${fields(provider)} > .button:enabled`);
 
 describe('a provider that answers can be saved', () => {
@@ -128,7 +127,6 @@ describe('a provider that answers can be saved', () => {
     await choose(provider);
     if (provider !== 'tarvo-ai') expect(await canPress(provider)).toEqual([]);
     await enter();
-    expect(await canSave()).toBe(false);
     await press(provider, 'connection');
     await main.reads(`${fields(provider)} .test-result.good`, '✅ A joke.');
     await main.reads(`${fields(provider)} > .button:last-of-type`, 'Test connection');
@@ -142,38 +140,33 @@ describe('a provider that answers can be saved', () => {
   });
 });
 
-test('a passed test vouches for exactly what it was made with', async () => {
+test('saving tries out what has not been tried out as it stands', async () => {
   let answer = (_: typeof joke) => {};
   await open({
     testGemini: () => new Promise((resolve) => (answer = resolve)),
-    testOllama: joke,
+    setDefaultAi: { ok: true },
   });
-  const testGemini = async () => {
-    const times = main.count('testGemini');
-    await press('gemini', 'Test connection');
-    await main.called('testGemini', times + 1);
-  };
+  await main.page.waitForSelector(`${SAVE}:disabled[data-tip="Choose a provider first"]`);
   await choose('gemini');
+  await main.page.waitForSelector(`${SAVE}:disabled[data-tip^="Fill in"]`);
   await type('gemini', KEY, 'first');
-  await testGemini();
+  await press('gemini', 'Test connection');
+  await main.called('testGemini');
   await main.reads(`${fields('gemini')} > .button:disabled`, 'Testing...');
   await type('gemini', KEY, '-and-more');
   answer(joke);
   await main.reads(`${fields('gemini')} .test-result`, /joke/);
-  expect(await canSave()).toBe(false);
 
-  await testGemini();
+  // What was typed meanwhile has not passed.
+  await main.click(`${SAVE}:enabled`);
+  await main.called('testGemini', 2);
+  expect(main.count('setDefaultAi')).toBe(0);
   answer(joke);
-  await main.page.waitForSelector(`${SAVE}:enabled`);
-  await choose('ollama');
-  expect(await canSave()).toBe(false);
-  await choose('gemini');
-  expect(await canSave()).toBe(true);
-  await main.page.select(`${fields('gemini')} select`, 'gemini-2.5-pro');
-  expect(await canSave()).toBe(false);
+  await main.gone('#ai-settings-modal');
+  expect(await main.called('setDefaultAi')).toMatchObject([{ apiKey: 'first-and-more' }]);
 });
 
-test('a failed test says why, and nothing can be saved', async () => {
+test('a failed test says why, and nothing is saved', async () => {
   await open({ getDefaultAi: { aiProvider: 'ollama', ollamaModel: 'qwen3:14b' } });
   for (const [testOllama, text] of [
     [{ ok: false, error: 'Model <b>not</b> found.' }, '❌ Model <b>not</b> found.'],
@@ -181,10 +174,10 @@ test('a failed test says why, and nothing can be saved', async () => {
     [() => Promise.reject(new Error('gone')), '❌ Something went wrong.'],
   ] as const) {
     main.answers.testOllama = testOllama;
-    await press('ollama', 'Test connection');
+    await main.click(`${SAVE}:enabled`);
     await main.reads(`${fields('ollama')} .test-result.bad`, text);
-    expect(await canSave()).toBe(false);
   }
+  expect(main.count('setDefaultAi')).toBe(0);
 });
 
 describe('what is stored', () => {
@@ -194,7 +187,7 @@ describe('what is stored', () => {
     await reopen();
   };
 
-  test('is named, and needs a new test', async () => {
+  test('is named', async () => {
     await open();
     expect(await main.has('.ai-settings > p:nth-of-type(2)')).toBe(false);
     for (const [stored, label] of [
@@ -209,7 +202,6 @@ describe('what is stored', () => {
       await main.reads('.ai-settings > p:nth-of-type(2)', `Current default: ${label}`);
       expect(await main.has(`${card(stored.aiProvider)} > label > :checked`)).toBe(true);
       expect(await main.has('#ai-settings-modal .check :checked')).toBe(stored.visionEnabled !== false);
-      expect(await canSave()).toBe(false);
     }
   });
 
@@ -247,9 +239,15 @@ describe('what is stored', () => {
     expect(await canPress('openai')).toEqual(['Fetch models', 'Test connection']);
   });
 
-  test('can be cleared; a refusal is told, and the modal closes', async () => {
-    await open({ clearDefaultAi: { ok: false, error: 'The disk is full.' } });
+  test('can be cleared after a question; a refusal is told, and the modal closes', async () => {
+    await open({
+      getDefaultAi: { aiProvider: 'openai', apiKey: 'k' },
+      clearDefaultAi: { ok: false, error: 'The disk is full.' },
+    });
     await main.click('#ai-settings-modal button::-p-text(Clear Default)');
+    await main.reads('.question .modal-body', /Its key is deleted/);
+    expect(main.count('clearDefaultAi')).toBe(0);
+    await main.click('.question button.danger');
     await main.reads('.toast', 'The disk is full.');
     await main.gone('#ai-settings-modal');
   });

@@ -46,7 +46,12 @@ const say = async (text: string) => {
 const close = () => main.click('#ai-edit-modal .modal-close-btn');
 
 test('a change is looked at, taken, and made once', async () => {
-  const patch = { approvalMode: 'manual', reviewDraftCap: 5, subreddits: ['a', 'b'] } as const;
+  const patch = {
+    approvalMode: 'manual',
+    reviewDraftCap: 5,
+    subreddits: ['a', 'b'],
+    commentLimitPerDay: 3,
+  } as const;
   await open({
     agentEditChat: turn({
       patch: { ...patch, subreddits: [...patch.subreddits] },
@@ -59,7 +64,12 @@ test('a change is looked at, taken, and made once', async () => {
   await say('   ');
   await say('Ask me first');
   await main.reads('.chat-card dl', /When it finds something\s*save it as a draft for review/);
-  await main.reads('.chat-card dl', /Pause drafting at\s*5 unreviewed drafts\s*subreddits\s*a, b/);
+  await main.reads('.chat-card dl', /Pause drafting at\s*5 unreviewed drafts\s*Subreddits\s*a, b/);
+  await main.reads('.chat-card dl', /Max replies per day\s*5 → 3$/);
+  await close();
+  await main.reads('.question .modal-body', /^The proposed change is not applied yet/);
+  await main.click('.question button::-p-text(Go back)');
+  await main.gone('.question');
   expect(await main.page.$$eval('.bubble', (all) => all.at(-1)?.innerHTML.replace(/<!--.*?-->/g, ''))).toBe(
     'Use <code>&lt;b&gt;</code> and <b>this</b>',
   );
@@ -92,11 +102,14 @@ test('a conversation outlives its window, but not another agent', async () => {
   await main.page.type('.chat-input textarea', 'half a');
   await main.page.keyboard.press('Escape');
   await close();
+  await main.click('.question button::-p-text(Close)');
+  await main.gone('#ai-edit-modal');
   await edit('maya');
   expect(await main.page.$eval('.chat-input textarea', (field) => field.value)).toBe('half a');
   await main.click('.chat-card button::-p-text(Apply change)');
   await main.reads('.outcome', 'Agent not found');
   await close();
+  await main.gone('#ai-edit-modal');
   await edit('bob');
   await main.reads('.bubble', /your DMs currently have no sign-off/);
   expect(await main.page.$$('.chat-card, .bubble.mine')).toEqual([]);

@@ -64,7 +64,7 @@ import { startWarnings } from './warnings.ts';
 export { browserBounds } from './browser-bounds.ts';
 export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
-export { addListCard, addProposal } from './chat/decision-card.ts';
+export { addListCard, addProposal, isUndecided } from './chat/decision-card.ts';
 export { COMMAND_KEY, isCommand } from './command-key.ts';
 export { isDone } from './done.ts';
 export {
@@ -106,8 +106,8 @@ export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './ove
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
 export { hasGoneOnSince, isSomebodyHere, whenUnoccupied } from './presence.ts';
 export { providerCard } from './providers/card.ts';
-export { type Draft, isVerified, newDraft } from './providers/draft.ts';
-export { PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
+export { type Draft, isVerified, newDraft, testConnection } from './providers/draft.ts';
+export { isComplete, PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
 export { type Region, region } from './region.ts';
 export {
   DAYS,

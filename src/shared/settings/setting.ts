@@ -115,6 +115,10 @@ function numberOf({ least, most = Infinity, zero }: SettingFacts, stored: unknow
 const cleaned = ({ clean }: SettingFacts, stored: unknown[]) =>
   clean ? withoutEmpty(withoutEmpty(stored).map(clean)) : withoutEmpty(stored);
 
+/** "dailyProspectGoal" as "daily prospect goal", where a setting has no label. */
+export const nameInWords = (name: string): string =>
+  name.replace(/[A-Z]+/g, (capitals) => ` ${capitals.toLowerCase()}`);
+
 /** The texts of a list as it is stored, trimmed. */
 export function withoutEmpty(texts: unknown): string[] {
   return Array.isArray(texts) ? texts.map((text) => String(text ?? '').trim()).filter(Boolean) : [];

@@ -24,7 +24,7 @@ export { knowsWhom, ownNotes } from './outreach.ts';
 export type { AskingStep, Card, Paragraph, Question, Skill, StepTexts } from './question.ts';
 export { PROPOSED_TONES, type ReplyTone } from './replies.ts';
 export type * from './run-config.ts';
-export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
+export { nameInWords, type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 
 /** Every setting of an agent that is described here is one that an agent can have. */
 type Described = Record<PlatformKey, { [Name in keyof AgentSettings]?: SettingFacts }>;

@@ -14,13 +14,28 @@ export interface Proposal {
   run(): Promise<string | null | undefined>;
 }
 
+/** What came with the latest answer and waits for the user. What they talked on about was taken up again since. */
+const waitingIn = new WeakMap<Chat, { turns: number; proposals: Set<Proposal> }>();
+
+export const isUndecided = (chat: Chat): boolean => (waitingIn.get(chat)?.proposals.size ?? 0) > 0;
+
+function waits(chat: Chat, proposal: Proposal): void {
+  const turns = chat.getHistory().length;
+  const before = waitingIn.get(chat);
+  if (before?.turns === turns) before.proposals.add(proposal);
+  else waitingIn.set(chat, { turns, proposals: new Set([proposal]) });
+}
+
 type Outcome = { look: string; text: string; warning?: string | null };
 
-export function addProposal(chat: Chat, { title, rows, apply, waiting, run }: Proposal): ChatCard {
+export function addProposal(chat: Chat, proposal: Proposal): ChatCard {
+  const { title, rows, apply, waiting, run } = proposal;
   let outcome: Outcome | undefined;
+  waits(chat, proposal);
 
   const settle = (next: Outcome) => {
     outcome = next;
+    waitingIn.get(chat)?.proposals.delete(proposal);
     card.draw();
   };
   const take = async () => {
@@ -41,7 +56,8 @@ export function addProposal(chat: Chat, { title, rows, apply, waiting, run }: Pr
         outcome
           ? html`<p class="outcome ${outcome.look}" role="status">${outcome.text}</p>
               ${outcome.warning ? html`<p class="outcome waiting">${outcome.warning}</p>` : ''}`
-          : html`<footer>
+          : html`<p class="outcome dim">Nothing is changed yet.</p>
+            <footer>
               <button type="button" class="button small" @click=${() => settle({ look: 'dim', text: 'Rejected' })}>Reject</button>
               <button type="button" class="button small primary" @click=${take}>${apply}</button>
             </footer>`

@@ -1,9 +1,11 @@
-// Which language model new agents start with, and outreach by e-mail writes with. It is saved only after it
-// has answered with exactly the settings on screen.
+// Which language model new agents start with, and outreach by e-mail writes with. It is saved only once it has
+// answered with exactly the settings on screen: saving asks it where the user has not.
 
 import { html, nothing } from 'lit-html';
 import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
 import {
+  confirmDialog,
+  isComplete,
   isDone,
   isVerified,
   newDraft,
@@ -12,6 +14,7 @@ import {
   PROVIDERS,
   providerCard,
   storedLabel,
+  testConnection,
   toStored,
   workButton,
 } from '../../kit/kit.ts';
@@ -38,9 +41,10 @@ export async function openAiSettings(): Promise<void> {
 
   const draw = () => modal.draw();
   const chosenCard = () => cards.find(({ provider }) => provider.key === chosen);
-  const canSave = () => {
+  const lacks = () => {
     const card = chosenCard();
-    return card !== undefined && isVerified(card.draft);
+    if (!card) return 'Choose a provider first';
+    return isComplete(card.provider, card.draft.settings) ? '' : 'Fill in what this provider needs first';
   };
 
   async function finish(request: Promise<IpcResult>): Promise<void> {
@@ -50,8 +54,22 @@ export async function openAiSettings(): Promise<void> {
   }
   const save = async () => {
     const card = chosenCard();
-    if (!card || !canSave()) return;
-    await finish(tarvo.setDefaultAi({ ...toStored(card.provider.key, card.draft.settings), visionEnabled }));
+    if (!card) return;
+    const { provider, draft } = card;
+    if (!isVerified(draft)) {
+      await testConnection(provider, draft);
+      draw();
+      document.getElementById(`test-result-${provider.key}`)?.scrollIntoView({ block: 'nearest' });
+      if (!isVerified(draft)) return;
+    }
+    await finish(tarvo.setDefaultAi({ ...toStored(provider.key, draft.settings), visionEnabled }));
+  };
+
+  const clear = async () => {
+    const question = stored?.apiKey
+      ? 'Clear the default? Its key is deleted, and most providers show a key only once.'
+      : 'Clear the default?';
+    if (await confirmDialog(question, { yes: 'Clear', danger: true })) await finish(tarvo.clearDefaultAi());
   };
 
   const hosted = () => html`<span class="hint">
@@ -88,9 +106,9 @@ export async function openAiSettings(): Promise<void> {
       </label>
     </div>`,
     actions: () => html`
-      <span class="aside">${workButton({ label: 'Clear Default', look: 'quiet', run: () => finish(tarvo.clearDefaultAi()) })}</span>
+      <span class="aside">${stored?.aiProvider ? workButton({ label: 'Clear Default', look: 'quiet', run: clear }) : nothing}</span>
       <button class="button" @click=${() => modal.close()}>Cancel</button>
-      ${workButton({ label: 'Save as Default', look: 'primary', disabled: !canSave(), run: save })}`,
+      ${workButton({ label: 'Save as Default', look: 'primary', waiting: 'Testing and saving…', disabled: lacks() !== '', tip: lacks() || undefined, run: save })}`,
   });
 
   const status = await tarvo.getTarvoAiStatus().catch(() => undefined);

@@ -8,11 +8,13 @@ import {
   type Chat,
   confirmDialog,
   createChat,
+  isUndecided,
   type MenuItem,
   openModal,
 } from '../../kit/kit.ts';
 import { proposeSchedules, showSchedules } from '../automation/automation.ts';
-import { readAgent, readAgents } from '../state.ts';
+import { readAgent, readAgents, state } from '../state.ts';
+import { patchRows } from './patch-rows.ts';
 import { type EditTexts, editTexts } from './texts.ts';
 
 export function editWithAiItem(agent: LiveAgent): MenuItem {
@@ -51,6 +53,13 @@ export function openAiEditModal(agent: LiveAgent, { fresh = false, byHand }: Edi
     subtitle: texts.subtitle,
     size: 'wide',
     sticky: true,
+    guarded: () => isUndecided(chat),
+    mayClose: () =>
+      confirmDialog('The proposed change is not applied yet. Close without it?', {
+        yes: 'Close',
+        no: 'Go back',
+        careful: true,
+      }),
     tools: () => html`<button class="button small" @click=${startOver}>New chat</button>
       <button class="button small" @click=${editByHand}>Edit manually</button>`,
     body: () => chat.view(),
@@ -82,7 +91,7 @@ function addPatch(chat: Chat, agentId: string, patch: AgentPatch): void {
   const hasNewVoice = 'personaBio' in patch || 'productDesc' in patch;
   addProposal(chat, {
     title: 'Proposed change',
-    rows: Object.entries(patch).map(([field, value]) => [LABELS[field] ?? field, valueText(field, value)]),
+    rows: patchRows(patch, state.agentsMap.get(agentId)),
     apply: 'Apply change',
     waiting: hasNewVoice ? 'Applying & regenerating voice profile…' : 'Applying…',
     async run() {
@@ -92,18 +101,4 @@ function addPatch(chat: Chat, agentId: string, patch: AgentPatch): void {
       return answer.warning;
     },
   });
-}
-
-const LABELS: Record<string, string> = {
-  approvalMode: 'When it finds something',
-  reviewDraftCap: 'Pause drafting at',
-};
-
-function valueText(field: string, value: unknown): string {
-  if (field === 'approvalMode') {
-    return value === 'manual' ? 'save it as a draft for review' : 'post it automatically';
-  }
-  if (field === 'reviewDraftCap') return `${value} unreviewed drafts`;
-  if (Array.isArray(value)) return value.join(', ');
-  return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }

@@ -6,6 +6,7 @@ import {
   answerTo,
   type DmKey,
   type LiveAgent,
+  runMode,
   type ThreadSuggestions,
 } from '../../../shared/shared.ts';
 import { type Overlay, openModal, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
@@ -26,6 +27,20 @@ const PLACEHOLDERS: Partial<Record<string, string>> = {
 };
 const ANGLE =
   'Optional: how should the DMs open / what\'s the angle? e.g. "Mention I saw their comment on my r/sideproject post, I\'m the founder of Tarvo AI, invite them to try it to grow their product."';
+
+/** What the search does besides research, where others can see it. */
+function inPublic({ engageBeforeMessaging, followQualifiedProspects, linkedTwitterReplyAgentId }: LiveAgent) {
+  const sentences: string[] = [];
+  if (engageBeforeMessaging) {
+    const replier = state.agentsMap.get(linkedTwitterReplyAgentId ?? '');
+    const who = replier?.personaName || 'Your X Reply agent';
+    const isAsking = !replier || runMode(replier) === 'review';
+    const how = isAsking ? 'drafts a public reply to them for your review' : 'replies to them in public';
+    sentences.push(`This agent gets to know people before it writes: ${who} ${how}.`);
+  }
+  if (followQualifiedProspects) sentences.push('It also follows the people who fit.');
+  return sentences;
+}
 
 export function openFindProspectsModal(agentId: string): void {
   const known = state.agentsMap.get(agentId);
@@ -136,6 +151,7 @@ export function openFindProspectsModal(agentId: string): void {
         <h3>${title}</h3>
         <p>${STEP[shown]}</p>
         <p class="dim">${text}</p>
+        ${inPublic(agent).map((sentence) => html`<p class="banner">${sentence}</p>`)}
       </div>
       ${shown === 'url' ? linkFields() : criteriaBox()}
       <div>

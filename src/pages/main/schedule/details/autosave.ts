@@ -15,6 +15,8 @@ export interface Autosaved {
   store(): Promise<IpcResult>;
 }
 
+export type Autosave = ReturnType<typeof createAutosave>;
+
 export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
   let pausing: ReturnType<typeof setTimeout> | undefined;
   let said: ReturnType<typeof setTimeout> | undefined;

@@ -8,7 +8,7 @@ import { keepOpenText } from '../../open-text.ts';
 import { calRefreshAll } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
+import { doneButton, type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
 
 export function openEmail(event: EventOf<'scheduled-email'>): void {
   const { agentId, context } = event;
@@ -66,7 +66,8 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
     actions: () => html`
       ${workButton({ label: 'Cancel schedule', look: 'quiet', run: unschedule })}
       <button class="button" @click=${openOutreach}>Open in Outreach</button>
-      ${workButton({ label: 'Send now', look: 'primary', disabled: !autosave.canStore(), run: send })}`,
+      ${workButton({ label: 'Send now', disabled: !autosave.canStore(), run: send })}
+      ${doneButton(autosave, () => modal)}`,
     onClose: () => autosave.left().finally(letGo),
   });
 }

@@ -9,11 +9,13 @@ import {
   type Overlay,
   openModal,
   platformBrand,
+  workButton,
 } from '../../../kit/kit.ts';
 import { personName } from '../../drafts/drafts.ts';
 import { calRefreshAll } from '../feed.ts';
 import { agreesToTime, reschedule } from '../moves.ts';
 import { showCalendarToast } from '../toasts.ts';
+import type { Autosave } from './autosave.ts';
 
 export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent, { kind: Kind }>;
 
@@ -46,6 +48,15 @@ export const waitsWhileOpen = () => html`<small class="dim">It does not go out w
 
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
+
+/** For a text that saves itself: it stays planned. */
+export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, modal: () => Overlay) =>
+  workButton({
+    label: 'Done',
+    look: 'primary',
+    disabled: !autosave.canStore(),
+    run: async () => (await autosave.finish()) && modal().close(),
+  });
 
 /** Whose it is, and its time, which can be changed. What failed has not any more, once it has another. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {

@@ -19,7 +19,7 @@ import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { findEvent, view } from '../view.ts';
 import { createAutosave } from './autosave.ts';
-import { type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
+import { doneButton, type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
 import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
@@ -148,7 +148,7 @@ export function openPost(event: Post): void {
   const isPosting = () => view.posting.has(id);
   /** Nothing was tried, so there is nothing to try again. */
   const isLate = () => hasFailed() && context.reason === 'too-late';
-  const publishLook = () => ((hasFailed() && !isLate()) || context.awaitsApproval ? '' : 'primary');
+  const isPlanned = () => !hasFailed() && !context.awaitsApproval;
 
   const modal: Overlay = openDetail({
     title: () =>
@@ -181,11 +181,12 @@ export function openPost(event: Post): void {
       <span class="aside"></span>
       ${editor.improveButton()}
       ${isManualPost(event) ? nothing : workButton({ label: 'Regenerate', waiting: 'Regenerating…', disabled: isPosting(), run: regenerate })}
-      <button class="button ${publishLook()}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
+      <button class="button ${isLate() ? 'primary' : ''}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
         isPosting() ? 'Posting…' : 'Post now'
       }</button>
       ${hasFailed() && !isLate() ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
-      ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}`,
+      ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}
+      ${isPlanned() ? doneButton(autosave, () => modal) : nothing}`,
     onClose: () => left().finally(letGo),
   });
 
