@@ -155,10 +155,14 @@ async function readReels(discovery: Discovery): Promise<void> {
   await offer(discovery, fitting, 'reel');
 }
 
-/** Posts that were dealt with keep nobody from those further down. */
-const knownIn = ({ seen }: Discovery): facebook.ReadOptions => ({
-  isKnown: (post) => seen.has(facebook.postKey(post)),
+/** Posts that were dealt with, and those of people who rest, keep nobody from those further down. */
+const knownIn = (discovery: Discovery): facebook.ReadOptions => ({
+  isKnown: (post) => discovery.seen.has(facebook.postKey(post)) || isAnswered(discovery, post),
 });
+
+function isAnswered({ work, account = work.ownAccount }: Discovery, post: facebook.FacebookPost): boolean {
+  return isTaken(work, outlet, { postKey: facebook.postKey(post), author: post.author }, account);
+}
 
 /** Takes what may be commented on, as long as there is room. */
 async function offer(discovery: Discovery, posts: facebook.FacebookPost[], source: string): Promise<void> {
@@ -174,7 +178,7 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
     discovery.scraped++;
     const { author, text } = post;
     const key = facebook.postKey(post);
-    if (isTaken(work, outlet, { postKey: key }, account)) seen.add(key);
+    if (isAnswered(discovery, post)) seen.add(key);
     const objection = objectionTo({ text, author, key }, { seen, own });
     if (objection) {
       if (isSearch) say(work, `  ↳ skip ${author} (${objection})`);

@@ -3,6 +3,7 @@
 import type { Outlet } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
+import { ANSWERED_PERSON_REST_MS } from '../common/common.ts';
 import { enterTarget, keyOf, type State } from './state.ts';
 
 const QUOTED_LENGTH = 1000;
@@ -10,7 +11,11 @@ const QUOTED_LENGTH = 1000;
 export const outlet: Outlet<FacebookConfig, State> = {
   site: 'facebook',
   hasFullNames: true,
-  answers: (context) => ({ target: keyOf(context) }),
+  answers: (context) => ({
+    target: keyOf(context),
+    person: personOf(context.author),
+    personRest: ANSWERED_PERSON_REST_MS,
+  }),
 
   async send({ page, gate }, { context }, outgoing) {
     // Among very many comments the user's own can stay unseen, which they themselves may risk.
@@ -38,3 +43,6 @@ export const outlet: Outlet<FacebookConfig, State> = {
     };
   },
 };
+
+/** Undefined for whoever the page does not name: that may be anybody. */
+const personOf = (author = '') => (/^(someone|anonymous\b.*)?$/i.test(author) ? undefined : author);

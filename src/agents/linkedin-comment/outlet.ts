@@ -4,7 +4,7 @@ import type { Outlet } from '../../engine/engine.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
 import { type DraftContext, type LinkedinCommentConfig, linkedinProfileAt } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { linkedInRest, onLinkedIn } from '../common/common.ts';
+import { ANSWERED_PERSON_REST_MS, linkedInRest, onLinkedIn } from '../common/common.ts';
 import type { LinkedInCommentServices } from './settings.ts';
 import { engage, enterPerson, keysOf, type State } from './state.ts';
 
@@ -12,8 +12,10 @@ const QUOTED_LENGTH = 1000;
 
 export const ANSWERS = {
   site: 'linkedin',
-  answers: ({ postUrl = '', postKey }: DraftContext) => ({
+  answers: ({ postUrl = '', postKey, authorSlug = '' }: DraftContext) => ({
     target: linkedin.postIdFromUrl(postUrl) || postKey,
+    person: linkedin.plainSlug(authorSlug),
+    personRest: ANSWERED_PERSON_REST_MS,
   }),
 } as const;
 
@@ -56,10 +58,14 @@ export const createOutlet = ({
     engage(state, keysOf(context), at);
     enterPerson(state, { name, profileUrl, text: postText.slice(0, QUOTED_LENGTH), postUrl }, at);
   },
-  earlier: ({ repliedPostKeys, repliedPostIds }) => {
+  earlier: ({ repliedPostKeys, repliedPostIds, interactedProfiles }) => {
     // Some posts are known by nothing but their text.
     const keys = Object.entries(repliedPostKeys).map(([key, at]) => [key.replace(/^act:/, ''), at]);
-    return { targets: { ...Object.fromEntries(keys), ...repliedPostIds } };
+    const people = Object.entries(interactedProfiles).map(([slug, { at }]) => [linkedin.plainSlug(slug), at]);
+    return {
+      targets: { ...Object.fromEntries(keys), ...repliedPostIds },
+      people: Object.fromEntries(people),
+    };
   },
   entry({ type, content: comment, context }) {
     const { author = '', authorSlug = '', postUrl, postText = '' } = context;

@@ -14,6 +14,7 @@ const SHORTEST_TEXT = 40;
 /** In the order in which they are tested, as the user reads them. */
 const REASONS = [
   'already engaged',
+  'by people who got a comment this week',
   'sensitive',
   'unsafe',
   'too short',
@@ -34,12 +35,14 @@ export interface Screening {
 
 /** Undefined for a post that may be commented on. */
 export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screening): Reason | undefined {
-  const { isForReview } = screening;
-  const { config } = screening.work;
+  const { isForReview, work, account } = screening;
+  const { config } = work;
   const { text, author, authorSlug } = post;
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
     'already engaged': () => isKnown(post, screening),
+    'by people who got a comment this week': () =>
+      isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
     sensitive: () => isSensitiveTopic(text),
     unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
     'too short': () => textWeight(text) < SHORTEST_TEXT,

@@ -4,7 +4,7 @@
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, say } from '../common/common.ts';
-import { createFilter } from '../prospecting/prospecting.ts';
+import { createFilter, letRest, rests } from '../prospecting/prospecting.ts';
 import { findByTopic, findInPost, isPolitical } from './discussions.ts';
 import { engagedLeads, isNew, isOwn, type Lead, leadsFrom } from './leads.ts';
 import { nextSearch, noteFound, noteKept } from './people-searches.ts';
@@ -13,6 +13,8 @@ import { shortlist } from './shortlist.ts';
 import { changeState, loadState, type State } from './state.ts';
 
 const ENOUGH = 16;
+/** After a page of a search on which everybody is known. */
+const MOST_FURTHER_PAGES = 2;
 const MOST_KEPT = 12;
 
 /** Undefined when there is nothing to search by. */
@@ -22,34 +24,43 @@ const SOURCES: Record<string, Source> = {
   async people(work) {
     const search = await nextSearch(work);
     if (!search) return undefined;
-    const { base, label, page } = search;
-    say(work, `Searching LinkedIn people${label && ` for “${label}”`}, page ${page}...`);
-    const url = linkedin.peopleUrlWithPage(base, page);
-    const people = await linkedin.searchPeople(work.page, url);
-    noteFound(work, base, people.length);
-    say(
-      work,
-      people.length === 0
-        ? 'No more results on that search, rotating to the next one.'
-        : `Found ${counted(people.length)} to look into.`,
-    );
-    return leadsFrom(people, {
-      sourceType: 'search',
-      sourceRole: 'search',
-      sourceUrl: url,
-      topic: base,
-    });
+    const { base, label, page: first } = search;
+    const leads: Lead[] = [];
+    for (let page = first; page <= first + MOST_FURTHER_PAGES; page++) {
+      say(work, `Searching LinkedIn people${label && ` for “${label}”`}, page ${page}...`);
+      const url = linkedin.peopleUrlWithPage(base, page);
+      const people = await linkedin.searchPeople(work.page, url);
+      noteFound(work, base, people.length);
+      say(
+        work,
+        people.length === 0
+          ? 'No more results on that search, rotating to the next one.'
+          : `Found ${counted(people.length)} to look into.`,
+      );
+      leads.push(
+        ...leadsFrom(people, { sourceType: 'search', sourceRole: 'search', sourceUrl: url, topic: base }),
+      );
+      if (people.length === 0 || leads.some((lead) => isOfUse(work, lead)) || work.config.shouldStop?.())
+        break;
+    }
+    return leads;
   },
 
   async topics(work) {
     const keyword = next(work, 'keywordOffset', work.config.keywords.filter(Boolean));
-    return keyword === undefined ? undefined : findByTopic(work, keyword);
+    if (keyword === undefined) return undefined;
+    const leads = await findByTopic(work, keyword);
+    restIfSpent(work, keyword, leads);
+    return leads;
   },
 
   async posts(work) {
     const posts = work.config.postUrls.flatMap((url) => linkedin.canonicalPostUrl(url) ?? []);
     const url = next(work, 'postOffset', posts);
-    return url === undefined ? undefined : findInPost(work, url);
+    if (url === undefined) return undefined;
+    const leads = await findInPost(work, url);
+    restIfSpent(work, url, leads);
+    return leads;
   },
 
   async connections(work) {
@@ -66,11 +77,26 @@ const SOURCES: Record<string, Source> = {
       const end = nextOffset === 0 ? ' (end of the list, starting over next time)' : '';
       say(work, `Reading connections ${start + 1}-${start + people.length}${end}.`);
     }
-    return people.flatMap((person) =>
+    const leads = people.flatMap((person) =>
       leadsFrom([person], { sourceType: 'connections', sourceUrl: person.profileUrl }),
     );
+    if (nextOffset === 0) restIfSpent(work, 'connections', leads);
+    return leads;
   },
 };
+
+/** Whom the agent neither knows nor, without Premium, has no way to write to. */
+function isOfUse(work: OutreachWork, lead: Lead): boolean {
+  return isNew(work, lead) && !isOutOfReach(work, lead);
+}
+
+const isOutOfReach = ({ config }: OutreachWork, { degree }: Lead) =>
+  !config.linkedinPremium && degree !== undefined && degree !== '1st';
+
+/** Where nobody at all was shown, the page may be to blame. */
+function restIfSpent(work: OutreachWork, source: string, leads: Lead[]): void {
+  if (leads.length > 0 && !leads.some((lead) => isOfUse(work, lead))) letRest(work, source);
+}
 
 /** People whom the agent does not know yet, the warmest first. */
 export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
@@ -84,15 +110,15 @@ export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
   }
   const found = [...warm];
   const chosen = config.discoverySources.filter(Boolean);
-  const sources = chosen.length > 0 ? chosen : ['topics'];
+  const sources = (chosen.length > 0 ? chosen : ['topics']).filter((source) => !rests(work, source));
   if (found.length < ENOUGH) {
     const first = sources.indexOf(next(work, 'sourceOffset', sources) ?? '');
     for (const source of [...sources.slice(first), ...sources.slice(0, first)]) {
-      if (found.length >= ENOUGH || config.shouldStop?.()) break;
+      if (config.shouldStop?.()) break;
       const leads = await SOURCES[source]?.(work);
       if (!leads) continue;
       found.push(...leads);
-      if (leads.some((lead) => isNew(work, lead))) break;
+      if (leads.some((lead) => isOfUse(work, lead))) break;
     }
   }
   const kept = await shortlist(work, screened(work, found));
@@ -117,7 +143,7 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
       return false;
     }
     if (!filter.accept(lead.key)) return false;
-    const isStranger = !config.linkedinPremium && lead.degree !== undefined && lead.degree !== '1st';
+    const isStranger = isOutOfReach(work, lead);
     if (isStranger) strangers++;
     return !isStranger;
   });
@@ -137,11 +163,12 @@ const counted = (count: number) => `${count} ${count === 1 ? 'person' : 'people'
 
 type Offset = 'sourceOffset' | 'keywordOffset' | 'postOffset';
 
-/** The next of these things, a run each; undefined when there are none. */
-function next({ stateFile }: OutreachWork, offset: Offset, list: string[]): string | undefined {
+/** The next of these things that does not rest, a run each; undefined when there are none. */
+function next(work: OutreachWork, offset: Offset, all: string[]): string | undefined {
+  const list = all.filter((one) => !rests(work, one));
   if (list.length === 0) return undefined;
   let place = 0;
-  changeState(stateFile, (state: State) => {
+  changeState(work.stateFile, (state: State) => {
     place = state[offset] % list.length;
     state[offset] = (place + 1) % list.length;
   });

@@ -3,11 +3,9 @@
 import type { Outlet, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { isDrafted } from '../common/common.ts';
+import { ANSWERED_PERSON_REST_MS, isDrafted } from '../common/common.ts';
 import { enterReply, forgetPost, postKey, type State, subredditKey, takeBackReply } from './state.ts';
 import { mentionsProduct } from './writing.ts';
-
-const PERSON_REST_MS = 7 * 24 * 60 * 60_000;
 
 /** The same for every agent that answers on Reddit. */
 export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'> = {
@@ -27,7 +25,7 @@ export const outlet: Outlet<RedditReplyConfig, State> = {
   answers: (context) => ({
     target: reddit.postIdOf(context.postUrl) ?? postKey(context.postUrl),
     person: context.targetKind === 'comment' ? context.targetCommentAuthor : context.postAuthor,
-    personRest: PERSON_REST_MS,
+    personRest: ANSWERED_PERSON_REST_MS,
   }),
 
   enter: (state, item, at, work) => enterReply(state, factsOf(item, work), at),
