@@ -40,8 +40,8 @@ export async function bench(): Promise<Measurement[]> {
 }
 
 const questionsTo = (store: EmailStore) => [
-  { name: 'review queue of an agent', ask: () => store.listQueue(AGENT) },
-  { name: 'review queue of all', ask: () => store.listQueue('') },
+  { name: 'review queue of an agent', ask: () => store.reviewQueue({ agentId: AGENT }) },
+  { name: 'e-mails of all', ask: () => store.listQueue('') },
   { name: 'counts of an agent', ask: () => store.funnel(AGENT) },
   { name: 'campaigns with their counts', ask: () => store.campaignOverview(AGENT) },
 ];
@@ -89,7 +89,9 @@ const QUEUE = (whose: string) => `
     (SELECT reason FROM email_reply_protection r
       WHERE r.email = p.email AND r.campaign_id IN ('', m.campaign_id) LIMIT 1) AS protection
   FROM messages m JOIN prospects p ON p.id = m.prospect_id LEFT JOIN messages parent ON parent.id = m.parent_message_id
-  WHERE ${whose} m.archived_at IS NULL AND m.deleted_at IS NULL ORDER BY m.created_at DESC LIMIT 200`;
+  WHERE ${whose} m.archived_at IS NULL AND m.deleted_at IS NULL
+    AND m.status IN ('pending_review', 'approved', 'sending', 'failed')
+  ORDER BY m.status = 'pending_review' DESC, m.created_at DESC LIMIT 200`;
 
 /** The same questions in the same order, each statement prepared once. */
 function plainQuestions(db: DatabaseSync): (() => unknown)[] {

@@ -290,7 +290,7 @@ test.each<[CampaignOutlook, RegExp]>([
     { kind: 'full', count: 10, at: new Date(2026, 2, 6, 2).getTime() },
     /^Has its 10 people of today\. Goes on Mar 6 at 2/,
   ],
-  [{ kind: 'searching' }, /^Looks for people now\.$/],
+  [{ kind: 'searching' }, /^Looks for people now/],
 ])('a card says what its campaign is at: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);

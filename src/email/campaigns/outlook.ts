@@ -1,9 +1,9 @@
 // What a campaign does next, and what it waits for, so that nobody has to guess why nothing comes.
 
-import { type Agent, type CampaignOutlook, draftsCap, MINUTE, type Ms } from '../../shared/shared.ts';
+import { type Agent, type CampaignOutlook, draftsCap, type Ms } from '../../shared/shared.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { searchHours } from './search-hours.ts';
-import { dailyQuota, minutesBetween, mostUnreviewed } from './settings-reader.ts';
+import { dailyQuota, mostUnreviewed } from './settings-reader.ts';
 
 export interface OutlookServices {
   db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'listRowFunnel' | 'nextFollowUp'>;
@@ -36,8 +36,5 @@ export function campaignOutlook(
   const found = db.draftedToday(agentId, id);
   if (found >= quota)
     return { kind: 'full', count: found, at: Math.max(next, new Date(now).setHours(24, 0, 0, 0)) };
-  if (!isOpen) return { kind: 'search', at: next };
-  const last = Date.parse(settings?.researchLastAttemptAt ?? '') || 0;
-  const again = last + minutesBetween(settings?.researchSchedule?.intervalMinutes) * MINUTE;
-  return again > now ? { kind: 'search', at: again } : { kind: 'searching' };
+  return isOpen ? { kind: 'searching' } : { kind: 'search', at: next };
 }

@@ -24,11 +24,20 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       : null,
   });
 
+  /** Chosen first, so that everything else is looked up for these alone, and none of their texts is sorted. */
+  function read(choice: string, values: Record<string, string | number | null>): QueuedEmail[] {
+    const ids = getDb()
+      .all<{ id: string }>(choice, values)
+      .map(({ id }) => id);
+    const rows = getDb().all<QueueRow>(CHOSEN, { ids: JSON.stringify(ids), now: isoTime() });
+    const found = new Map(rows.map((row) => [row.id, complete(row)]));
+    return ids.flatMap((id) => found.get(id) ?? []);
+  }
+
   return {
     /** What the user has to decide, or has planned: what waits for a look first, and the newest among equals. */
     reviewQueue({ agentId, campaignId }: Whose, part: EmailQueuePart = 'all', limit = 200): QueuedEmail[] {
-      const values = { agentId, campaignId: campaignId || null, now: isoTime(), limit };
-      return getDb().all<QueueRow>(PART[part], values).map(complete);
+      return read(PART[part], { agentId, campaignId: campaignId || null, limit });
     },
 
     queueCounts({ agentId, campaignId }: Whose): EmailQueueCounts {
@@ -55,12 +64,10 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       const values = {
         ...(agentId && { agentId }),
         statuses: statuses?.length ? JSON.stringify(statuses) : null,
-        now: isoTime(),
       };
       const [unsent, finished] = agentId ? OF_AGENT : OF_ALL;
-      const first = getDb().all<QueueRow>(unsent, { ...values, limit });
-      const others = getDb().all<QueueRow>(finished, { ...values, limit: limit - first.length });
-      return [...first, ...others].map(complete);
+      const first = read(unsent, { ...values, limit });
+      return [...first, ...read(finished, { ...values, limit: limit - first.length })];
     },
   };
 }
@@ -114,25 +121,26 @@ const queueItem = (row: QueueRow): Omit<QueuedEmail, 'replyProtection'> => ({
 const STEPS =
   'FROM sequence_steps s WHERE s.campaign_id = m.campaign_id AND s.enabled = 1 AND s.deleted_at IS NULL';
 
-/** Chosen first, so that everything else is looked up for these rows alone. */
-const queue = (which: string, order: string) => `
+const CHOSEN = `
   SELECT ${ADDRESSED}, parent.subject AS parent_subject, parent.body_text AS parent_body,
     parent.sent_at AS parent_sent_at,
     (SELECT count(*) ${STEPS}) AS total_steps,
     (SELECT s.wait_days ${STEPS} AND s.step_index = m.sequence_step + 1) AS next_wait_days,
     ${NO_FOLLOW_UP} AS is_protected
-  FROM (SELECT m.rowid AS chosen FROM messages m WHERE ${which} AND ${IN_QUEUE} ORDER BY ${order} LIMIT :limit)
-  CROSS JOIN messages m ON m.rowid = chosen
+  FROM messages m
   JOIN prospects p ON p.id = m.prospect_id
   LEFT JOIN messages parent ON parent.id = m.parent_message_id
-  ORDER BY ${order}`;
+  WHERE m.id IN (SELECT value FROM json_each(:ids))`;
+
+const choice = (which: string, order: string) =>
+  `SELECT id FROM messages WHERE ${which} AND ${IN_QUEUE} ORDER BY ${order} LIMIT :limit`;
 
 const WHOSE = 'agent_id = :agentId AND (:campaignId IS NULL OR campaign_id = :campaignId)';
 const IS_PLANNED = `(status = 'approved' AND scheduled_at IS NOT NULL)`;
-const RANK = `CASE m.status WHEN 'pending_review' THEN 0 WHEN 'approved' THEN 1 WHEN 'sending' THEN 2 ELSE 3 END`;
+const RANK = `CASE status WHEN 'pending_review' THEN 0 WHEN 'approved' THEN 1 WHEN 'sending' THEN 2 ELSE 3 END`;
 
 const partOf = (which: string) =>
-  queue(`${WHOSE} AND ${UNSENT} AND ${which}`, `${RANK}, m.created_at DESC, m.rowid DESC`);
+  choice(`${WHOSE} AND ${UNSENT} AND ${which}`, `${RANK}, created_at DESC, rowid DESC`);
 
 const PART: Record<EmailQueuePart, string> = {
   all: partOf(`NOT ${IS_PLANNED}`),
@@ -165,9 +173,9 @@ const READY = `
 /** The order is that of an index, so that finished ones are not all read. */
 const anyState = (whose: string) =>
   [UNSENT, `NOT ${UNSENT}`].map((which) =>
-    queue(
+    choice(
       `${whose} ${which} AND (:statuses IS NULL OR status IN (SELECT value FROM json_each(:statuses)))`,
-      'm.created_at DESC, m.rowid DESC',
+      'created_at DESC, rowid DESC',
     ),
   );
 const OF_AGENT = anyState('agent_id = :agentId AND');

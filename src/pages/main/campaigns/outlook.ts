@@ -24,7 +24,7 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     review: `Waits for you: ${several(count ?? 0, 'first email')} to review. Then it ${isList ? 'goes on with its list' : 'looks for more people'}.`,
     full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
     search: `${work} ${when(at)}, or as soon as this computer is on after that.`,
-    searching: `${work} now.`,
+    searching: `${work} now, a few at a time.`,
     'follow-up': `${isList ? 'Everybody on its list is done' : 'Looks for nobody by itself'}. The next follow-up is due ${fmtEoDay(new Date(at ?? 0).toISOString())}.`,
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Everybody on its list is done.',
