@@ -7,7 +7,6 @@ import {
   enableFocusEmulation,
   PARKED_SIZE,
   type Popups,
-  renewFocusEmulation,
 } from '../platform/platform.ts';
 import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
@@ -141,7 +140,6 @@ export function createInAppPages(
     },
     async getPaintingAgentPage({ log } = {}) {
       await pages.ensureBrowserRunning();
-      await renewFocusEmulation((await agentView.get()).page);
       await provePainting({
         view: agentView.get,
         place: display.place,
@@ -168,9 +166,7 @@ export function createInAppPages(
       return {
         async newPage() {
           if (!isTaskVisible()) return (await pages.newHiddenPage()).page;
-          const page = await pages.getAgentPage();
-          await renewFocusEmulation(page);
-          return page;
+          return pages.getAgentPage();
         },
       };
     },

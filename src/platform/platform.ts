@@ -10,7 +10,6 @@ export {
   PARKED_SIZE,
   type Popups,
   readCookies,
-  renewFocusEmulation,
   type View,
   type ViewOptions,
 } from './browser/browser.ts';

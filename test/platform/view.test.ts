@@ -160,6 +160,28 @@ test('the user answers what the page asks, and sees who asks', async () => {
   await server.close();
 });
 
+test('the pictures of all views go on after a hidden page has closed', async () => {
+  const { browser } = opened;
+  const isSeen = async (shown: View, name: string, seen: number[]) => {
+    await shown.page.evaluate((background) => Object.assign(document.body.style, { background }), name);
+    await expect.poll(() => color(AREA.x + 400, AREA.y + 300), { message: name }).toEqual(seen);
+  };
+  const second = await browser.openView({ popups: 'here', lasting: true });
+  for (const views of [[view], [view, second]]) {
+    const hidden = await browser.openView({ popups: 'refuse' });
+    await hidden.page.setContent(PAGE);
+    await hidden.page.close();
+    for (const shown of views) {
+      await shown.page.setContent(PAGE);
+      await screen.show(shown, AREA);
+      await isSeen(shown, 'rgb(255,0,0)', [8, 0, 0]);
+      await isSeen(shown, 'rgb(0,0,255)', [0, 0, 8]);
+    }
+  }
+  await screen.show(view, AREA);
+  await browser.closeView(second);
+});
+
 test("the window's page and the view's page notice nothing of each other", async () => {
   const names =
     'Object.getOwnPropertyNames(window).filter((name) => /tarvo|surface|post[0-9a-f]{8}|probe/i.test(name))';

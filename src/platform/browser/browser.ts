@@ -5,13 +5,14 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
+import { renewFocusEmulation } from './focus.ts';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { restrictPages, trustUser } from './permissions.ts';
 import { type BrowserProcess, endOrphan, type ProcessOptions, startProcess } from './process.ts';
 import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
 
 export { readCookies } from './earlier-profile.ts';
-export { enableFocusEmulation, renewFocusEmulation } from './focus.ts';
+export { enableFocusEmulation } from './focus.ts';
 export { type CaptureOptions, capturePage } from './frames.ts';
 export { nameCauses, PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 
@@ -42,6 +43,8 @@ export interface BackgroundBrowser {
   bringToFront(view: View): Promise<void>;
   /** Puts that window out of sight again. */
   sendToBack(): Promise<void>;
+  /** Has every view paint again that stands still. */
+  wakeViews(): Promise<void>;
   /** Full version of the engine, once it has run. */
   version(): string | undefined;
   /** Lets go of the connection; the process and its lasting views stay. */
@@ -163,6 +166,13 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       anchorId = undefined;
     } else if (current.popups.delete(targetId)) park(current);
     view?.markClosed();
+    if (view) wakeViews(current).catch(() => {}); // the browser has gone
+  }
+
+  /** The end of a view keeps all others from painting until any page gains the focus anew: here the empty one does. */
+  async function wakeViews({ browser }: Connection): Promise<void> {
+    const anchor = anchorId && (await pageOf(browser, anchorId));
+    if (anchor) await renewFocusEmulation(anchor);
   }
 
   function park({ host, popups }: Connection): void {
@@ -283,6 +293,9 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       park(current);
       await restrictPages(current.session, options.clipboardSites ?? []);
       await view?.layOut(PARKED_SIZE).catch(() => {});
+    },
+    async wakeViews() {
+      await wakeViews(await connection());
     },
     version: () => version,
     async disconnect() {

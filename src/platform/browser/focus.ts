@@ -14,10 +14,7 @@ export async function lastingSession(page: Page): Promise<CDPSession> {
   return session;
 }
 
-/**
- * Without windows, closing one page keeps all others from painting until they gain the focus anew. A page on
- * which somebody works would lose what is open there.
- */
+/** A page on which somebody works would lose what is open there. */
 export async function renewFocusEmulation(page: Page): Promise<void> {
   try {
     const session = await lastingSession(page);
