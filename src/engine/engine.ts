@@ -135,6 +135,7 @@ export interface Engine
     Pick<
       Automations,
       | 'missedBySleep'
+      | 'holdForEditing'
       | 'live'
       | 'holdPlannedRun'
       | 'forgetAgent'
@@ -347,6 +348,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     releaseRuns: atWork.letAllGo,
 
     missedBySleep: automations.missedBySleep,
+    holdForEditing: automations.holdForEditing,
     live: automations.live,
     holdPlannedRun: automations.holdPlannedRun,
     forgetAgent: automations.forgetAgent,

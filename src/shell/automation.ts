@@ -15,6 +15,7 @@ export type Automation = Pick<
   | 'queue'
   | 'releaseRuns'
   | 'missedBySleep'
+  | 'holdForEditing'
 >;
 
 export function createLiveAgents(store: Store, automation: Automation) {

@@ -3,7 +3,7 @@
 
 import type { AppWindow } from '../platform/platform.ts';
 import type { Agent, Handlers, LogEntry, UpdateStatus } from '../shared/shared.ts';
-import { changeAgent, changeAgents, findAgent, type Host } from '../store/store.ts';
+import { changeAgents, findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
 const INTRO_DELAY = 400;
@@ -116,12 +116,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     endEditing();
     const agent = agentId ? findAgent(host.store, agentId) : undefined;
     if (agent?.platform === 'email-outreach') return openDashboard(agent.id, { openOutreach: true });
-    if (agent?.schedulerOn) {
-      const { nextRunAt } = agent;
-      automation.stopAgentScheduler(agent.id);
-      // Nor does looking put its next run off.
-      changeAgent(host.store, agent.id, () => ({ pausedForEditing: true, nextRunAt }));
-    }
+    if (agent?.schedulerOn) automation.holdForEditing(agent.id);
     const id = agent?.id ?? `agent-${Date.now()}`;
     return show('onboarding', () => {
       // As it is stored now: the page may have saved it before it crashed.

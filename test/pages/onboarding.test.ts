@@ -606,7 +606,7 @@ test('what another program has stopped does not go on when its user is done with
   expect(page.count('startScheduler')).toBe(0);
 });
 
-test('an agent that shall run by hand from now on does not stay paused', async () => {
+test('an agent that shall run by hand from now on does not stay paused, and keeps its pace', async () => {
   await open({
     schedulerOn: false,
     pausedForEditing: true,
@@ -619,7 +619,7 @@ test('an agent that shall run by hand from now on does not stay paused', async (
   await lookThrough('manual');
   const [edited] = await page.called('completeOnboarding');
   expect(edited).toMatchObject({ pausedAt: null, nextRunAt: null });
-  expect(edited._changedFields).toEqual(['pausedAt', 'nextRunAt', 'postFreqHrs']);
+  expect(edited._changedFields).toEqual(['pausedAt', 'nextRunAt']);
 });
 
 describe('the voice', () => {

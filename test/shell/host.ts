@@ -15,6 +15,7 @@ export const idleEngine: Automation = {
   queue: () => ({ running: false, queued: 0 }),
   releaseRuns: () => {},
   missedBySleep: () => {},
+  holdForEditing: () => {},
 };
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */

@@ -77,14 +77,9 @@ test('the main page begins with agents and user; log, update and intro only when
 });
 
 test('an agent opened for editing is no longer scheduled; e-mail profiles open on the main page', async () => {
-  const stop = (id: string) =>
-    store.saveAgents(
-      store
-        .loadAgents()
-        .map((agent) => (agent.id === id ? { ...agent, schedulerOn: false, nextRunAt: null } : agent)),
-    );
+  const holdForEditing = vi.fn();
   const { pages, store, events, loaded } = testPages({
-    automation: { ...idleEngine, stopAgentScheduler: stop },
+    automation: { ...idleEngine, holdForEditing },
   });
   store.saveAgents([
     { id: 'a', platform: 'linkedin-post', schedulerOn: true, nextRunAt: 7 } as Agent,
@@ -94,19 +89,18 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
   await pages.openOnboarding('gone');
   await pages.openOnboarding('mail');
   expect(events).toMatchObject([
-    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false, pausedForEditing: true, nextRunAt: 7 }],
+    ['onboarding-init', { id: 'a', isNew: false }],
     ['onboarding-init', { agentId: expect.stringMatching(/^agent-\d+$/), isNew: true }],
     ['init', { openOutreachAgentId: 'mail' }],
   ]);
   expect(loaded.at(-1)).toBe('main/index.html');
+  expect(holdForEditing.mock.calls).toEqual([['a']]);
 });
 
 test('an agent that was only looked at works on as before, also when the application was killed', async () => {
   const startAgentScheduler = vi.fn();
   const { pages, store } = testPages({ automation: { ...idleEngine, startAgentScheduler } });
-  store.saveAgents([{ id: 'a', platform: 'linkedin-post', schedulerOn: true } as Agent]);
-  await pages.openOnboarding('a');
-  expect(startAgentScheduler).not.toHaveBeenCalled();
+  store.saveAgents([{ id: 'a', platform: 'linkedin-post', pausedForEditing: true } as Agent]);
   for (const _ of [1, 2]) await pages.openDashboard();
   expect(startAgentScheduler.mock.calls).toEqual([['a']]);
   expect(store.loadAgents()[0]).not.toHaveProperty('pausedForEditing');

@@ -9,7 +9,7 @@ import {
   quietly,
   type ScheduleCatalog,
 } from '../../shared/shared.ts';
-import { changeAgent, type Host, type Store } from '../../store/store.ts';
+import { changeAgent, findAgent, type Host, type Store } from '../../store/store.ts';
 import { readCatalog } from './catalog.ts';
 import { createClock, type StartOptions } from './clock.ts';
 import { createOneOffRuns, type OneOffServices } from './one-off-runs.ts';
@@ -38,6 +38,8 @@ export interface Automations {
   stop(agentId: string, options?: { persist?: boolean }): void;
   /** The user's own stop: what the agent is doing ends too, and nothing more is published. */
   pause(agentId: string): void;
+  /** While the user changes the agent no run begins. What it does now goes on, and so does what is planned. */
+  holdForEditing(agentId: string): void;
   /**
    * For agents whose time passed while the computer slept: their next time counts from now. The missed run waits for the
    * user's answer, `wake-reset`, for half an hour at most, and is one run, however often they would have run.
@@ -122,6 +124,13 @@ export function createAutomations(
     startAll,
     stop,
     pause,
+    holdForEditing(agentId) {
+      // Its next run is not put off by somebody who only looks.
+      const nextRunAt = findAgent(store, agentId)?.nextRunAt;
+      clock.stop(agentId);
+      services.withdraw(agentId);
+      changeAgent(store, agentId, () => ({ pausedForEditing: true, nextRunAt }));
+    },
     missedBySleep,
     live,
     holdPlannedRun: oneOffRuns.hold,

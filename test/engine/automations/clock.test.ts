@@ -274,6 +274,24 @@ test('an agent that runs once a day does so too when the application is never op
   }
 });
 
+test('while an agent is being edited no run begins, but what it does and what is planned goes on', async () => {
+  const { scheduler, tick, stored, stopRun, withdraw, enqueueAgentRun } = automations('2027-01-08T10:30', [
+    hourly(),
+  ]);
+  scheduler.start('a');
+  const { nextRunAt } = stored();
+  scheduler.holdForEditing('a');
+  await tick('2027-01-08T12:00');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+  expect(withdraw).toHaveBeenCalledWith('a');
+  expect(stopRun).not.toHaveBeenCalled();
+  expect(stored()).toMatchObject({
+    pausedForEditing: true,
+    pausedAt: null,
+    nextRunAt,
+  });
+});
+
 test('an agent that was stopped while it was being edited does not go on afterwards', async () => {
   const { ask, stored } = automations('2027-01-08T10:30', [agent({ pausedForEditing: true })]);
   expect(await ask('stop-scheduler', 'a')).toEqual({ ok: true });

@@ -62,6 +62,13 @@ export function scheduleSettings(
 ): Partial<Agent> {
   if (cadence === 'kept') return {};
   const isManual = cadence === 'manual';
+  const { automationSchedule: before, onboardingComplete } = agent;
+  const revision = (before?.revision ?? 0) + 1;
+  if (isManual && onboardingComplete) {
+    // Once it is started again it runs as often as it did.
+    const paused = before && { automationSchedule: { ...before, enabled: false, revision, updatedAt: now } };
+    return { schedulerOn: false, pausedAt: null, nextRunAt: null, ...paused };
+  }
   const postFreqHrs = isManual ? USUAL_HOURS : Math.min(Number(cadence), 24);
   // It was paused while it was edited. Without a schedule nothing would end that, and approved texts would wait for good.
   const settings: Partial<Agent> = {
@@ -74,7 +81,7 @@ export function scheduleSettings(
   if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
   if (!isPost(agent)) {
     // A rule would win over what was just chosen.
-    return agent.automationSchedule && !isManual ? { ...settings, automationSchedule: null } : settings;
+    return before && !isManual ? { ...settings, automationSchedule: null } : settings;
   }
   const startTime = settings.dailyRunTime || agent.dailyRunTime || '09:00';
   const rule: AutomationSchedule = {
@@ -85,7 +92,7 @@ export function scheduleSettings(
     daysOfWeek: cadence === '168' ? [day] : [0, 1, 2, 3, 4, 5, 6],
     startTime,
     endTime: minuteAfter(startTime),
-    revision: (agent.automationSchedule?.revision ?? 0) + 1,
+    revision,
     updatedAt: now,
   };
   return { ...settings, automationSchedule: rule };
