@@ -136,10 +136,11 @@ test('a model or a page that fails throws nobody away', async () => {
 });
 
 test.each([
-  ['pages that stay blank', /^Profiles do not load as they should\. Nobody is lost/, {}],
-  ['no scores', /^The model's answers cannot be read\./, { score: 'Sure, happy to help!' }],
-  ['rubbish for messages', /^The model writes nothing that can be sent\./, { write: '' }],
-])('with %s the run ends after two people, and both are looked at again', async (_what, line, answers) => {
+  ['pages that stay blank', 2, /^Profiles do not load as they should\. Nobody is lost/, {}],
+  ['no scores', 2, /^The model's answers cannot be read\./, { score: 'Sure, happy to help!' }],
+  ['rubbish for messages', 2, /^The model writes nothing that can be sent\./, { write: '' }],
+  ['nothing to say', 3, /^The model finds nothing to write to people who fit\./, { write: 'NOTHING' }],
+])('with %s the run ends after %d people, who are looked at again', async (_what, spared, line, answers) => {
   const names = ['pia', 'rik', 'sam'];
   setup.x.people = readPeople(names.map((name) => PIA.replaceAll('pia', name)).join('\n'));
   const agent = xFinder(setup, { prospectsPerCycle: 3, dmKeywords: ['nobody says this'] });
@@ -149,7 +150,7 @@ test.each([
   await agent.run();
   expect(agent.lines()).toContainEqual(expect.stringMatching(line));
   const judged = () => names.map((name) => agent.outreach.wasEvaluated('finder', name) ?? 'open');
-  expect(judged().toSorted()).toEqual(['open', 'spared', 'spared']);
+  expect(judged().toSorted()).toEqual(['open', 'spared', 'spared', 'spared'].slice(spared - 2, spared + 1));
 
   Object.assign(agent.answers, usual);
   setup.x.trouble = {};

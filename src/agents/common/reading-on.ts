@@ -1,5 +1,5 @@
 // Reads a list that grows while one scrolls, such as a search, until it shows something new or its pages are spent. What
-// an agent dealt with stands on top of such lists for weeks.
+// an agent has dealt with stands on top of such lists for weeks.
 
 const MOST_FURTHER = 6;
 /** Pages are slow at times: a part that shows nothing more is the end only when the next one is the same. */
@@ -13,27 +13,26 @@ export interface ReadingOn<Row, New> {
   further(): Promise<Row[]>;
   /** Asked before each further part. */
   mayGoOn(): boolean;
+  /** How much that is new ends the reading; 1 unless given. */
+  enough?: number;
 }
 
-/**
- * Gives what is new in the first part that shows such a thing; `rows` is the part that is loaded already. `isSpent`: it was
- * read on and shows nothing new.
- */
+/** `rows` is the part that is loaded already. `isSpent`: the list was read on and shows nothing new. */
 export async function readOn<Row, New>(
   rows: Row[],
-  { keyOf, fresh, further, mayGoOn }: ReadingOn<Row, New>,
+  { keyOf, fresh, further, mayGoOn, enough = 1 }: ReadingOn<Row, New>,
 ): Promise<{ found: New[]; isSpent: boolean }> {
   const shown = new Set<string>();
   const unseen = (some: Row[]) => some.filter((row) => !shown.has(keyOf(row)) && shown.add(keyOf(row)));
-  let found = fresh(unseen(rows));
+  const found = fresh(unseen(rows));
   // A page that shows nothing at all may not have loaded.
   if (rows.length === 0) return { found, isSpent: false };
   let parts = 0;
-  for (let stale = 0; found.length === 0 && parts < MOST_FURTHER && stale < MOST_STALE; parts++) {
+  for (let stale = 0; found.length < enough && parts < MOST_FURTHER && stale < MOST_STALE; parts++) {
     if (!mayGoOn()) break;
     const more = unseen(await further());
     stale = more.length > 0 ? 0 : stale + 1;
-    found = fresh(more);
+    found.push(...fresh(more));
   }
   return { found, isSpent: found.length === 0 && parts > 0 };
 }

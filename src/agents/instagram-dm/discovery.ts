@@ -11,7 +11,7 @@ import {
 } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
-import { createFilter, isOpen, type PeopleFilter } from '../prospecting/prospecting.ts';
+import { createFilter, isOpen, type PeopleFilter, readSource, rests } from '../prospecting/prospecting.ts';
 import { isUnsafe } from './safety.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState, kind, loadState } from './state.ts';
@@ -123,47 +123,65 @@ function nextOnes<Known, Found>(
   return found;
 }
 
-/** Another hashtag each time, and in it other posts than the last time. */
+/** Another hashtag each time, and in it posts that were not read yet. */
 async function findAuthors(search: Search, tags: string[], most: number): Promise<InstagramCandidate[]> {
   const { work, pages } = search;
-  const { page, stateFile, config } = work;
+  const { page, config } = work;
   if (pages.left() < PAGES_FOR_TOPICS) {
     say(work, 'Instagram: topic discovery deferred to preserve the qualification page budget.');
     return [];
   }
-  const { topicOffset, topicPostOffsets } = loadState(stateFile);
-  const tag = tags[topicOffset % tags.length];
-  const first = Object.hasOwn(topicPostOffsets, tag) ? topicPostOffsets[tag] : 0;
-  changeState(stateFile, (state) => {
-    state.topicOffset = (topicOffset + 1) % tags.length;
-  });
+  const tag = nextTag(work, tags);
+  if (tag === undefined) {
+    say(work, 'Instagram: the hashtags show nobody new. They are looked at again tomorrow.');
+    return [];
+  }
   say(work, `Instagram: discovering recent authors from #${tag}.`);
   if (pages.take()) return [];
-  const posts = await instagram.readTag(page, tag);
-  if (!posts) return [];
-  if (posts.length === 0) say(work, `Instagram: found no posts under #${tag}.`);
+  const grid = await instagram.readTag(page, tag);
+  if (!grid) return [];
+  if (grid.length === 0) say(work, `Instagram: found no posts under #${tag}.`);
+  const { readPosts } = loadState(work.stateFile);
+  const posts = await readSource(work, `#${tag}`, grid, {
+    keyOf: ({ id }) => id,
+    fresh: (some) => some.filter(({ id }) => !Object.hasOwn(readPosts, id)),
+    further: () => instagram.readFurtherPosts(page),
+    mayGoOn: () => true,
+    enough: MOST_VISITS,
+  });
 
   const found: InstagramCandidate[] = [];
-  let visits = 0;
-  while (visits < Math.min(MOST_VISITS, posts.length) && found.length < most) {
-    if (pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
-    const { url } = posts[(first + visits++) % posts.length];
-    const candidate = await readAuthor(search, tag, url);
+  for (const post of posts.slice(0, MOST_VISITS)) {
+    if (found.length >= most || pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
+    const candidate = await readAuthor(search, tag, post);
     if (candidate) found.push(candidate);
     if (asksForLogin(work, 'instagram')) break;
   }
-  changeState(stateFile, (state) => {
-    state.topicPostOffsets[tag] = posts.length > 0 ? (first + visits) % posts.length : 0;
-  });
   return found;
+}
+
+/** Undefined when all of them rest. */
+function nextTag(work: InstagramDmWork, tags: string[]): string | undefined {
+  const { topicOffset } = loadState(work.stateFile);
+  const turn = tags.findIndex((_, index) => !rests(work, `#${tags[(topicOffset + index) % tags.length]}`));
+  if (turn < 0) return undefined;
+  changeState(work.stateFile, (state) => {
+    state.topicOffset = (topicOffset + turn + 1) % tags.length;
+  });
+  return tags[(topicOffset + turn) % tags.length];
 }
 
 async function readAuthor(
   { work, filter }: Search,
   hashtag: string,
-  postUrl: string,
+  { id, url: postUrl }: instagram.GridPost,
 ): Promise<InstagramCandidate | undefined> {
   const post = await instagram.readPost(work.page, postUrl);
+  if (post) {
+    changeState(work.stateFile, ({ readPosts }) => {
+      readPosts[id] = new Date().toISOString();
+    });
+  }
   const author = instagramHandle(post?.author);
   if (!post?.caption || !author || !isRecentTopicPost(post.postedAt)) return undefined;
   const handle = filter.accept(author);

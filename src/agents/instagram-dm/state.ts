@@ -6,6 +6,9 @@ import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<InstagramDmState>;
 
+/** Popular posts stay on top of a hashtag for weeks. */
+const POSTS_KEPT_MS = 60 * DAY;
+
 const file = stateFile<State>(asOfToday);
 export const { loadState, saveState, changeState } = file;
 
@@ -18,7 +21,6 @@ export const kind: ProspectingKind<State> = {
 function asOfToday(stored: Partial<State>): State {
   const date = todayKey();
   const today: Partial<State> = stored.date === date ? stored : {};
-  const { topicPostOffsets: offsets } = stored;
   return {
     date,
     lastActionAt: today.lastActionAt ?? null,
@@ -30,6 +32,6 @@ function asOfToday(stored: Partial<State>): State {
     watchlistOffset: stored.watchlistOffset ?? 0,
     topicOffset: stored.topicOffset ?? 0,
     restingSources: youngerThan(DAY, stored.restingSources),
-    topicPostOffsets: offsets && typeof offsets === 'object' && !Array.isArray(offsets) ? offsets : {},
+    readPosts: youngerThan(POSTS_KEPT_MS, stored.readPosts),
   };
 }

@@ -3,9 +3,9 @@
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { hasSecurityThreat, isTaken } from '../common/common.ts';
+import { hasSecurityThreat, isTaken, readOn } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
-import { type Candidate, captureOpenPost, inspectProfile, type ReadPost } from './inspection.ts';
+import { type Candidate, captureOpenPost, inspectProfile, type ReadPost, setAside } from './inspection.ts';
 import { ANSWERS } from './outlet.ts';
 import { RESERVE } from './pages.ts';
 import { qualifyProfiles } from './qualification.ts';
@@ -22,7 +22,7 @@ import {
 } from './watchlist.ts';
 
 const MOST_CHECKS = 2;
-const MOST_NEW = 2;
+const LEAST_NEW = 2;
 const MOST_SEEDS = 9;
 
 interface Discovery {
@@ -137,7 +137,7 @@ async function* check(discovery: Discovery, profile: WatchProfile, seed?: ReadPo
   return true;
 }
 
-/** The first posts of a hashtag lead to people, of whom some are new. */
+/** The posts of a hashtag that nobody has looked at yet lead to people, of whom some are new. */
 async function* followHashtag(discovery: Discovery, tags: string[]): Search {
   const { work } = discovery;
   const { pages } = work;
@@ -158,8 +158,17 @@ async function* followHashtag(discovery: Discovery, tags: string[]): Search {
     observe(discovery, []);
     const grid = await instagram.readTag(work.page, tag);
     if (!grid) return false;
-    observe(discovery, grid);
-    return yield* meetAuthors(discovery, grid.slice(0, MOST_SEEDS), tag);
+    const { found } = await readOn(grid, {
+      keyOf: ({ id }) => id,
+      fresh(some) {
+        observe(discovery, some);
+        return some.filter(({ id }) => !discovery.seen.has(id));
+      },
+      further: () => instagram.readFurtherPosts(work.page),
+      mayGoOn: () => !isEnough(discovery),
+      enough: MOST_SEEDS,
+    });
+    return yield* meetAuthors(discovery, found.slice(0, MOST_SEEDS), tag);
   } finally {
     pages.isCurating = false;
   }
@@ -180,14 +189,18 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
   const { work, seen } = discovery;
   const { pages } = work;
   const tried = new Set<string>();
+  const most = Math.max(LEAST_NEW, work.config.commentsPerCycle);
   for (const { id, url } of grid) {
-    if (isEnough(discovery) || tried.size >= MOST_NEW || !pages.has(2, RESERVE)) break;
+    if (isEnough(discovery) || tried.size >= most || !pages.has(2, RESERVE)) break;
     if (seen.has(id) || !pages.take(RESERVE)) continue;
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
-    // Who writes to models instead of people is not worth knowing.
-    if (!post || !handle || tried.has(handle) || hasSecurityThreat(post.caption)) continue;
-    if (!mayHear(discovery, handle)) continue;
+    if (!post || !handle || tried.has(handle)) continue;
+    // Who writes to models instead of people is not worth knowing. Whoever rests does so for longer than a post is new.
+    if (hasSecurityThreat(post.caption) || !mayHear(discovery, handle)) {
+      setAside(work, id);
+      continue;
+    }
     tried.add(handle);
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
@@ -239,5 +252,5 @@ function accept(discovery: Discovery, candidate: Candidate): boolean {
 
 function observe(discovery: Discovery, grid: instagram.GridPost[]): void {
   discovery.shown ??= new Set();
-  for (const { id } of grid.slice(0, MOST_SEEDS)) discovery.shown.add(id);
+  for (const { id } of grid) discovery.shown.add(id);
 }

@@ -62,12 +62,9 @@ export async function draftQualified(
         `— ${displayName || key}: nothing specific to write to them about${isSecond ? ', skipping' : ''}.`,
       );
     };
-    if (draft === undefined) {
-      const undo = () => become(agentId, key, 'qualified');
-      return doubt(work, key, 'text', mark, undo) === 'stop' ? 'stop' : undefined;
-    }
-    mark();
-    return undefined;
+    const trouble = draft === undefined ? 'text' : 'silence';
+    const undo = () => become(agentId, key, 'qualified');
+    return doubt(work, key, trouble, mark, undo) === 'stop' ? 'stop' : undefined;
   }
 
   if (isListed()) return undefined;

@@ -50,7 +50,5 @@ export async function draftMessage<Text = string>(
   if (text) return { text };
   say(work, `Couldn't draft a usable ${what} for ${who} — skipping despite a ${score}/100 fit.`, 'warn');
   const giveUp = () => judge(work, handle, outcome, score);
-  if (text === undefined) return doubt(work, handle, 'text', giveUp);
-  giveUp();
-  return 'next';
+  return doubt(work, handle, text === undefined ? 'text' : 'silence', giveUp);
 }

@@ -14,8 +14,11 @@ interface Known {
 
 /** What the agent made of a person. Whoever has an outcome is not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
-  // Whoever was ruled out without a score shows nothing of the model that gives them.
-  if (score !== undefined || !isAboutModel(work.people.doubt)) work.people.doubt = undefined;
+  const { doubt } = work.people;
+  // Whoever was ruled out without a score shows nothing of the model that gives them, and without a message nothing of one
+  // that has nothing to say.
+  const isOpen = isAboutModel(doubt) && score === undefined;
+  if (!isOpen && doubt?.trouble !== 'silence') work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
 }
 

@@ -12,8 +12,13 @@ const WHAT_IS_WRONG = {
   score: "The model's answers cannot be read. Check which model this agent uses",
   sites: 'Web sites cannot be found. Check the internet connection',
   text: USELESS_MODEL,
+  silence:
+    'The model finds nothing to write to people who fit. Check the description of your product, or choose another model',
 };
 export type Trouble = keyof typeof WHAT_IS_WRONG;
+
+/** How many in a row prove it. There may well be nothing to say to one or two. */
+const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
 /** Somebody who was spared goes last from then on, and after so long it is about them. */
 const SPARED = 'spared';
@@ -26,6 +31,8 @@ export interface Doubt {
   before: Judgement | null;
   /** Takes back what was entered besides. */
   undo?(): void;
+  /** Who met the same right before them. */
+  previous?: Doubt;
 }
 
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
@@ -47,21 +54,26 @@ export function doubt(
   undo?: () => void,
 ): 'next' | 'stop' {
   const { people } = work;
-  const last = people.doubt;
-  const latest: Doubt = { handle, trouble, before: people.judgementOf(handle), undo };
+  const { doubt: last } = people;
+  const previous = last?.trouble === trouble && last.handle !== handle ? last : undefined;
+  const latest: Doubt = { handle, trouble, before: people.judgementOf(handle), undo, previous };
   mark();
   people.doubt = latest;
-  if (last?.trouble !== trouble || last.handle === handle) return 'next';
-  spare(work, last);
-  spare(work, latest);
+  const met: Doubt[] = [];
+  for (let one: Doubt | undefined = latest; one; one = one.previous) met.push(one);
+  if (met.length < (MOST_IN_A_ROW[trouble] ?? 2)) return 'next';
+  for (const one of met) spare(work, one);
   people.doubt = undefined;
   sayUntilNextRun(work, `${WHAT_IS_WRONG[trouble]}.`);
   return 'stop';
 }
 
-/** For the end of a run: with nobody after them did it go well, so it need not be about them. */
+/**
+ * For the end of a run: with nobody after them did it go well, so it need not be about them. That there is nothing to say to
+ * somebody is an answer like others.
+ */
 export function spareDoubted({ people }: { people: Judgements }): void {
-  if (people.doubt) spare({ people }, people.doubt);
+  if (people.doubt && people.doubt.trouble !== 'silence') spare({ people }, people.doubt);
   people.doubt = undefined;
 }
 

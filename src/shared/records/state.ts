@@ -233,7 +233,8 @@ export interface InstagramDmState extends AgentState, SearchesForPeople {
   engagedOffset?: number;
   watchlistOffset?: number;
   topicOffset?: number;
-  topicPostOffsets?: Record<string, number>;
+  /** Those of hashtags, by their ids. */
+  readPosts?: Record<string, Iso>;
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
 

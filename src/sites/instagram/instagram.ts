@@ -11,7 +11,7 @@ export type { GridPost } from './grid.ts';
 export { isUnreachable, openHome } from './navigation.ts';
 export { type InstagramPost, readPost } from './post.ts';
 export { type InstagramProfile, readProfile } from './profile.ts';
-export { readTag } from './tag.ts';
+export { readFurtherPosts, readTag } from './tag.ts';
 
 /** What a picture of a post shows. */
 export const postElement = 'article';

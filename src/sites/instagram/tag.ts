@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { readPage } from '../page-functions.ts';
+import { type Action, actOnPage, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
 import { tagUrl } from './addresses.ts';
@@ -20,3 +21,15 @@ export async function readTag(page: Page, tag: string): Promise<GridPost[] | und
   });
   return posts === 'login' ? undefined : (posts ?? []).slice(0, MOST_POSTS);
 }
+
+/** The posts of the hashtag that is open, with those further down; none when the page cannot be read. */
+export async function readFurtherPosts(page: Page): Promise<GridPost[]> {
+  const posts = await orNothing(async () => {
+    await actOnPage(page, scrollOn);
+    await pause(1500 + Math.random() * 1500);
+    return readPage(page, readGrid);
+  });
+  return posts ?? [];
+}
+
+const scrollOn: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
