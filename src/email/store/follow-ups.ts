@@ -54,32 +54,38 @@ export function createFollowUps({ getDb }: Connection) {
       getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));
     },
 
-    /** What comes next in an agent's sequences, or in one campaign's. */
+    /** What comes next in an agent's sequences, or in one campaign's: how many there are, and the first of them. */
     sequenceOverview(agentId: string, campaignId?: string | null): Omit<SequenceOverview, 'activity'> {
       const whose = { agentId, campaignId: campaignId || null };
-      const upcoming = first(30, NEXT_DUE, whose).map(({ followUp, dueAt }) => ({
-        prospect_id: followUp.prospect_id,
-        prospect_name: followUp.prospect_name,
-        email: followUp.email ?? '',
-        company: followUp.company,
-        next_step_index: followUp.next_step_index,
-        next_prompt_hint: followUp.next_prompt_hint,
-        sent_at: followUp.sent_at ?? '',
-        due_date: dueAt.slice(0, 10),
-        tries: followUp.tries,
-      }));
+      const now = isoTime();
       const oldest = isoTime(Date.now() - LATEST);
-      const waiting = getDb().get<{ n: number }>(WAITING, { ...whose, now: isoTime(), oldest })?.n ?? 0;
+      const waiting = getDb().all<Waiting>(WAITING, { ...whose, now, oldest });
+      const upcoming = waiting.slice(0, 30).flatMap(({ due_at: dueAt, ...candidate }) => {
+        const followUp = getDb().get<DueFollowUp>(SOME_DAY, { ...candidate, now });
+        return followUp ? [upcomingRow(followUp, dueAt)] : [];
+      });
       const pendingFollowUps = getDb().get<{ n: number }>(PENDING, whose)?.n ?? 0;
       return {
         upcoming,
         pendingFollowUps,
-        inSequence: waiting + pendingFollowUps,
+        inSequence: waiting.length + pendingFollowUps,
         nextDue: upcoming[0]?.due_date ?? null,
       };
     },
   };
 }
+
+const upcomingRow = (followUp: DueFollowUp, dueAt: string): SequenceOverview['upcoming'][number] => ({
+  prospect_id: followUp.prospect_id,
+  prospect_name: followUp.prospect_name,
+  email: followUp.email ?? '',
+  company: followUp.company,
+  next_step_index: followUp.next_step_index,
+  next_prompt_hint: followUp.next_prompt_hint,
+  sent_at: followUp.sent_at ?? '',
+  due_date: dueAt.slice(0, 10),
+  tries: followUp.tries,
+});
 
 interface Waiting {
   /** The last e-mail that was sent to the person in its campaign, by its row. */
@@ -134,10 +140,10 @@ const SOME_DAY = `
 const NOW = `${SOME_DAY} AND (trouble.until_at IS NULL OR trouble.until_at <= :now)`;
 
 const WAITING = `
-  SELECT count(*) AS n FROM (${STILL_TO_COME}) waiting
+  SELECT waiting.* FROM (${STILL_TO_COME}) waiting
   JOIN messages m ON m.rowid = waiting.message
   JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = waiting.step
-  WHERE waiting.due_at >= :oldest AND ${MAY_GET_IT}`;
+  WHERE waiting.due_at >= :oldest AND ${MAY_GET_IT} ORDER BY waiting.due_at`;
 
 const PUT_OFF = `
   INSERT INTO follow_up_trouble (message_id, tries, until_at) VALUES (?, 1, ?)

@@ -21,11 +21,12 @@ function funnel() {
 }
 
 function upcoming() {
-  const all = book.sequence?.upcoming ?? [];
-  if (all.length === 0) return nothing;
+  const { upcoming: next = [], inSequence = 0, pendingFollowUps = 0 } = book.sequence ?? {};
+  if (next.length === 0) return nothing;
+  const all = inSequence - pendingFollowUps;
   return html`<details class="card upcoming">
-    <summary>Upcoming follow-ups · ${all.length}<small>drafts appear on the first agent run after the due date</small></summary>
-    <ul>${all.map(
+    <summary>Upcoming follow-ups · ${all}<small>drafts appear on the first agent run after the due date</small></summary>
+    <ul>${next.map(
       ({
         company,
         prospect_name: name,
@@ -33,12 +34,17 @@ function upcoming() {
         next_step_index: step,
         due_date: due,
         next_prompt_hint: hint,
+        tries,
       }) =>
         html`<li>
           <span class="cut"><b>${company || name || email}</b> · ${email}</span>
           <span>Step ${step + 1} · due ${fmtEoDay(due)}</span>
-          <span class="cut dim" data-tip=${hint ?? ''}>${hint}</span>
+          ${
+            tries > 0
+              ? html`<span class="cut">Could not be written, and is tried again each day</span>`
+              : html`<span class="cut dim" data-tip=${hint ?? ''}>${hint}</span>`
+          }
         </li>`,
-    )}</ul>
+    )}${all > next.length ? html`<li class="dim">and ${all - next.length} more</li>` : nothing}</ul>
   </details>`;
 }
