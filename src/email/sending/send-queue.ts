@@ -32,6 +32,8 @@ export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 /** So long nothing leaves by itself from a mailbox whose server lets nobody in, takes nothing for now or broke off. */
 const MAILBOX_REST = 15 * 60_000;
 
+const LONGEST_PAUSE_MS = 90_000;
+
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   const { db, sender, mailboxes, heldBack } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
@@ -52,7 +54,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     isDraining = true;
     let isDone = false;
     try {
-      const rest = restsUntil - Date.now();
+      // What lasts longer was begun before the clock was set back.
+      const rest = Math.min(restsUntil - Date.now(), LONGEST_PAUSE_MS);
       if (rest > 0) {
         tellOfPause(rest);
         await pause(rest);
@@ -100,7 +103,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     host.emit('outreach-email-updated', { agentId, messageId });
     // What may be out counts as sent, also here.
     if (!result.ok && !result.isUncertain) return 0;
-    const waitMs = 30_000 + Math.floor(Math.random() * 60_000);
+    const waitMs = 30_000 + Math.floor(Math.random() * (LONGEST_PAUSE_MS - 30_000));
     restsUntil = Date.now() + waitMs;
     tellOfPause(waitMs);
     return waitMs;

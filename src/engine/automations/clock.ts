@@ -1,7 +1,14 @@
 // Offers agents to the run queue when their time has come. One look at the clock a minute serves them all:
 // their next runs are kept in memory, and files are read only when somebody is due.
 
-import { type Agent, type IpcResult, MINUTE, type Ms, RUNNABLE_PLATFORMS } from '../../shared/shared.ts';
+import {
+  type Agent,
+  HOUR,
+  type IpcResult,
+  MINUTE,
+  type Ms,
+  RUNNABLE_PLATFORMS,
+} from '../../shared/shared.ts';
 import { changeAgent, changeAgents, findAgent, type Host } from '../../store/store.ts';
 import type { RunQueue } from '../queue.ts';
 import { type Due, dueAt } from './due.ts';
@@ -57,6 +64,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   /** The agents whose automation runs in this process. */
   const jobs = new Map<string, Job>();
   const busy: string[] = [];
+  let lookedAt = 0;
 
   function start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }> {
     startAll([agentId], options)();
@@ -96,7 +104,8 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       if (runImmediately) atOnce.push(agent.id);
       else if (isLate) late.push(agent.id);
       else if (isMissed) missed.set(agent.id, stored);
-      return { ...on, nextRunAt: stored > now && !runImmediately && !anew ? stored : next() };
+      const isAhead = stored > now && !runImmediately && !anew;
+      return { ...on, nextRunAt: isAhead ? sooner(stored, next()) : next() };
     });
 
     for (const id of agentIds) jobs.delete(id);
@@ -128,6 +137,8 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   function tick(): void {
     const now = Date.now();
     const isDue = ({ next }: Job) => next === null || next <= now;
+    if (now < lookedAt - MINUTE) afterSettingBack();
+    lookedAt = now;
     if (isPaused()) return;
     makeUp([...jobs].flatMap(([id, { askedAt = now }]) => (now - askedAt >= ANSWER_MS ? id : [])));
     if (!jobs.values().some(isDue)) return;
@@ -144,6 +155,16 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       logMissed(id, missed?.at, missed?.instead);
       if (run) void offer(id);
     }
+  }
+
+  /** The clock was ahead: times that were counted from there would keep agents still for as long. */
+  function afterSettingBack(): void {
+    const now = Date.now();
+    const runsOf = readRuns(store);
+    moveNext((agent, { next }) => {
+      const regular = rests(agent, now) ? null : nextRunOf(agent, now, runsOf(agent.id));
+      return next && sooner(next, regular) !== next ? regular : undefined;
+    });
   }
 
   function missedBySleep(agentIds: string[]): void {
@@ -231,3 +252,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     },
   };
 }
+
+/**
+ * A stored time long after the next regular one comes from a clock that was ahead. Of one that was an hour ahead, the
+ * hour that it repeats brings nobody a second run.
+ */
+const sooner = (stored: Ms, regular: Ms | null): Ms =>
+  regular !== null && stored - regular > HOUR ? regular : stored;

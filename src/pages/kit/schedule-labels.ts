@@ -39,13 +39,20 @@ export function timeLabel(clock: string): string {
 }
 
 export const momentLabel = localFormat({ hour: 'numeric', minute: '2-digit' });
-export const dateTimeLabel = localFormat({
+const moment = {
   weekday: 'short',
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
-});
+} as const;
+const thisYear = localFormat(moment);
+const anotherYear = localFormat({ ...moment, year: 'numeric' });
+
+export function dateTimeLabel(at: number): string {
+  const isThisYear = new Date(at).getFullYear() === new Date().getFullYear();
+  return isThisYear ? thisYear(at) : anotherYear(at);
+}
 
 export function windowSummary({
   startsAt,

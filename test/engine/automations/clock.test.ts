@@ -36,7 +36,7 @@ test('an agent runs when its time has come, and its next time is known before', 
 });
 
 test('a stored time ahead stays at a start; one that passed is logged with the next', () => {
-  const ahead = at('2027-01-08T15:00');
+  const ahead = at('2027-01-08T11:15');
   const passed = at('2027-01-08T08:00');
   const sick = { zeroYieldStreak: 3, healthPausedAt: 1, healthReason: 'No posts' };
   const { scheduler, store, lines } = automations('2027-01-08T10:30', [
@@ -272,6 +272,21 @@ test('an agent that runs once a day does so too when the application is never op
     }
     expect(enqueueAgentRun).toHaveBeenCalledTimes(day + 1);
   }
+});
+
+test('a clock that was ahead does not keep agents still until that day', async () => {
+  const { scheduler, create, tick, store, stored, enqueueAgentRun } = automations('2040-01-08T10:00', [
+    hourly(),
+  ]);
+  scheduler.start('a');
+  await tick('2040-01-08T10:01');
+  await tick('2027-01-08T10:00');
+  await tick('2027-01-08T11:00');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+
+  store.saveAgents([hourly({ schedulerOn: true, nextRunAt: at('2040-01-08T11:00') })]);
+  create().start('a');
+  expect(stored().nextRunAt).toBeLessThanOrEqual(at('2027-01-08T12:00'));
 });
 
 test('while an agent is being edited no run begins, but what it does and what is planned goes on', async () => {
