@@ -2,28 +2,37 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../browser/browser.ts';
-import { lettersOf } from './keyboard.ts';
 import { SendError } from './outgoing.ts';
+import type { Sighting } from './own-list.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
+import { holdsText, wordsOf } from './same-text.ts';
 
 const DRAWN_MS = 15_000;
 /** Whoever has more patience looks like a machine. */
 const MOST_UNFOLDS = 6;
 const LATE_MS = 3000;
 
+export interface ShownComment {
+  /** As the site names people. */
+  author: string;
+  /** Other things of the comment may stand beside its words. */
+  text: string;
+  /** The site marks it as the user's own. */
+  isOwn?: boolean;
+}
+
 /** How a site shows what people say to a post. */
 export interface Comments {
   /** The post is there and its first comments, where it has any. */
   areDrawn(page: Page): Promise<boolean>;
-  readAccount(page: Page): Promise<SiteAccount | undefined>;
-  /** Both look at the comments that the page shows. */
-  hasCommentBy(page: Page, name: string): Promise<boolean>;
-  hasComment(page: Page, text: string): Promise<boolean>;
+  /** Those that the page shows. */
+  read(page: Page): Promise<ShownComment[]>;
 }
 
 export interface CommentOptions {
+  /** Who comments; empty where nobody knows. */
+  own: string;
   /** Nothing is written where nobody can tell whether the user has commented: among very many, theirs stays unseen. */
   mustBeSure?: boolean;
 }
@@ -31,36 +40,41 @@ export interface CommentOptions {
 /** Throws when the user has commented there by hand. */
 export async function demandNoComment(
   page: Page,
-  { areDrawn, readAccount, hasCommentBy }: Comments,
-  { mustBeSure = false }: CommentOptions,
+  { areDrawn, read }: Comments,
+  { own, mustBeSure = false }: CommentOptions,
 ): Promise<void> {
   // On a slow page nobody would seem to have commented.
   await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
-  // The site's menu comes after the post.
-  const own = await waitFor(() => readAccount(page).catch(() => undefined), { ms: LATE_MS });
-  const isThere = own && (await unfoldUntil(page, () => hasCommentBy(page, own.name)));
+  const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
   if (isThere === undefined && mustBeSure) {
     throw new SendError('The site does not show whether you have commented there already.', 'unverified');
   }
 }
 
-/** Whether a comment is there. Throws when that cannot be told: it has no words, or too many others are there, or none. */
-export async function isAmongComments(
+/** Whether the account has said that below the post, which is shown. Others may have said the same. */
+export async function findAmongComments(
   page: Page,
-  { areDrawn, hasComment }: Comments,
+  { areDrawn, read }: Comments,
+  own: string,
   text: string,
-): Promise<boolean> {
-  if (!lettersOf(text)) {
-    throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
-  }
+): Promise<Sighting> {
+  if (!wordsOf(text)) return 'cannot-tell';
   const isDrawn = await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
-  const isThere = await unfoldUntil(page, () => hasComment(page, text));
-  if (isThere || (isDrawn && isThere === false)) return isThere;
-  throw isDrawn
-    ? new SendError('There are too many comments to find one among them.', 'unconfirmed')
-    : new SendError('The site does not show what people say to this post.', 'unconfirmed');
+  let isSaid = false;
+  const isThere = await unfoldUntil(page, async () => {
+    const same = (await read(page)).filter((comment) => holdsText(text, comment.text));
+    isSaid ||= same.length > 0;
+    return same.some(isBy(own));
+  });
+  if (isThere) return {};
+  const isKnown = isDrawn && isThere === false && (own !== '' || !isSaid);
+  return isKnown ? 'not-there' : 'cannot-tell';
 }
+
+/** Names are not unique: better no comment than a second one. */
+const isBy = (own: string) => (comment: ShownComment) =>
+  comment.isOwn === true || (own !== '' && comment.author.toLowerCase() === own.toLowerCase());
 
 /** Looks among more and more comments; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {

@@ -18,6 +18,7 @@ export {
   watchForMessage,
 } from './messages.ts';
 export { isAboutPost, type Outgoing, SendError } from './outgoing.ts';
+export type { Sighting } from './own-list.ts';
 export * as ownPosts from './own-posts/own-posts.ts';
 export {
   type Action,
@@ -29,7 +30,6 @@ export {
 } from './page-functions.ts';
 export { type Place, readControls, showPost, viewPlace } from './post.ts';
 export * as reddit from './reddit/reddit.ts';
-export { showsText } from './shown-text.ts';
 export * as threads from './threads/threads.ts';
 export type { PublishingError } from './unsent.ts';
 export * as x from './x/x.ts';

@@ -2,6 +2,7 @@
 // hold on all of them.
 
 import type { PublishItem, PublishResult, Way } from '../../src/engine/engine.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import { type Agent, type DraftContext, platformFacts } from '../../src/shared/shared.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
@@ -21,6 +22,7 @@ import { xAgent } from './x-setup.ts';
 
 export interface Answerer {
   agent: Agent;
+  book: AccountBook;
   publish(item: PublishItem, way?: Way): Promise<PublishResult>;
   run(): Promise<unknown>;
   lines(): string[];
@@ -36,12 +38,16 @@ export interface SiteWithPost extends OpenSite {
   answers(): { author: string; text: string }[];
   /** Somebody answers there now. */
   answer(author: string, text: string): void;
+  /** Ada answers somebody else now. */
+  answerElsewhere(text: string): void;
 }
 
 const ASKED = 'How did you find your first customers? Nobody pays for our bikes so far.';
 
-function below(feed: Feed, id: string): Pick<SiteWithPost, 'answers' | 'answer'> {
+function below(feed: Feed, id: string): Pick<SiteWithPost, 'answers' | 'answer' | 'answerElsewhere'> {
+  const other = feed.post('zoe', 'Who has a good word for today? I could use one, to be honest with you.');
   return {
+    answerElsewhere: (text) => void feed.post('ada', text, other.id),
     answers: () => feed.posts.filter(({ parent }) => parent === id),
     answer: (author, text) => void feed.post(author, text, id),
   };
@@ -104,17 +110,21 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
     'Reddit',
     async () => {
       const site = await openReddit();
-      const [post] = site.reddit.write(`\n## ${ASKED}\nr/SaaS by mila, 1h ago, 40 points\n\n${ASKED}\n`);
+      const [post, other] = site.reddit.write(
+        `\n## ${ASKED}\nr/SaaS by mila, 1h ago, 40 points\n\n${ASKED}\n\n## A good word?\nr/cats by zoe, 1h ago, 1 points\n\nFor today.\n`,
+      );
+      const comment = (author: string, text: string) => {
+        const id = site.reddit.newId();
+        return { id, created: Date.now(), score: 1, author, text };
+      };
       const context = { postUrl: `https://www.reddit.com${postUrl(post)}`, targetKind: 'root' as const };
       return {
         ...site,
         context,
         answerer: (more) => redditReplyAgent(site, more),
         answers: () => post.comments,
-        answer(author, text) {
-          const common = { id: site.reddit.newId(), created: Date.now(), score: 1 };
-          post.comments.push({ ...post.comments[0], ...common, author, text });
-        },
+        answer: (author, text) => void post.comments.push(comment(author, text)),
+        answerElsewhere: (text) => void other.comments.push(comment('ada', text)),
       };
     },
   ],

@@ -71,7 +71,7 @@ function moduleOn(site: Site): AgentModule {
     },
     async find(_work, _item, { text }) {
       if (!site.canFind) throw new Error('Nobody can tell.');
-      return site.texts.includes(text) ? {} : undefined;
+      return site.texts.includes(text) ? {} : 'not-there';
     },
     entry: ({ type, content: reply, context }) => ({ type, reply, url: context.postUrl }),
   };

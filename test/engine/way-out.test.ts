@@ -47,7 +47,7 @@ function setup(more: Partial<Agent> = {}) {
     async find(_work, _item, { text }) {
       const found = site.find(text);
       if (found instanceof Error) throw found;
-      return found ? { postUrl: 'found' } : undefined;
+      return found ? { postUrl: 'found' } : 'not-there';
     },
     earlier: (state) => (state as { met?: Remembered }).met ?? {},
     entry: ({ content: reply, context }) => ({ type: 'reply', reply, url: context.postUrl }),

@@ -40,7 +40,7 @@ beforeEach(async () => {
 const address = ({ id }: Post) => `${GROUP}/posts/${id}/`;
 const comments = () => setup.facebook.by('ada').map(({ text, parent }) => ({ text, parent }));
 const send = (text = TEXT, release = async () => {}, url = address(posts[0])) =>
-  facebook.executeComment(setup.page, url, { text, release });
+  facebook.executeComment(setup.page, url, { text, release }, { own: 'Ada' });
 
 test('groups, searches, the home feed and reels are read, also what comes while scrolling', async () => {
   const { page } = setup;
@@ -94,14 +94,14 @@ test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true,
     setup.facebook.trouble = trouble;
     await send();
     expect(comments()).toEqual([{ text: SENT, parent: posts[0].id }]);
-    expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
+    expect(await facebook.findComment(setup.page, address(posts[0]), TEXT, 'Ada')).toEqual({});
   },
 );
 
 test('on a slow page a comment finds its place, is found again, and gets no second one', async () => {
   await drawLate(setup.page, 'main');
   await send();
-  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
+  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT, 'Ada')).toEqual({});
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
   expect(await facebook.readReels(setup.page)).toHaveLength(1);
 });
@@ -121,7 +121,7 @@ test('reels take comments once their box is open, and several lines stay one com
   const url = `https://www.facebook.com/reel/${reel.id}/`;
   await send('One line.\nAnother one.', undefined, url);
   expect(comments()).toEqual([{ text: 'One line.\nAnother one.', parent: reel.id }]);
-  expect(await facebook.findComment(setup.page, url, 'One line.\nAnother one.')).toBe(true);
+  expect(await facebook.findComment(setup.page, url, 'One line.\nAnother one.', 'Ada')).toEqual({});
 });
 
 test.each<[Trouble, string]>([
@@ -134,7 +134,7 @@ test.each<[Trouble, string]>([
   posts[0].text += ` ${SENT}`;
   await expect(send()).rejects.toMatchObject({ message });
   expect(comments()).toEqual([]);
-  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(false);
+  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT, 'Ada')).toBe('not-there');
 });
 
 test('what may not go out at the last moment is taken out of the box', async () => {
@@ -152,7 +152,7 @@ test('a comment is found among those that the site folds away', async () => {
   for (let count = 0; count < 9; count++)
     setup.facebook.post('otto', `Answer number ${count}.`, first.id).likes = 9;
   setup.facebook.post('ada', SENT, first.id);
-  expect(await facebook.findComment(setup.page, address(first), TEXT)).toBe(true);
+  expect(await facebook.findComment(setup.page, address(first), TEXT, 'Ada')).toEqual({});
 });
 
 const SITE = 'https://www.facebook.com';

@@ -40,7 +40,12 @@ const address = ({ id }: Post) => `https://www.instagram.com/p/${id}/`;
 const comments = () => setup.instagram.by('ada').map(({ text, parent }) => ({ text, parent }));
 
 function send(text = TEXT, release = async () => {}) {
-  return instagram.executeComment(setup.page, address(first), { text, release }, { mustBeSure: true });
+  return instagram.executeComment(
+    setup.page,
+    address(first),
+    { text, release },
+    { own: 'ada', mustBeSure: true },
+  );
 }
 
 test('hashtags, profiles and posts are read', async () => {
@@ -94,8 +99,8 @@ test('a comment stands below the post as one text, whatever the box makes of it'
   await send();
   const written = { text: TEXT.replace('…', '...'), parent: first.id };
   expect(comments()).toEqual([written]);
-  expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(true);
-  await expect(instagram.findComment(setup.page, address(first), '🔥🔥')).rejects.toThrow('without words');
+  expect(await instagram.findComment(setup.page, address(first), TEXT, 'ada')).toEqual({});
+  expect(await instagram.findComment(setup.page, address(first), '🔥🔥', 'ada')).toBe('cannot-tell');
   setup.instagram.trouble.takesAtOnce = 5;
   setup.instagram.delete(setup.instagram.by('ada')[0]);
   await setup.page.reload();
@@ -112,10 +117,10 @@ test('who has commented by hand is seen also among folded comments', async () =>
   await setup.page.goto('about:blank');
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
   expect(comments()).toHaveLength(1);
-  const find = () => instagram.findComment(setup.page, address(first), 'The first one.');
-  expect(await find()).toBe(true);
+  const find = () => instagram.findComment(setup.page, address(first), 'The first one.', 'ada');
+  expect(await find()).toEqual({});
   setup.instagram.delete(first);
-  await expect(find()).rejects.toThrow('does not show');
+  expect(await find()).toBe('cannot-tell');
 });
 
 test('who has commented by hand is seen also when the post has stood open since', async () => {
@@ -147,7 +152,7 @@ test.each([
   await setup.page.goto('about:blank');
   await expect(send()).rejects.toMatchObject({ message });
   expect(comments()).toEqual([]);
-  expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(false);
+  expect(await instagram.findComment(setup.page, address(first), TEXT, 'ada')).toBe('not-there');
 });
 
 test('what may not go out at the last moment is taken out of the box', async () => {

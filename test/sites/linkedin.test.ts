@@ -36,7 +36,8 @@ const written = () => setup.linkedin.by('ada').map(({ text, parent }) => ({ text
 const TEXT = 'Ask for money first.';
 const LONG = 'Ask for money first.\n\nThen build “it” — if anybody pays…\n\n#founders #sales';
 const outgoing = (text = TEXT, release = async () => {}) => ({ text, release });
-const comment = (on: Post, text?: string) => site.executeComment(setup.page, address(on), outgoing(text));
+const comment = (on: Post, text?: string) =>
+  site.executeComment(setup.page, address(on), outgoing(text), { own: 'Ada' });
 
 function picture(): string {
   const file = join(temporaryFolder(), 'picture.png');
@@ -117,7 +118,9 @@ test('what must not go out is not sent and does not stay in the editor', async (
   });
   await site.openFeed(setup.page);
   await expect(site.executePost(setup.page, refuse)).rejects.toThrow('No.');
-  await expect(site.executeComment(setup.page, address(posts[0]), refuse)).rejects.toThrow('No.');
+  await expect(site.executeComment(setup.page, address(posts[0]), refuse, { own: 'Ada' })).rejects.toThrow(
+    'No.',
+  );
   const texts = await setup.page.$$eval('.ql-editor', (all) => all.map(({ textContent }) => textContent));
   expect(texts).toEqual(['']);
   expect(written()).toEqual([]);
@@ -127,7 +130,7 @@ test('who has commented by hand is seen also on a slow page', async () => {
   setup.linkedin.post('ada', 'The first one.', posts[0].id);
   await drawLate(setup.page, 'main');
   await expect(comment(posts[0])).rejects.toMatchObject({ code: 'already-answered' });
-  expect(await site.findComment(setup.page, address(posts[0]), 'The first one.')).toBe(true);
+  expect(await site.findComment(setup.page, address(posts[0]), 'The first one.', 'Ada')).toEqual({});
 });
 
 test('a word that people write restricts nobody', async () => {

@@ -3,14 +3,7 @@
 import type { Browser, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { LoginPlatform } from '../../src/browser/browser.ts';
-import {
-  actOnPage,
-  type Dom,
-  findElement,
-  platformLogins,
-  readPage,
-  showsText,
-} from '../../src/sites/sites.ts';
+import { actOnPage, type Dom, findElement, platformLogins, readPage } from '../../src/sites/sites.ts';
 import { launchTestBrowser } from '../doubles/chromium.ts';
 
 let browser: Browser;
@@ -30,16 +23,6 @@ const SHADOWS = `<main><p class="x">first</p><outer-part></outer-part><p class="
     outer.innerHTML = '<div><inner-part></inner-part></div>';
     outer.querySelector('inner-part').attachShadow({ mode: 'open' }).innerHTML = '<button class="x" aria-label="Deep">!</button>';
   </script>`;
-
-test('a text that was sent is found however the site draws it, and not in an editor', async () => {
-  const text = 'Ask for **money** first.\nThen build it - see https://example.com/a-long-address-of-a-page.';
-  const drawn = '<p>Ask for <b>money</b> first.<br>Then build it — see <a>example.com/a-long…</a></p>';
-  await page.setContent(`<div contenteditable="true">${text}</div><textarea>${text}</textarea>`);
-  expect(await showsText(page, text.slice(0, 40))).toBe(false);
-  await page.setContent(`<article contenteditable="false">${drawn}</article>`);
-  expect(await showsText(page, text.slice(0, 40))).toBe(true);
-  expect(await showsText(page, '…')).toBe(false);
-});
 
 test('a reader finds what is inside shadow roots, in the order of the page, and gives plain data', async () => {
   await page.setContent(SHADOWS);

@@ -52,9 +52,9 @@ test('a post replaces what somebody left in the editor, and is no older one of t
     `## ${title}\nr/startups by ada, 9h ago, 1 points\n\nElsewhere\n\n## ${title}\nr/SaaS by ada, 9h ago, 1 points\n\nOld\n`,
   );
   const post = { subreddit: 'SaaS', title, body: 'First line\n\nSecond line' };
-  const find = (since?: number) => site.findRecentOwnPost(page, 'u/ada', post, since);
+  const find = (since: number) => site.findRecentOwnPost(page, 'u/ada', post, since);
   const since = Date.now() - HOUR;
-  expect(await find(since)).toBeUndefined();
+  expect(await find(since)).toBe('not-there');
 
   const refused = { text: '', release: async () => Promise.reject(new Error('Not now')) };
   await expect(site.submitPost(page, post, refused)).rejects.toThrow('Not now');
@@ -65,7 +65,7 @@ test('a post replaces what somebody left in the editor, and is no older one of t
   const url = await site.submitPost(page, post, { text: '', release: async () => {} });
   expect(reddit.posts.at(-1)).toMatchObject({ title, text: post.body, author: 'ada' });
   expect(reddit.posts).toHaveLength(3);
-  expect(await find(since)).toBe(url);
+  expect(await find(since)).toEqual({ postUrl: url });
 });
 
 test('an editor that comes late gets its post with its flair, which is found on a profile that comes late', async () => {
@@ -88,5 +88,5 @@ test('an editor that comes late gets its post with its flair, which is found on 
   const url = await site.submitPost(page, post, { text: '', release: async () => {} });
   await page.removeScriptToEvaluateOnNewDocument(identifier);
   expect(reddit.posts.at(-1)).toMatchObject({ title, flair: 'Question' });
-  expect(await site.findRecentOwnPost(page, 'ada', post)).toBe(url);
+  expect(await site.findRecentOwnPost(page, 'ada', post, 0)).toEqual({ postUrl: url });
 });

@@ -89,7 +89,7 @@ test('comments that take their time are waited for, and a press that was lost is
   );
   await found.finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
   expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: by('bea').id });
-  expect((await found)?.text).toContain(TEXT);
+  expect(await found).toMatchObject({ text: expect.stringContaining(TEXT) });
 });
 
 test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
@@ -157,7 +157,7 @@ test.each(['comment', 'answer', 'truth'] as const)(
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
     const found = await site.findRecentReply(setup.page, address(), 'u/Ada', TEXT, began);
-    expect(found?.text.includes(TEXT)).toBe(what !== 'comment' || undefined);
+    expect(typeof found).toBe(what === 'comment' ? 'string' : 'object');
   },
 );
 
@@ -166,14 +166,14 @@ test('of the comments of an account the recent one of this text is found, and wi
   const own = { ...by('bea'), author: 'ada', created };
   const find = (name: string, text: string) =>
     site.findRecentReply(setup.page, address(), name, text, created - HOUR).then(
-      (comment) => comment?.at,
+      (seen) => (typeof seen === 'object' ? seen.at : seen),
       () => 'unknown',
     );
-  expect(await find('zoe', 'Hello')).toBe('unknown');
+  expect(await find('zoe', 'Hello')).toBe('cannot-tell');
   post.comments.push({ ...own, id: 'old', created: created - 2 * HOUR, text: 'Hello' });
   post.comments.push({ ...own, id: 'new', text: '1. **Ask** [them](https://example.com) first.' });
   expect(await find('ada', '1. **Ask** [them](https://example.com) first.')).toBe(created);
-  expect([await find('ada', 'Hello'), await find('', 'Hello')]).toEqual([undefined, 'unknown']);
+  expect([await find('ada', 'Hello'), await find('', 'Hello')]).toEqual(['not-there', 'unknown']);
 });
 
 test('a refusal for writing too much is told', async () => {

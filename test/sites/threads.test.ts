@@ -147,7 +147,8 @@ test('who has replied by hand is seen also when the post has stood open since', 
     performance.now = () => 3_600_000;
   });
   await site.ensurePostReady(page, postUrl);
-  expect(await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle: 'ada' })).toBe(true);
+  const asked = { platform: 'threads', postUrl, handle: 'ada' } as const;
+  await expect(ownPosts.demandNoReply(page, asked)).rejects.toMatchObject({ code: 'already-answered' });
 });
 
 test('posts that come late are read all the same', async () => {

@@ -132,7 +132,7 @@ test('a post is found on the own profile, also when that comes late, and none is
     postUrl: address(setup.x.by('ada')[0]),
   });
   setup.x.posts.length = 0;
-  await expect(ownPosts.findOwnPost(setup.page, sought)).rejects.toThrow('no_rows');
+  expect(await ownPosts.findOwnPost(setup.page, sought)).toBe('cannot-tell');
 });
 
 test('what must not go out is not sent and does not stay in the composer', async () => {

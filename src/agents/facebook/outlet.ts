@@ -17,14 +17,14 @@ export const outlet: Outlet<FacebookConfig, State> = {
     personRest: ANSWERED_PERSON_REST_MS,
   }),
 
-  async send({ page, gate }, { context }, outgoing) {
+  async send({ page, gate }, { context }, outgoing, own) {
     // Among very many comments the user's own can stay unseen, which they themselves may risk.
     const mustBeSure = gate.way === 'run';
-    await facebook.executeComment(page, context.postUrl ?? '', outgoing, { mustBeSure });
+    await facebook.executeComment(page, context.postUrl ?? '', outgoing, { own, mustBeSure });
     return {};
   },
-  find: async ({ page }, { context }, { text }) =>
-    (await facebook.findComment(page, context.postUrl ?? '', text)) ? {} : undefined,
+  find: ({ page }, { context }, { text, account }) =>
+    facebook.findComment(page, context.postUrl ?? '', text, account),
 
   enter: (state, { context }, at) => enterTarget(state, context, at),
   earlier: ({ repliedPostKeys }) => ({ targets: repliedPostKeys }),

@@ -33,17 +33,15 @@ export function createOutlet(
 
   return {
     ...ANSWERS,
-    async send(work, { context }, outgoing) {
+    async send(work, { context }, outgoing, own) {
       const mustBeSure = work.gate.way === 'run';
       await onPage(work, () =>
-        instagram.executeComment(work.page, context.postUrl ?? '', outgoing, { mustBeSure }),
+        instagram.executeComment(work.page, context.postUrl ?? '', outgoing, { own, mustBeSure }),
       );
       return {};
     },
-    find: (work, { context }, { text }) =>
-      onPage(work, async () =>
-        (await instagram.findComment(work.page, context.postUrl ?? '', text)) ? {} : undefined,
-      ),
+    find: (work, { context }, { text, account }) =>
+      onPage(work, () => instagram.findComment(work.page, context.postUrl ?? '', text, account)),
 
     enter(state, { context }, at) {
       enterTarget(state, context, at);

@@ -27,7 +27,7 @@ export const createOutlet = ({
   hasFullNames: true,
   rest: () => linkedInRest(account),
 
-  async send(work, { context }, outgoing) {
+  async send(work, { context }, outgoing, own) {
     const { page, gate } = work;
     const { authorSlug, postUrl = '', postText } = context;
     // The person may have been listed after the comment was written.
@@ -44,13 +44,13 @@ export const createOutlet = ({
       },
     };
     const mustBeSure = gate.way === 'run';
-    await onLinkedIn(account, work, () => linkedin.executeComment(page, postUrl, checked, { mustBeSure }));
+    await onLinkedIn(account, work, () =>
+      linkedin.executeComment(page, postUrl, checked, { own, mustBeSure }),
+    );
     return {};
   },
-  find: (work, { context }, { text }) =>
-    onLinkedIn(account, work, async () =>
-      (await linkedin.findComment(work.page, context.postUrl ?? '', text)) ? {} : undefined,
-    ),
+  find: (work, { context }, { text, account: own }) =>
+    onLinkedIn(account, work, () => linkedin.findComment(work.page, context.postUrl ?? '', text, own)),
 
   enter(state, { context }, at) {
     const { author: name = '', authorSlug, postUrl = '', postText = '' } = context;

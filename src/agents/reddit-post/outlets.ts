@@ -26,10 +26,8 @@ export const postOutlet: Outlet<RedditPostConfig, State> = {
     await lookAtPost(work, postUrl, post);
     return { postUrl };
   },
-  async find({ page }, item, { text: body, since, account }) {
-    const postUrl = await reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since);
-    return postUrl ? { postUrl } : undefined;
-  },
+  find: ({ page }, item, { text: body, since, account }) =>
+    reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since),
 
   enter(state, { context }, at) {
     state.lastPublishedBySubreddit[placeKey(context.subreddit)] = Date.parse(at);

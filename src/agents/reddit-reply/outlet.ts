@@ -16,7 +16,8 @@ export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'
   },
   async find({ page }, { context }, { text, since, account }) {
     const comment = await reddit.findRecentReply(page, context.postUrl ?? '', account, text, since);
-    return comment && (comment.at > 0 ? { postedAt: new Date(comment.at).toISOString() } : {});
+    if (typeof comment === 'string') return comment;
+    return comment.at > 0 ? { postedAt: new Date(comment.at).toISOString() } : {};
   },
 };
 

@@ -1,8 +1,8 @@
 // How posts and replies get out on Threads. The site confirms neither: whether a text stands there shows on its page.
 
-import { type AgentModule, ALREADY_ANSWERED, confirmAccount } from '../../engine/engine.ts';
+import type { AgentModule } from '../../engine/engine.ts';
 import type { DraftContext, ThreadsConfig } from '../../shared/shared.ts';
-import { ownPosts, SendError, threads } from '../../sites/sites.ts';
+import { ownPosts, threads } from '../../sites/sites.ts';
 import { ANSWERED_PERSON_REST_MS, aboutPost, aboutReply, postMemory } from '../common/common.ts';
 import { isForOwnPost } from '../own-posts/last-look.ts';
 import { enterTarget, type State } from './state.ts';
@@ -20,17 +20,13 @@ export const ANSWERS = {
 export const outlets: Required<NonNullable<AgentModule<ThreadsConfig, State>['outlets']>> = {
   reply: {
     ...ANSWERS,
-    async send(work, item, outgoing) {
-      const { page } = work;
+    async send({ page, gate }, item, outgoing, handle) {
       const { postUrl = '' } = item.context;
       const hasLooked = await isForOwnPost(page, item.context);
       await threads.executeReply(page, postUrl, outgoing, async () => {
         if (hasLooked) return;
-        // What the page before this one showed may be nobody.
-        const handle = await confirmAccount(work, 'threads', work.ownAccount);
-        if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle })) {
-          throw new SendError('You have answered there already.', ALREADY_ANSWERED);
-        }
+        const asked = { platform: 'threads', postUrl, handle } as const;
+        await ownPosts.demandNoReply(page, asked, { mustBeSure: gate.way === 'run' });
       });
       return undefined;
     },

@@ -2,7 +2,7 @@
 // posts: whether it still makes sense then is asked of whoever knows.
 
 import type { Page } from 'puppeteer-core';
-import { type AgentModule, ALREADY_ANSWERED, type PublishItem } from '../../engine/engine.ts';
+import type { AgentModule, PublishItem } from '../../engine/engine.ts';
 import { stripEmDashes } from '../../generation/generation.ts';
 import { type DraftContext, normHandle, type XConfig } from '../../shared/shared.ts';
 import { type Outgoing, ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
@@ -64,9 +64,7 @@ export function createOutlets({
           if (relationship) await confirmTarget(own, item);
           if (hasLooked) return;
           const asked = { platform: 'twitter', postUrl: url, handle: account } as const;
-          if (await ownPosts.hasAnswered(page, asked)) {
-            throw new SendError('You have answered there already.', ALREADY_ANSWERED);
-          }
+          await ownPosts.demandNoReply(page, asked, { mustBeSure: work.gate.way === 'run' });
         };
         const sent = await tellingWhatIsLeft(
           work,

@@ -4,7 +4,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
-import { accountKey, type Claim } from '../../outreach/outreach.ts';
+import { accountKey, type Claim, UNSEARCHED } from '../../outreach/outreach.ts';
 import {
   type AgentState,
   type DayCounts,
@@ -13,13 +13,13 @@ import {
   messageOf,
   type StateLogEntry,
 } from '../../shared/shared.ts';
-import { type Outgoing, SendError } from '../../sites/sites.ts';
+import { type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
 import { dailyLimitOf } from '../daily-cap.ts';
 import type { AgentModule } from '../module.ts';
 import type { Published, PublishItem, PublishResult } from '../publication.ts';
 import type { PageWork } from '../work.ts';
 import { confirmAccount } from './account.ts';
-import type { Outlet } from './outlet.ts';
+import type { Outlet, Sent } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';
 import { ACCOUNT_RESTS, heedSite, siteRestFor, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
@@ -135,16 +135,8 @@ async function findEarlier<Config, Own extends AgentState>(
   const text = attempt.text ?? item.content;
   if (stage === 'confirmed') return { ok: true, alreadyPosted: true, postUrl: url ?? undefined };
 
-  let found: Published | undefined;
-  let isSure = outlet.find !== undefined;
-  try {
-    found = await outlet.find?.(work, item, { text, since: at - LATE_MS, account: claim.account });
-  } catch (error) {
-    // Nothing was looked at, and nothing has to be decided now.
-    if (isOfTheAccount(error) || (error as SendError | undefined)?.code === ACCOUNT_RESTS) throw error;
-    isSure = false;
-  }
-  if (found) {
+  const found = await lookFor(work, outlet, item, { text, since: at - LATE_MS, account: claim.account });
+  if (typeof found === 'object') {
     if (id) books.confirm(id, { ...item, content: text }, found);
     else books.confirm(books.release(claim, text), { ...item, content: text }, found);
     return { ...found, ok: true, alreadyPosted: true };
@@ -154,9 +146,24 @@ async function findEarlier<Config, Own extends AgentState>(
   if (!isWanted) return doubtful(NOT_FOUND);
   const free = at + LATE_MS;
   if (free > Date.now()) return doubtful(mayTurnUp(at, free));
-  if (isSure || reason === TOLD || !id) return undefined;
+  if (found === 'not-there' || reason === TOLD || !id) return undefined;
   book.settle(id, 'unknown', { reason: TOLD });
   return doubtful(LOOK_FIRST);
+}
+
+/** What the site says of the account, and of the rest that it wants, is thrown: then nothing was looked at. */
+async function lookFor<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  outlet: Outlet<Config, Own>,
+  item: PublishItem,
+  sent: Sent,
+): Promise<Sighting<Published>> {
+  try {
+    return (await outlet.find?.(work, item, sent)) ?? 'cannot-tell';
+  } catch (error) {
+    if (isOfTheAccount(error) || (error as SendError | undefined)?.code === ACCOUNT_RESTS) throw error;
+    return 'cannot-tell';
+  }
 }
 
 /** Drafts that were being sent before there was a book have only the time of that. */
@@ -207,12 +214,12 @@ async function send<Config, Own extends AgentState>(
     }
     // What was sent may stand there although the page showed nothing of it.
     const sent = { text: item.content, since: Date.now() - LATE_MS, account };
-    const found = await outlet.find?.(work, item, sent).catch((late) => late);
-    if (found && !(found instanceof Error)) {
+    const found = await lookFor(work, outlet, item, sent).catch((late: Error) => late);
+    if (typeof found === 'object' && !(found instanceof Error)) {
       books.confirm(entered, item, found);
       return { ...found, ok: true };
     }
-    books.doubt(entered, reason);
+    books.doubt(entered, found === 'cannot-tell' ? UNSEARCHED : reason);
     work.emit('log', { level: 'warn', msg: `Sent, not confirmed: "${item.content.slice(0, 60)}"` });
     const grave = [error, found].find(isOfTheAccount);
     if (grave) throw grave;

@@ -11,7 +11,7 @@ import {
   type Ms,
   type StateLogEntry,
 } from '../../shared/shared.ts';
-import type { Outgoing } from '../../sites/sites.ts';
+import type { Outgoing, Sighting } from '../../sites/sites.ts';
 import type { Published, PublishItem } from '../publication.ts';
 import type { AnyConfig, PageWork, Work } from '../work.ts';
 
@@ -39,8 +39,8 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
     outgoing: Outgoing,
     account: string,
   ): Promise<Published | undefined>;
-  /** Looks for words that were sent earlier, where they would stand. Throws when that cannot be told. */
-  find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Published | undefined>;
+  /** Looks for words that were sent earlier, where they would stand. A failure tells nothing of them. */
+  find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Sighting<Published>>;
 
   /** What the application itself put into the text, such as the address of its source. */
   added?(item: PublishItem): string[];

@@ -4,17 +4,17 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, type Comments, demandNoComment, findAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor, type WritingWay } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import type { Sighting } from '../own-list.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { readAccount } from './account.ts';
 import { permalinkOf } from './addresses.ts';
 import { openBox, openComments, submit } from './comment-box.ts';
 import { isLoginPage, open } from './navigation.ts';
-import { hasCommentBy, readComment } from './shown-comment.ts';
+import { readComment, readComments } from './shown-comment.ts';
 
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
@@ -24,7 +24,7 @@ export async function executeComment(
   page: Page,
   url: string,
   outgoing: Outgoing,
-  options: CommentOptions = {},
+  options: CommentOptions,
 ): Promise<void> {
   await openPost(page, url);
   // Reels show comments only beside their box.
@@ -46,22 +46,17 @@ export async function executeComment(
     await emptyEditor(page, box).catch(() => {});
     throw error;
   }
-  if (await findComment(page, url, text)) return;
+  if (typeof (await findComment(page, url, text, options.own)) === 'object') return;
   throw new SendError('comment not confirmed — Facebook does not show it below the post', 'unconfirmed');
 }
 
-/** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
-export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
+/** Looks for a comment of the account below the post, which is loaded afresh. */
+export async function findComment(page: Page, url: string, text: string, own: string): Promise<Sighting> {
   await openPost(page, url);
-  return isAmongComments(page, comments, text);
+  return findAmongComments(page, comments, own, text);
 }
 
-const comments: Comments = {
-  areDrawn: openComments,
-  readAccount,
-  hasCommentBy,
-  hasComment: async (page, text) => (await readComment(page, text)).count > 0,
-};
+const comments: Comments = { areDrawn: openComments, read: readComments };
 
 async function openPost(page: Page, url: string): Promise<void> {
   if (!url) throw new SendError('no permalink for this post', 'not-ready');

@@ -2,10 +2,11 @@
 // of it.
 
 import type { Page } from 'puppeteer-core';
+import type { ShownComment } from '../comments.ts';
 import type { Dom } from '../page-functions.ts';
 import { readSettled } from '../settled.ts';
 
-export interface ShownComment {
+export interface CommentFate {
   /** How often the page shows how the text begins, outside of the post and of every editor. */
   count: number;
   /** A comment that arrived has an address of its own. */
@@ -15,23 +16,22 @@ export interface ShownComment {
 
 const REFUSED = /^(couldn.t|could not|unable to) (post|comment)|^try again/i;
 
-export async function readComment(page: Page, text: string): Promise<ShownComment> {
+export async function readComment(page: Page, text: string): Promise<CommentFate> {
   const { notices, ...shown } = await readSettled(page, readShown, text);
   return { ...shown, isRefused: notices.some((notice) => REFUSED.test(notice)) };
 }
 
-/** Whether somebody of that name has commented. Names are not unique: better none than a second one. */
-export function hasCommentBy(page: Page, name: string): Promise<boolean> {
-  return readSettled(
-    page,
-    (dom, name) => {
-      // Other posts can be shown behind the one that was opened.
-      const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
-      const links = dom.findAll('[role="article"] a[href*="comment_id="]', post);
-      return links.some((link) => dom.textOf(link) === name);
-    },
-    name,
-  );
+/** The comments below the post that was opened. */
+export function readComments(page: Page): Promise<ShownComment[]> {
+  return readSettled(page, (dom) => {
+    // Other posts can be shown behind it.
+    const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
+    const authors = dom.findAll('[role="article"] a[href*="comment_id="]', post);
+    return authors.map((link) => ({
+      author: dom.textOf(link),
+      text: dom.allText(link.closest('[role="article"]') ?? link, '[contenteditable], textarea'),
+    }));
+  });
 }
 
 function readShown(dom: Dom, text: string) {

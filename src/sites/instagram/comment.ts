@@ -4,15 +4,21 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
+import {
+  type CommentOptions,
+  type Comments,
+  demandNoComment,
+  findAmongComments,
+  type ShownComment,
+} from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { isFresh } from '../loading.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import type { Sighting } from '../own-list.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { showsText } from '../shown-text.ts';
-import { readAccount } from './account.ts';
+import { holdsText } from '../same-text.ts';
 import { isLoginPage, open } from './navigation.ts';
 
 const BOXES = ['…', '...'].flatMap((dots) =>
@@ -25,7 +31,7 @@ export async function executeComment(
   page: Page,
   url: string,
   outgoing: Outgoing,
-  options: CommentOptions = {},
+  options: CommentOptions,
 ): Promise<void> {
   await show(page, url);
   await demandNoComment(page, comments, options);
@@ -42,7 +48,7 @@ export async function executeComment(
     await outgoing.release();
     if (button) await button.evaluate((element) => (element as HTMLElement).click());
     else if (await focusEditor(box)) await page.keyboard.press('Enter');
-    await confirm(page, box, text);
+    await confirm(page, box, text, options.own);
   } catch (error) {
     // Nobody else's comment shall begin with it.
     await emptyEditor(page, box).catch(() => {});
@@ -50,11 +56,11 @@ export async function executeComment(
   }
 }
 
-/** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
-export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
+/** Looks for a comment of the account below the post, which is loaded afresh. */
+export async function findComment(page: Page, url: string, text: string, own: string): Promise<Sighting> {
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
-  return isAmongComments(page, comments, text);
+  return findAmongComments(page, comments, own, text);
 }
 
 const findBox = (page: Page) => findElement(page, findFirst, BOXES);
@@ -62,54 +68,26 @@ const findBox = (page: Page) => findElement(page, findFirst, BOXES);
 const comments: Comments = {
   // The box comes with them.
   areDrawn: (page) => findBox(page).then((box) => box !== null),
-  readAccount,
-  hasCommentBy: (page, name) => readPage(page, isAmongAuthors, name),
-  hasComment: showsComment,
+  read: (page) => readPage(page, readComments),
 };
 
-/** What stands beside a time was said by whoever is named first there. */
-function isAmongAuthors(dom: Dom, own: string): boolean {
-  const authorOf = (time: Element): string | undefined => {
+/** Each comment has its own time, and whoever is named nearest to it has said it. */
+function readComments(dom: Dom): ShownComment[] {
+  const nameIn = (element: Element) =>
+    (dom.findAll('a[href]', element) as HTMLAnchorElement[]).flatMap(
+      ({ pathname }) => /^\/([\w.]+)\/?$/.exec(pathname)?.[1] ?? [],
+    )[0];
+  return dom.findAll('main time, [role="dialog"] time').map((time) => {
+    let comment: Element = time;
+    let author: string | undefined;
     for (let around = time.parentElement; around; around = around.parentElement) {
-      const links = dom.findAll('a[href]', around) as HTMLAnchorElement[];
-      const [name] = links.flatMap(({ pathname }) => /^\/([\w.]+)\/?$/.exec(pathname)?.[1] ?? []);
-      if (name) return name.toLowerCase();
+      const isBeyond = dom.findAll('time', around).length > 1 || around.matches('main, [role="dialog"]');
+      if (!isBeyond) comment = around;
+      author ??= nameIn(around);
+      if (isBeyond && author) break;
     }
-  };
-  return dom.findAll('main time, [role="dialog"] time').some((time) => authorOf(time) === own.toLowerCase());
-}
-
-async function showsComment(page: Page, text: string): Promise<boolean> {
-  const own = await readAccount(page);
-  return own ? readPage(page, hasComment, own.name, text) : showsText(page, text, 0);
-}
-
-/** Whether it stands there, and not under somebody else's name: others may have said the same. */
-function hasComment(dom: Dom, own: string, text: string): boolean {
-  const plain = (written: string | null) => (written ?? '').toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
-  const opening = plain(text).slice(0, 60);
-  const isShown = (element: Element) => !element.matches('script, style, textarea, [contenteditable="true"]');
-  /** The smallest elements that hold it. */
-  const search = (element: Element): Element[] => {
-    const inside = [...element.children].filter(
-      (child) => isShown(child) && plain(child.textContent).includes(opening),
-    );
-    return inside.length > 0 ? inside.flatMap(search) : [element];
-  };
-  const authorOf = (comment: Element): string | undefined => {
-    // Each comment has its own time: where there are two, others have their say.
-    for (let around: Element | null = comment; around; around = around.parentElement) {
-      if (dom.findAll('time', around).length > 1) return undefined;
-      const names = (dom.findAll('a[href]', around) as HTMLAnchorElement[]).flatMap(
-        ({ pathname }) => /^\/([\w.]+)\/?$/.exec(pathname)?.[1] ?? [],
-      );
-      if (names.length > 0) return names[0];
-    }
-  };
-  return search(document.body)
-    .filter((element) => element !== document.body)
-    .map(authorOf)
-    .some((author) => !author || author.toLowerCase() === own.toLowerCase());
+    return { author: author?.toLowerCase() ?? '', text: dom.allText(comment, 'textarea, [contenteditable]') };
+  });
 }
 
 async function show(page: Page, url: string): Promise<void> {
@@ -142,16 +120,18 @@ async function openBox(page: Page): Promise<Editor> {
 }
 
 /** An empty box alone proves nothing: the site also lets go of comments that it swallows. */
-async function confirm(page: Page, box: Editor, text: string): Promise<void> {
-  const holdsText = async () => {
+async function confirm(page: Page, box: Editor, text: string, own: string): Promise<void> {
+  const isLeft = async () => {
     const left = await readEditor(box);
     return left !== '' && lettersOf(left) === lettersOf(text);
   };
-  const isShown = async () => !lettersOf(text) || (await showsComment(page, text));
-  const isThere = await waitFor(async () => !(await holdsText()) && (await isShown()), { ms: CONFIRM_MS });
+  const isOurs = (comment: ShownComment) =>
+    holdsText(text, comment.text) && (!own || comment.author === own.toLowerCase());
+  const isShown = async () => !lettersOf(text) || (await comments.read(page)).some(isOurs);
+  const isThere = await waitFor(async () => !(await isLeft()) && (await isShown()), { ms: CONFIRM_MS });
   if (isThere) return;
   throw new SendError(
-    (await holdsText())
+    (await isLeft())
       ? 'comment not confirmed — text still in box after submit'
       : 'comment not confirmed — Instagram does not show it below the post',
     'unconfirmed',

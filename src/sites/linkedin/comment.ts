@@ -2,14 +2,19 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type CommentOptions, type Comments, demandNoComment, isAmongComments } from '../comments.ts';
+import {
+  type CommentOptions,
+  type Comments,
+  demandNoComment,
+  findAmongComments,
+  type ShownComment,
+} from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import type { Sighting } from '../own-list.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { showsText } from '../shown-text.ts';
-import { readAccount } from './account.ts';
 import { demandLogin, navigate } from './navigation.ts';
 
 const EDITORS = [
@@ -27,7 +32,7 @@ export async function executeComment(
   page: Page,
   postUrl: string,
   outgoing: Outgoing,
-  options: CommentOptions = {},
+  options: CommentOptions,
 ): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
   demandLogin(page);
@@ -60,27 +65,30 @@ export async function executeComment(
   }
 }
 
-/** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
-export async function findComment(page: Page, postUrl: string, text: string): Promise<boolean> {
+/** Looks for a comment of the account below the post, which is loaded afresh. */
+export async function findComment(page: Page, postUrl: string, text: string, own: string): Promise<Sighting> {
   await navigate(page, postUrl);
   demandLogin(page);
-  return isAmongComments(page, comments, text);
+  return findAmongComments(page, comments, own, text);
 }
 
 const comments: Comments = {
   areDrawn: (page) => findElement(page, findOpener).then((opener) => opener !== null),
-  readAccount,
-  hasCommentBy: (page, name) => readPage(page, isAmongAuthors, name),
-  hasComment: (page, text) => showsText(page, text, 0),
+  read: (page) => readPage(page, readComments),
 };
 
-/** Names are not unique: better none than a second one. */
-function isAmongAuthors(dom: Dom, own: string): boolean {
-  const authors = dom.findAll(
-    ':is([class*="comments-comment-entity"], [class*="comments-comment-item"]) a[href*="/in/"]',
-  );
-  // Behind the name stands how the person is connected.
-  return authors.map(dom.textOf).some((text) => /• You\b/.test(text) || text.replace(/\s*•.*/s, '') === own);
+function readComments(dom: Dom): ShownComment[] {
+  const comment = ':is([class*="comments-comment-entity"], [class*="comments-comment-item"])';
+  return dom.findAll(`${comment} a[href*="/in/"]`).map((link) => {
+    // Behind the name stands how the person is connected.
+    const name = dom.textOf(link);
+    const whole = link.closest('article') ?? link.closest(comment);
+    return {
+      author: name.replace(/\s*•.*/s, ''),
+      text: dom.textOf(whole),
+      isOwn: /• You\b/.test(name),
+    };
+  });
 }
 
 /** Whether the page shows a post that a search found elsewhere: lists cut texts and draw hashtags in other ways. */

@@ -33,6 +33,11 @@ export function profileAddress(site: OwnPostSite, handle: string): string {
   return `${home}${profile}${handle}`;
 }
 
+/** What somebody has answered to others, each below what it answers. */
+export function repliesAddress(site: OwnPostSite, handle: string): string {
+  return `${profileAddress(site, handle)}/${site === 'threads' ? 'replies' : 'with_replies'}`;
+}
+
 export function postAddress(site: OwnPostSite, handle: string, id: string): string {
   return `${profileAddress(site, handle)}${SITES[site].post}${id}`;
 }

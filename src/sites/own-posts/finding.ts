@@ -1,12 +1,14 @@
-// Whether a text stands on a site already, when nobody knows what became of an earlier attempt.
+// Whether a text stands on the own profile already, when nobody knows what became of an earlier attempt; and whether the
+// user has answered a post by hand.
 
 import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
-import type { OwnPostSite } from './addresses.ts';
-import { pickProfilePosts } from './profile.ts';
-import { MOST_LOOKS, readConversation, readProfilePosts } from './reading.ts';
-
-const COMPARED = 60;
+import { SendError } from '../outgoing.ts';
+import { lookThrough, type OwnList, type Sighting } from '../own-list.ts';
+import { isSameText, wordsOf } from '../same-text.ts';
+import { type OwnPostSite, postIdFromUrl, profileAddress, repliesAddress } from './addresses.ts';
+import { openPage, readNow, scanConversation } from './reading.ts';
+import type { PostRow } from './rows.ts';
 
 export interface Sought {
   platform: OwnPostSite;
@@ -21,40 +23,80 @@ export interface FoundPost {
   postedAt: Iso;
 }
 
-/** Looks for a post among those on the own profile. Throws when that shows none at all: it may not have loaded. */
-export async function findOwnPost(page: Page, sought: Sought): Promise<FoundPost | undefined> {
-  const profile = await readProfilePosts(page, sought);
-  if (profile.kind === 'failed') throw new Error(profile.reason);
-  const found = pickProfilePosts(profile.rows, sought).find(({ postText, publishedAt }) =>
-    isSought(sought, postText, publishedAt),
-  );
-  return found && { postUrl: found.postUrl, postedAt: new Date(found.publishedAt).toISOString() };
+export async function findOwnPost(page: Page, sought: Sought): Promise<Sighting<FoundPost>> {
+  const list = ownRows(page, sought, profileAddress);
+  const isIt = ({ row }: OwnRow) => !row.replyingTo?.length && isSameText(sought.text, row.text);
+  return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
-/** Looks for a reply on the page of the post that it answers. Throws when that cannot be read. */
+/** Looks for a reply to this post. */
 export async function findOwnReply(
   page: Page,
   postUrl: string,
   sought: Sought,
-): Promise<FoundPost | undefined> {
-  if (!normHandle(sought.handle)) throw new Error('Nobody knows whose reply it is.');
-  const { rows, rateLimited } = await readConversation(page, sought.platform, postUrl, MOST_LOOKS);
-  if (rateLimited || rows.length === 0) throw new Error('The conversation cannot be read.');
-  const found = rows.find(
-    ({ author, text, datetime }) =>
-      normHandle(author) === normHandle(sought.handle) && isSought(sought, text, Date.parse(datetime ?? '')),
-  );
-  return found?.url && found.datetime ? { postUrl: found.url, postedAt: found.datetime } : undefined;
+): Promise<Sighting<FoundPost>> {
+  const list = ownRows(page, sought, repliesAddress);
+  const isIt = (own: OwnRow) =>
+    isReplyTo(own, postIdFromUrl(sought.platform, postUrl)) && isSameText(sought.text, own.row.text);
+  return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
-function isSought({ text, since }: Sought, found: string, at: Ms): boolean {
-  return at >= since && openingOf(found) === openingOf(text);
+/**
+ * Throws when the user has answered the post by hand, whose page is shown before and after that. Among very many answers
+ * theirs is looked for on their profile; with `mustBeSure` nothing is written where that does not tell either.
+ */
+export async function demandNoReply(
+  page: Page,
+  { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
+  { mustBeSure = false } = {},
+): Promise<void> {
+  const { isAnswered, isWhole, postedAt } = await scanConversation(page, { platform, postUrl, handle });
+  if (isAnswered) throw new SendError('You have answered there already.', 'already-answered');
+  if (isWhole || !handle) return;
+  const post = postIdFromUrl(platform, postUrl);
+  const list = ownRows(page, { platform, handle }, repliesAddress);
+  const seen = await lookThrough(page, list, (own) => isReplyTo(own, post), postedAt);
+  if (typeof seen === 'object') throw new SendError('You have answered there already.', 'already-answered');
+  if (seen === 'cannot-tell' && mustBeSure) {
+    throw new SendError('The site does not show whether you have answered there already.', 'unverified');
+  }
+  await openPage(page, platform, postUrl);
 }
 
-/** Sites cut long texts and draw signs in ways of their own. */
-function openingOf(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, '')
-    .slice(0, COMPARED);
+interface OwnRow {
+  at: Ms;
+  row: PostRow;
+  /** What it answers stands right above it. */
+  above?: PostRow;
+}
+
+function ownRows(
+  page: Page,
+  { platform, handle }: Pick<Sought, 'platform' | 'handle'>,
+  addressOf: typeof profileAddress,
+): OwnList<OwnRow> {
+  const own = normHandle(handle);
+  if (!own) throw new Error('Nobody knows whose texts are looked for.');
+  return {
+    open: () => openPage(page, platform, addressOf(platform, own)),
+    async read() {
+      const { rows, rateLimited } = await readNow(page, platform);
+      if (rateLimited) throw new Error('The site does not show the profile now.');
+      return rows.flatMap((row, place) => {
+        const isOwn = postIdFromUrl(platform, row.url)?.handle === own && !row.promoted;
+        return isOwn ? [{ at: Date.parse(row.datetime ?? ''), row, above: rows[place - 1] }] : [];
+      });
+    },
+  };
+}
+
+function isReplyTo({ row, above }: OwnRow, post: ReturnType<typeof postIdFromUrl>): boolean {
+  if (row.replyingTo?.length) return row.replyingTo.some((name) => normHandle(name) === post?.handle);
+  return !above || above.url?.includes(post?.id ?? '') === true;
+}
+
+function placeOf(seen: Sighting<OwnRow>): Sighting<FoundPost> {
+  if (typeof seen === 'string') return seen;
+  const { url, datetime } = seen.row;
+  return { postUrl: url ?? '', postedAt: datetime ?? '' };
 }

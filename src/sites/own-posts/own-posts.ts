@@ -7,7 +7,7 @@ export {
   interpretReplyThread,
   type ReplyCandidate,
 } from './conversation.ts';
-export { findOwnPost, findOwnReply } from './finding.ts';
+export { demandNoReply, findOwnPost, findOwnReply } from './finding.ts';
 export { pickProfilePosts, profileScanDiagnostics, WATCHED_MS } from './profile.ts';
-export { hasAnswered, inspectOwnedPost, inspectReply, readProfilePosts } from './reading.ts';
+export { inspectOwnedPost, inspectReply, readProfilePosts } from './reading.ts';
 export { mergePasses, type PageRead, type PostRow } from './rows.ts';

@@ -3,13 +3,14 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import { messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
-import { type Action, actOnPage } from '../page-functions.ts';
+import { type Ms, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import { scrollOn } from '../own-list.ts';
+import { actOnPage } from '../page-functions.ts';
 import * as threads from '../threads/navigation.ts';
 import { readThreadsRows } from '../threads/rows.ts';
 import * as x from '../x/navigation.ts';
 import { readXRows } from '../x/rows.ts';
-import { type OwnPostSite, profileAddress } from './addresses.ts';
+import { type OwnPostSite, postIdFromUrl, profileAddress } from './addresses.ts';
 import {
   type ConversationOutcome,
   interpretConversation,
@@ -28,40 +29,53 @@ const MOST_WAITS = 10;
 export const MOST_LOOKS = 6;
 const MOST_SCROLLS = 5;
 
-const scrollOn: Action<[pixels: number], void> = {
-  scrolls: true,
-  run: (_dom, pixels) => scrollBy(0, pixels),
-};
-
 const readers = { twitter: readXRows, threads: readThreadsRows };
 
-/** Of the post whose page is shown already; its answers appear while one scrolls. */
-export async function hasAnswered(
-  page: Page,
-  { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
-): Promise<boolean> {
-  let known = '';
-  for (let scrolls = 0; scrolls <= MOST_SCROLLS; scrolls++) {
-    const read = await readers[platform](page);
-    if (isAnsweredBy(platform, read, postUrl, handle)) return true;
-    const shown = JSON.stringify(read.rows.map(({ url }) => url));
-    if (shown === known) break;
-    known = shown;
-    await actOnPage(page, scrollOn, SCROLL_PIXELS);
-    await pause(1000);
-  }
-  await actOnPage(page, scrollOn, -MOST_SCROLLS * SCROLL_PIXELS);
-  return false;
-}
+export const readNow = (page: Page, site: OwnPostSite): Promise<PageRead> => readers[site](page);
 
-/** Twice at least, and up to `most` times as long as more and more comes. */
-async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
+/** Shows a page of the site, and gives it time to draw itself. */
+export async function openPage(page: Page, site: OwnPostSite, url: string): Promise<void> {
   const { navigate, isLoginPage } = site === 'threads' ? threads : x;
-  const read = readers[site];
   await navigate(page, url);
   await pause(4000);
   // The page of a login has no posts, as that of a deleted one.
   if (isLoginPage(page)) throw new Error('not_logged_in');
+}
+
+/** Of the post whose page is shown already; its answers appear while one scrolls. */
+export async function scanConversation(
+  page: Page,
+  { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
+): Promise<{
+  isAnswered: boolean;
+  /** No further answers came. */
+  isWhole: boolean;
+  /** When the post was written; NaN where the page does not tell. */
+  postedAt: Ms;
+}> {
+  const id = postIdFromUrl(platform, postUrl)?.id;
+  let known = '';
+  let postedAt = Number.NaN;
+  let isWhole = false;
+  for (let scrolls = 0; scrolls <= MOST_SCROLLS && !isWhole; scrolls++) {
+    const read = await readNow(page, platform);
+    if (isAnsweredBy(platform, read, postUrl, handle)) return { isAnswered: true, isWhole, postedAt };
+    const post = read.rows.find(({ url }) => postIdFromUrl(platform, url)?.id === id);
+    if (post) postedAt = Date.parse(post.datetime ?? '');
+    const shown = JSON.stringify(read.rows.map(({ url }) => url));
+    isWhole = shown === known;
+    known = shown;
+    await actOnPage(page, scrollOn, SCROLL_PIXELS);
+    await pause(1000);
+  }
+  await actOnPage(page, scrollOn, -2 * MOST_SCROLLS * SCROLL_PIXELS);
+  return { isAnswered: false, isWhole, postedAt };
+}
+
+/** Twice at least, and up to `most` times as long as more and more comes. */
+async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
+  const read = readers[site];
+  await openPage(page, site, url);
   let first = await read(page);
   // A slow page shows as little as an account without any post.
   const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>

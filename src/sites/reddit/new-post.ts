@@ -3,8 +3,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import { lookThrough, type Sighting } from '../own-list.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { holdsText } from '../same-text.ts';
 import { homeUrl, subredditOf, userName } from './addresses.ts';
 import { plainWording, timeOf } from './comments.ts';
 import { openSubmitPage, TITLE_FIELDS } from './community.ts';
@@ -22,10 +24,6 @@ const POST_BUTTON = ['button#inner-post-submit-button'];
 const FLAIRS_MS = 4_000;
 const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
-/** It takes a moment until a new post is on the profile. */
-const LISTED_MS = 10_000;
-/** Lists show the beginning of a body. */
-const OPENING = 60;
 
 export interface NewPost {
   subreddit: string;
@@ -76,34 +74,26 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
   throw new SendError('Reddit did not confirm the post. Check your profile before retrying.', 'unverified');
 }
 
-/**
- * The address of the user's post in this community with this title or body, written since then where the page tells
- * when. Throws when that cannot be told.
- */
+/** Looks for the user's post in this community: with this title, or with this body, since the title may have been changed. */
 export async function findRecentOwnPost(
   page: Page,
   ownUsername: string,
   { subreddit, title, body }: Pick<NewPost, 'subreddit' | 'title' | 'body'>,
-  since = 0,
-): Promise<string | undefined> {
+  since: number,
+): Promise<Sighting<{ postUrl: string }>> {
   const name = userName(ownUsername);
   if (!name) throw new Error('Whose posts are the own ones?');
-  let areThere = false;
-  // The title may have been changed since.
-  const opening = plainWording(body).slice(0, OPENING);
-  const isIt = ({ url, text, card, created }: PostLink) => {
-    const isSame = alike(text) === alike(title) || (opening !== '' && plainWording(card).includes(opening));
-    return isSame && isIn(subreddit, url) && !(timeOf(created) < since);
+  const list = {
+    open: () => visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`, POSTS),
+    async read() {
+      const links = await readPage(page, readPostLinks, POSTS);
+      return links.map((link) => ({ ...link, at: timeOf(link.created) }));
+    },
   };
-  const look = async () => {
-    await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`, POSTS);
-    const links = await readPage(page, readPostLinks, POSTS);
-    areThere ||= links.length > 0;
-    return links.find(isIt);
-  };
-  const found = await waitFor(look, { ms: LISTED_MS, everyMs: 4_000 });
-  if (!areThere) throw new Error('The profile shows no posts.');
-  return found?.url;
+  const isIt = ({ url, text, card }: PostLink) =>
+    isIn(subreddit, url) && (alike(text) === alike(title) || holdsText(body, card));
+  const found = await lookThrough(page, list, isIt, since);
+  return typeof found === 'object' ? { postUrl: found.url } : found;
 }
 
 interface PostLink {

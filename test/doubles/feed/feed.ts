@@ -118,6 +118,12 @@ export function createFeed({
   return feed;
 }
 
+/** Links as sites draw them: without their beginning, and cut. */
+export const withShortLinks = (text: string): string =>
+  text.replace(/https?:\/\/(?:www\.)?(\S+)/g, (_whole, rest: string) =>
+    rest.length > 30 ? `${rest.slice(0, 30)}…` : rest,
+  );
+
 /** A site's own number for somebody. */
 export const accountId = (name: string): string =>
   String(

@@ -1,6 +1,6 @@
 // The stand-in's pages.
 
-import type { Post } from '../feed/feed.ts';
+import { newestFirst, type Post, withShortLinks } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { ThreadsDouble } from './threads.ts';
 
@@ -54,6 +54,16 @@ export function postPage(threads: ThreadsDouble, post: Post, url: URL): Markup {
     ${list(threads, replies, url)}`;
 }
 
+/** What somebody has answered, the newest first, each below what it answers. */
+export function repliesPage(threads: ThreadsDouble, name: string, url: URL): Markup {
+  const replies = newestFirst(threads.by(name)).filter(({ parent }) => parent);
+  return list(
+    threads,
+    replies.flatMap((reply) => [...threads.ancestors(reply).slice(-1), reply]),
+    url,
+  );
+}
+
 function card(threads: ThreadsDouble, post: Post): Markup {
   const { id, author, text, created, likes, marks } = post;
   const parent = threads.find(post.parent);
@@ -64,7 +74,7 @@ function card(threads: ThreadsDouble, post: Post): Markup {
     <div><div class="byline"><a href="/@${author}" role="link"><span dir="auto"><b>${author}</b></span></a>
       <a href="/@${author}/post/${id}" role="link"><time datetime="${new Date(created).toISOString()}">${age(created)}</time></a></div>
     ${parent && html`<div class="context">Replying to <a href="/@${parent.author}">@${parent.author}</a></div>`}
-    <div class="text"><span dir="auto">${text}</span></div>
+    <div class="text"><span dir="auto">${withShortLinks(text)}</span></div>
     ${marks.includes('photo') && html`<div class="media"></div>`}
     <div class="actions">
       <div role="button" tabindex="0">${icon('Like', 'M12 20 4 12a5 5 0 0 1 8-6 5 5 0 0 1 8 6z')}<span>${likes}</span></div>

@@ -1,6 +1,6 @@
 // The stand-in's pages.
 
-import type { Post } from '../feed/feed.ts';
+import { newestFirst, type Post, withShortLinks } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { Person, XDouble } from './x.ts';
 
@@ -94,6 +94,15 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
     ${posts.length === 0 && html`<p class="empty">@${name} hasn’t posted</p>`}`;
 }
 
+/** What somebody has posted and answered, the newest first, answers below what they answer. */
+export function repliesPage(x: XDouble, name: string, url: URL): Markup {
+  const rows = newestFirst(x.by(name)).flatMap((post) => {
+    const above = x.find(post.parent);
+    return above ? [{ post: above }, { post, under: above }] : [{ post }];
+  });
+  return inParts<{ post: Post; under?: Post }>(rows, url, ({ post, under }) => tweet(x, post, { under }));
+}
+
 function about({ handle, name, bio, place, site, joined, followers, marks }: Person): Markup {
   return html`<div class="profile"><div data-testid="UserName"><h1>${name}</h1>
     ${marks.includes('verified') && html`<svg data-testid="icon-verified" width="16" height="16"><circle cx="8" cy="8" r="8" fill="#1d9bf0"/></svg>`}
@@ -174,7 +183,7 @@ function tweet(
       <div data-testid="User-Name"><a href="/${author}"><b>${author}</b></a> <a href="/${author}">@${author}</a>
         ${isAd ? html`<span>Ad</span>` : html`· <a href="${address}"><time datetime="${new Date(created).toISOString()}">${age(created)}</time></a>`}</div></div>
     ${answered && answered !== under && html`<div class="context">Replying to <a href="/${answered.author}">@${answered.author}</a></div>`}
-    <div data-testid="tweetText" lang="en">${text}</div>
+    <div data-testid="tweetText" lang="en">${withShortLinks(text)}</div>
     ${marks.includes('photo') && html`<a class="media" href="${address}/photo/1" aria-label="Image"></a>`}
     ${
       quoted &&

@@ -13,6 +13,7 @@ import {
   page,
   peoplePage,
   profilePage,
+  repliesPage,
   statusPage,
 } from './pages.ts';
 import type { XDouble } from './x.ts';
@@ -69,6 +70,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
     return show('Post', post ? statusPage(x, post, url) : html`<p>Hmm...this page doesn’t exist.</p>`);
   }
   if (what === 'followers') return show('Followers', followersPage(x, place, url, name ?? ''));
+  if (what === 'with_replies') return show(place, repliesPage(x, place, url));
   return show(place, profilePage(x, place, url, name));
 }
 

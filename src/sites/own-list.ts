@@ -1,0 +1,83 @@
+// Looking for a text that was sent earlier, among everything that the account wrote. Sites list that on the own profile,
+// the newest first.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { Ms } from '../shared/shared.ts';
+import { type Action, actOnPage } from './page-functions.ts';
+
+/**
+ * What a look for a text has shown: where it stands, or why nobody saw it. `not-there` needs a list that was read back to
+ * the time when the text was sent: not to see it proves nothing.
+ */
+export type Sighting<Place extends object = object> = Place | 'not-there' | 'cannot-tell';
+
+export interface OwnText {
+  /** NaN where the page does not tell. */
+  at: Ms;
+}
+
+export interface OwnList<Text extends OwnText> {
+  /** Loads the list from its top. */
+  open(): Promise<unknown>;
+  /** What the page shows of it now; older texts appear while one scrolls. */
+  read(): Promise<Text[]>;
+}
+
+/** Whoever reads on for longer looks like a machine, and keeps others waiting. */
+const MOST_LOOKS = 15;
+const MOST_WAITS = 10;
+const SCROLL_PIXELS = 1400;
+/** New texts take a moment to get into the list. */
+const LISTED_MS = 4000;
+
+/** Finds a text that was written since then. */
+export async function lookThrough<Text extends OwnText>(
+  page: Page,
+  list: OwnList<Text>,
+  isSought: (text: Text) => boolean,
+  since: Ms,
+): Promise<Sighting<Text>> {
+  const isIt = (text: Text) => !(text.at < since) && isSought(text);
+  const seen = await readBack(page, list, isIt, since);
+  if (typeof seen === 'object') return seen;
+  await pause(LISTED_MS);
+  await list.open();
+  return (await list.read()).find(isIt) ?? seen;
+}
+
+async function readBack<Text extends OwnText>(
+  page: Page,
+  { open, read }: OwnList<Text>,
+  isIt: (text: Text) => boolean,
+  since: Ms,
+): Promise<Sighting<Text>> {
+  await open();
+  let texts = await read();
+  // A slow page shows as little as an account that has written nothing.
+  for (let waits = 0; waits < MOST_WAITS && texts.length === 0; waits++) {
+    await pause(1000);
+    texts = await read();
+  }
+  let last = Number.NaN;
+  let shown = '';
+  for (let looks = 1; ; looks++) {
+    const found = texts.find(isIt);
+    if (found) return found;
+    const oldest = texts.findLast(({ at }) => !Number.isNaN(at))?.at ?? Number.NaN;
+    // A text that the user has pinned stands first, however old it is: newer ones come below it, perhaps late.
+    if (oldest < since && last < since) return 'not-there';
+    const isEnd = JSON.stringify(texts) === shown;
+    if (looks === MOST_LOOKS || isEnd) return 'cannot-tell';
+    last = oldest;
+    shown = JSON.stringify(texts);
+    await actOnPage(page, scrollOn, SCROLL_PIXELS);
+    await pause(2000);
+    texts = await read();
+  }
+}
+
+export const scrollOn: Action<[pixels: number], void> = {
+  scrolls: true,
+  run: (_dom, pixels) => scrollBy(0, pixels),
+};
