@@ -128,6 +128,17 @@ export function wordsFor(
   return note ? { summary: heldBack && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
 }
 
+const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks elsewhere.';
+
+/** Why nothing came of a run, for the agent's card; undefined when something did. What only the user can mend has a banner. */
+export function whyIdle(
+  { posts, replies, drafts, failure, loggedOut }: RunReport,
+  words: RunWords | undefined,
+): string | undefined {
+  if (posts + replies + drafts > 0 || failure || loggedOut) return undefined;
+  return words?.note ?? NOTHING_NEW;
+}
+
 const WHY: Partial<Record<RunOutcome, string>> = {
   llm_limited: 'Tarvo AI had nothing left for that day.',
   watchdog_killed: 'The run took too long and was ended.',

@@ -20,7 +20,15 @@ import { type CycleServices, createCycle } from './cycle.ts';
 import { applyRunHealth } from './health.ts';
 import { type AgentModule, type AgentModules, moduleFor } from './module.ts';
 import type { RunOptions } from './run-options.ts';
-import { createEmit, emptyReport, outcomeOf, type RunReport, resultOf, wordsFor } from './run-report.ts';
+import {
+  createEmit,
+  emptyReport,
+  outcomeOf,
+  type RunReport,
+  resultOf,
+  whyIdle,
+  wordsFor,
+} from './run-report.ts';
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
 
@@ -190,9 +198,11 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const isLast = atWork.activeRun(agentId) === context;
     const stopped = isLast && atWork.isStopRequested(agentId);
     life.letGo();
+    const words = wordsFor(report, { killed: life.killed, stopped });
+    const idleReason = whyIdle(report, words);
     if (isLast) {
       atWork.forgetStop(agentId);
-      host.emit('agent-status', { agentId, running: false, stopping: false });
+      host.emit('agent-status', { agentId, running: false, stopping: false, idleReason });
     }
     quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
     quietly("copy to the user's database", services.syncSoon);
@@ -201,8 +211,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const endedAt = Math.max(Date.now(), startedAt);
     const { posts, replies, drafts, found, failure } = report;
     if (isLast) {
-      const words = wordsFor(report, { killed: life.killed, stopped });
-      atWork.setLastRun(agentId, { posts, replies, at: endedAt, hasFailed: failure !== undefined, words });
+      const hasFailed = failure !== undefined;
+      atWork.setLastRun(agentId, { posts, replies, at: endedAt, hasFailed, words, idleReason });
     }
     const result = resultOf(report);
     const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };

@@ -16,6 +16,7 @@ export type Automation = Pick<
   | 'releaseRuns'
   | 'missedBySleep'
   | 'holdForEditing'
+  | 'lastRun'
 >;
 
 export function createLiveAgents(store: Store, automation: Automation) {
@@ -40,6 +41,7 @@ export function createLiveAgents(store: Store, automation: Automation) {
         ...agent,
         state: stateOf(agent),
         ...automation.live(agent.id),
+        idleReason: automation.lastRun(agent.id)?.idleReason,
       }));
     },
   };

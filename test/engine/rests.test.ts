@@ -126,7 +126,7 @@ test('a rest that cannot be noted ends the run all the same', async () => {
   });
   await run();
   expect(runs).toMatchObject([{ outcome: 'rate_limited' }]);
-  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: false, stopping: false });
+  expect(sent('agent-status').at(-1)).toMatchObject({ agentId: 'a', running: false, stopping: false });
   expect(service.activeRun('a')).toBeUndefined();
 });
 

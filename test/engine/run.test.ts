@@ -51,7 +51,7 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   expect(runs).toMatchObject([{ agentId: 'a', channel: 'threads', triggerType: 'manual', ...record }]);
   for (const line of said) expect(lines()).toContain(line);
   expect(sent('yield')).toEqual([]);
-  expect(sent('agent-status').slice(1)).toEqual([
+  expect(sent('agent-status').slice(1)).toMatchObject([
     { agentId: 'a', queued: false },
     { agentId: 'a', running: true },
     { agentId: 'a', running: false, stopping: false },
@@ -351,7 +351,7 @@ test('a page that has just loaded hears who is at work and who waits', async () 
   end.resolve();
   await Promise.all(runs);
   service.tellRuns();
-  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'b', running: false, stopping: false });
+  expect(sent('agent-status').at(-1)).toMatchObject({ agentId: 'b', running: false, stopping: false });
 });
 
 test('a scheduled run that still waits a little at random ends at once when it is skipped', async () => {

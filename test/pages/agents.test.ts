@@ -57,6 +57,22 @@ describe('a card', () => {
     ]);
   });
 
+  test('tells why the last run did nothing, until one does something', async () => {
+    const idle = agent('idle', { schedulerOn: true, idleReason: '10 drafts wait for review.' });
+    await open([idle]);
+    const note = () =>
+      main.page.$eval(`${card('idle')} .today`, (today) => today.querySelector('.count-note')?.textContent);
+    expect(await note()).toBe('Last run: 10 drafts wait for review.');
+    const tell = (status: object) => main.send('agent-status', { agentId: 'idle', ...status });
+    await tell({ running: true });
+    expect(await note()).toBeUndefined();
+    await tell({ running: false, idleReason: 'Nothing new.' });
+    expect(await note()).toBe('Last run: Nothing new.');
+    await tell({ running: true });
+    await tell({ running: false });
+    expect(await note()).toBeUndefined();
+  });
+
   test('says who the agent is, in words that stay words', async () => {
     const name = `"<b>Ada's</b>" & co`;
     const fields = { personaName: name, linkedinHandle: '@<i>ada', webResearchEnabled: true } as const;

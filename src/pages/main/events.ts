@@ -44,7 +44,7 @@ export function startEvents(): void {
 
 function onRuns(): void {
   tarvo.onAgentStatus(
-    ({ agentId, running, stopping, queued, waitingForUser, schedulerOn, nextRunAt = null }) => {
+    ({ agentId, running, stopping, queued, waitingForUser, idleReason, schedulerOn, nextRunAt = null }) => {
       const { runs, agentStatuses } = state;
       const isLive = () => ['running', 'stopping'].includes(runs.get(agentId) ?? '');
       if (running) {
@@ -53,11 +53,13 @@ function onRuns(): void {
       }
       if (stopping) runs.set(agentId, 'stopping');
       // The agent's next run may wait already.
-      if (running === false && !stopping && isLive()) runs.delete(agentId);
+      const hasEnded = running === false && !stopping && isLive();
+      if (hasEnded) runs.delete(agentId);
       if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
       if (queued === false && !isLive()) runs.delete(agentId);
 
-      if (schedulerOn === undefined) agentChanged(agentId);
+      if (hasEnded) patchAgent(agentId, { idleReason });
+      else if (schedulerOn === undefined) agentChanged(agentId);
       else patchAgent(agentId, { schedulerOn, nextRunAt });
     },
   );

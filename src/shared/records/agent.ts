@@ -289,4 +289,6 @@ export interface LiveAgent extends Agent {
   state: LiveState;
   schedulerOn: boolean;
   nextRunAt: Ms | null;
+  /** Why the last run did nothing; absent when it did something, or none has ended since the start. */
+  idleReason?: string;
 }

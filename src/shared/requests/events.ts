@@ -131,6 +131,8 @@ export const events = {
     stopping?: boolean;
     queued?: boolean;
     waitingForUser?: boolean;
+    /** With the end of a run that did nothing. */
+    idleReason?: string;
     schedulerOn?: boolean;
     nextRunAt?: number | null;
   }>(),

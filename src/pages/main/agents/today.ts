@@ -3,11 +3,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts, todayKey } from '../../../shared/shared.ts';
 import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
+import { type Condition, condition } from '../agent-state.ts';
 import { dayCount } from './card-lists.ts';
+
+/** Whoever looks at the card expects the agent to do something. */
+const SHOWS_LAST_RUN = new Set<Condition>(['scheduled', 'resting', 'waiting', 'held']);
 
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
   const { count, limit, label, used, note } = usage(agent);
+  const idle = SHOWS_LAST_RUN.has(condition(agent)) && agent.idleReason;
   const reached = used !== undefined && used >= 1;
   return html`<div class="today">
     <p>
@@ -20,6 +25,7 @@ export function today(agent: LiveAgent): TemplateResult {
         : html`<progress id="stat-bar-${id}" class="progress" max="100" value=${Math.min(100, Math.round(100 * used))} aria-label="Used of today's limit"></progress>`
     }
     ${reached ? html`<p id="limit-note-${id}" class="limit-note">Daily limit reached · resets tomorrow</p>` : nothing}
+    ${idle && !reached ? html`<p id="idle-${id}" class="count-note cut" data-tip=${idle}>Last run: ${idle}</p>` : nothing}
     ${note ? html`<p id="warmup-${id}" class="count-note">${note}</p>` : nothing}
   </div>`;
 }
