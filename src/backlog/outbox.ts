@@ -1,7 +1,7 @@
 // The way out: an approved text waits for the agents' browser, is published when its turn comes, and leaves the
 // backlog. Whatever happens meanwhile, it goes out once at most.
 
-import type { Engine, PublishItem, SharedPage } from '../engine/engine.ts';
+import { type Engine, MAY_BE_OUT, type PublishItem, type SharedPage } from '../engine/engine.ts';
 import type { Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -73,7 +73,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     leave,
   }: Parcel): Promise<Posted> {
     if (!underWay.add(agentId, id)) return ALREADY_POSTING;
-    const trip: { stage: Stage } = { stage: 'waiting' };
+    const trip: { stage: Stage; mayBeOut?: boolean } = { stage: 'waiting' };
     const queuedAt = Date.now();
     const capMs = timeFor(content);
     const takenBack = Promise.withResolvers<PublishAnswer>();
@@ -99,8 +99,14 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           isAsked,
           askedAt,
           forbids: () => (trip.stage === 'posting' ? forbids() : GIVEN_UP),
-          onSending: () => note({ _firstAttemptAt: item._firstAttemptAt ?? queuedAt }),
-          onRefused: () => note(item),
+          onSending() {
+            trip.mayBeOut = true;
+            note({ _firstAttemptAt: item._firstAttemptAt ?? queuedAt });
+          },
+          onRefused() {
+            trip.mayBeOut = false;
+            note(item);
+          },
         });
         if (answer.ok) leave();
         return answer;
@@ -118,7 +124,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     }
     if (trip.stage !== 'posting') return answer;
     trip.stage = 'given up';
-    return { ok: false, error: `Browser timed out after ${Math.round(capMs / 1000)}s.`, timedOut: true };
+    const error = `Browser timed out after ${Math.round(capMs / 1000)}s.`;
+    return trip.mayBeOut
+      ? { ok: false, error: `${error} ${MAY_BE_OUT}`, timedOut: true, mayBeOut: true }
+      : { ok: false, error, timedOut: true };
   }
 
   /** What the user looked at is what goes out, unless somebody changed or rejected it while it waited. */

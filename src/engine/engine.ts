@@ -84,6 +84,7 @@ export {
   isLeftToUser,
   LEFT_TO_USER,
   limitReached,
+  MAY_BE_OUT,
   type Outlet,
   ownTexts,
   PAUSED,

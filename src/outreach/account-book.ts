@@ -151,6 +151,15 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     /** As whom a draft was written; undefined when nobody took anything for it. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 
+    /** A draft has got other words, as the account that the agent's settings name now. */
+    writtenAnew(draftId: string, account: string): void {
+      open().run(
+        `UPDATE account_book SET account = ? WHERE draft_id = ? AND stage = 'taken' AND account <> ''`,
+        accountKey(account),
+        draftId,
+      );
+    },
+
     /**
      * Enters right before the key that sends what leaves now. Undefined when the account answers the post or the person
      * by now.

@@ -509,7 +509,9 @@ test('a browser that dies while it types gives the item back; one that sent it l
   site.afterSending = () => stuck;
   const answer = ask('execute-backlog-item', { agentId: 'a', item: reply() });
   await vi.advanceTimersByTimeAsync(120_000);
-  expect(await answer).toMatchObject({ ok: false, error: 'Browser timed out after 120s.' });
+  const error =
+    'Browser timed out after 120s. It may be out all the same: look there before you send it again.';
+  expect(await answer).toMatchObject({ ok: false, mayBeOut: true, error });
   // Planned for later, it is looked for first.
   expect(sent('pending-backlog-updated')).toMatchObject([{ itemId: '1', action: 'updated' }]);
   expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ _firstAttemptAt: expect.any(Number) }]);
@@ -522,6 +524,22 @@ test('a browser that dies while it types gives the item back; one that sent it l
   });
   expect(site.texts).toEqual(['Reply 1']);
   expect(await ask('get-pending-backlog', 'a')).toEqual([]);
+});
+
+test('a planned text whose page hangs after the key may be out, and does not pass for unsent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { site, ask, store } = backlogOf();
+  const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
+  site.afterSending = () => stuck;
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1', HOUR) });
+  const answer = ask('execute-scheduled-item-now', { agentId: 'a', itemId: '1' });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await answer).toMatchObject({ ok: false, mayBeOut: true });
+  const error = expect.stringContaining('It may be out all the same');
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ status: 'failed', error }]);
+  goOn();
+  await turn();
+  expect(store.loadScheduledBacklog().a).toEqual([]);
 });
 
 test('a text of which nobody hears any more is not sent later', async () => {

@@ -149,6 +149,19 @@ test('no second post is written about an article while the first one waits', asy
   expect(usedBefore()).toEqual(['https://news.example/pots']);
 });
 
+test('a draft that is written anew belongs to the account that the agent has by now', async () => {
+  const { ask, backlog, book, site } = backlogOf([replier('a', { redditUsername: 'ada' })]);
+  const item = { id: '1', type: 'reply', content: 'Old', context: { postUrl: '1' } } as const;
+  backlog.persistDraft('a', item);
+  const claim = { site: 'reddit', account: 'adda', agentId: 'a', draftId: '1', kind: 'reply' } as const;
+  book.take({ ...claim, target: '1' });
+  const send = () => ask('execute-backlog-item', { agentId: 'a', item });
+  expect(await send()).toMatchObject({ reason: 'other-account' });
+  await ask('regen-backlog-item', { agentId: 'a', item });
+  expect(await send()).toMatchObject({ ok: true });
+  expect(site.texts).toEqual(['Old']);
+});
+
 test('a draft is written anew for its own post or topic, and a refusal of the model is one of the request', async () => {
   const { site, ask } = backlogOf([replier(), poster({ topics: ['Pots'] })]);
   const rewrite = (agentId: string, type: 'post' | 'reply', context = {}) =>

@@ -327,7 +327,7 @@ const writtenAs = (then: string, now: string) =>
   `This was written as "${then}", but the agent writes as "${now}" now. Write it anew.`;
 const mayTurnUp = (at: Ms, free: Ms) =>
   `It was sent at ${timeOf(at)} and may still turn up. Look there first; from ${timeOf(free)} on you can send it again.`;
-const MAY_BE_OUT = 'It may be out all the same: look there before you send it again.';
+export const MAY_BE_OUT = 'It may be out all the same: look there before you send it again.';
 const NOT_FOUND =
   'An earlier attempt may have gone out, and was not found. Look there first; if it is missing, post it again.';
 const LOOK_FIRST =

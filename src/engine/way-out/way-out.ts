@@ -1,7 +1,7 @@
 // How a text leaves an account of the user: the gate before the key that sends, and the one way through it.
 
 export { confirmAccount } from './account.ts';
-export { ALREADY_ANSWERED, bringOut, LEFT_TO_USER } from './bring-out.ts';
+export { ALREADY_ANSWERED, bringOut, LEFT_TO_USER, MAY_BE_OUT } from './bring-out.ts';
 export { claimTarget } from './claims.ts';
 export { adoptStates } from './earlier.ts';
 export {
