@@ -81,6 +81,8 @@ export function agentRequests(
         session.paused = true;
         return { ok: false, error: messageOf(error) };
       }
+      // Campaigns said that they wait for this.
+      host.emit('outreach-email-updated', {});
       return { ok: true };
     },
   };

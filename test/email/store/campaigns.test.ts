@@ -122,6 +122,7 @@ test('the overview counts people once and e-mails by their state', () => {
   ]);
   store.recordReplyDecision({ email: 'bo@pots.example', kind: 'replied', reason: 'Answered' });
   const linked = store.listCampaignProspects(campaignId);
+  expect(linked[0].email, 'who answered comes first').toBe('bo@pots.example');
   expect(linked.find(({ id }) => id === unreachable)).toMatchObject({
     campaign_status: 'no_email',
     research: { phone: 1 },

@@ -1,8 +1,9 @@
 // Keeps the workspace current: through events and what the user does, never by asking again and again.
 
-import { answerTo } from '../../../shared/shared.ts';
+import { answerTo, type Ms } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
+import { onAgentsChange, state } from '../state.ts';
 import { activateTab } from '../tabs.ts';
 import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './known-emails.ts';
 import { view } from './view.ts';
@@ -88,6 +89,14 @@ export function startRefreshing(): void {
     if (!agentId || agentId === book.agentId) refreshSoon();
   });
   tarvo.onMcpMutated(refreshSoon);
+  let pausedAt: Ms | null | undefined;
+  onAgentsChange(() => {
+    const profile = state.agentsMap.get(book.agentId ?? '');
+    if (profile?.pausedAt === pausedAt) return;
+    // Its campaigns wait, or go on.
+    pausedAt = profile?.pausedAt;
+    refreshSoon();
+  });
   onMailboxStored(refreshSoon);
   tarvo.onEmailDeduped(({ agentId, label, reason }) => {
     if (agentId && book.agentId && agentId !== book.agentId) return;
