@@ -593,6 +593,15 @@ describe('the trial', () => {
     expect(lessons).toEqual(['edited', 'approved']);
   });
 
+  test('publishes nothing for whoever clicks "Approve" twice', async () => {
+    await toTrial();
+    await shows('#btn-approve:enabled');
+    await page.page.click('#btn-approve', { count: 2 });
+    await shows('#btn-execute-trial');
+    await page.reads('#trial-status', 'Ready to publish');
+    expect(page.count('executeTrialRedditReply')).toBe(0);
+  });
+
   test('never shows a text under a post that it was not written for', async () => {
     const late = Promise.withResolvers<{ reply: string }>();
     await toTrial({ generateTrialRedditReply: () => late.promise });

@@ -532,6 +532,8 @@ describe('a planned text', () => {
     await main.reads('.scheduled-text > small', 'It does not go out while this is open.');
     const text = { agentId: 'poster', textId: 'p' };
     expect(await main.called('setTextOpen')).toEqual([{ ...text, isOpen: true }]);
+    await main.pass(40_000);
+    await main.reads('.scheduled-text > small', 'Its time has come. It goes out once you close this.');
     await write('Half of');
     await main.page.keyboard.press('Escape');
     await main.called('updateScheduledItem');

@@ -61,7 +61,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
       ${error ? html`<p class="dim">Waits: ${error}</p>` : nothing}
       <input class="input" aria-label="Subject" spellcheck="false" .value=${typed.subject} @input=${write('subject')} />
       <textarea class="input" rows="9" aria-label="Text" placeholder="Email body…" .value=${typed.text} @input=${write('text')}></textarea>
-      ${autosave.hint()} ${error ? nothing : waitsWhileOpen()}
+      ${autosave.hint()} ${error ? nothing : waitsWhileOpen(event)}
     </div>`,
     actions: () => html`
       ${workButton({ label: 'Cancel schedule', look: 'quiet', run: unschedule })}

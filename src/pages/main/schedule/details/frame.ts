@@ -31,20 +31,33 @@ export interface Detail {
   onClose?(): void;
 }
 
+const CLOCK_MS = 10_000;
+
 export function openDetail({ title, look, meta, body, actions, onClose }: Detail): Overlay {
-  return openModal({
+  /** What is said of the time of an item stays true. */
+  const clock = setInterval(() => modal.draw(), CLOCK_MS);
+  const modal = openModal({
     id: 'post-detail-modal',
     title,
     body: () => html`<div class="detail ${typeof look === 'string' ? look : look()}">
       ${meta ? html`<div class="detail-meta">${meta()}</div>` : nothing} ${body()}
     </div>`,
     actions,
-    onClose,
+    onClose() {
+      clearInterval(clock);
+      onClose?.();
+    },
   });
+  return modal;
 }
 
 /** Under a text that goes out at its time. */
-export const waitsWhileOpen = () => html`<small class="dim">It does not go out while this is open.</small>`;
+export const waitsWhileOpen = ({ ts }: CalendarEvent) =>
+  html`<small class="dim">${
+    ts > Date.now()
+      ? 'It does not go out while this is open.'
+      : 'Its time has come. It goes out once you close this.'
+  }</small>`;
 
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;

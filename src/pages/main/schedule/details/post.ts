@@ -172,7 +172,7 @@ export function openPost(event: Post): void {
       ${isReply ? targetQuote(context) : nothing}
       ${editor.field({ id: 'scheduled-text', label: isReply ? 'Your reply' : 'Your post', rows: 7 })}
       <p class="under-text">${autosave.hint()} ${editor.counter()}</p>
-      ${event.status === 'scheduled' && !context.awaitsApproval ? waitsWhileOpen() : nothing}
+      ${event.status === 'scheduled' && !context.awaitsApproval ? waitsWhileOpen(event) : nothing}
       ${isRedditPost(event, { type: asType(context.type) }) ? reddit() : nothing}
       ${teachToggle(teach, (now) => (teach = now))}
     </div>`,
