@@ -120,6 +120,7 @@ test('figures, charts and actions tell whom the agents reached', async () => {
   expect(await main.texts('.charts tr')).toEqual([
     'TimeComments and repliesDMsEmail',
     'Mar 5, 2:00 PM300',
+    'Mar 5, 3:00 PM000',
     'Mar 5, 4:00 PM001',
     'ChannelUnique people',
     'Github Twitter1,230',

@@ -169,7 +169,10 @@ test('a database is connected, filled and disconnected; copies that begin by the
   await says('database', '✕ Paste your Supabase connection string first');
   await type('database-connString', 'postgresql://db.example');
   await press('database', 'Test connection');
-  await says('database', '✓ Connected to db.example — tables ready');
+  await says('database', '✓ Connected to db.example — tables ready. Press "Save" to keep it');
+  await main.click('#integrations-modal button::-p-text(Done)');
+  await main.click('.question button::-p-text(Keep editing)');
+  await main.gone('.question');
   await main.click('#database-dm');
   await press('database', 'Save');
   await says('database', '✓ Saved');

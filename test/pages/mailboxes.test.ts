@@ -174,11 +174,14 @@ describe('a mailbox that is taken away', () => {
     await remove();
     await main.reads('.question p', /^1 campaign still send from this mailbox\. Move them to "Work"\?/);
     await answer('Cancel');
+    await main.gone('.question');
+    await press('Delete');
+    await answer('Remove only');
     await main.reads('.question p', 'Remove it and leave those emails without a sender?');
     await answer('Cancel');
     expect(main.count('deleteEmailAccount')).toBe(0);
     await press('Delete');
-    await answer('OK');
+    await answer('Move and remove');
     expect(await main.called('deleteEmailAccount')).toEqual([
       { accountId: 'a', force: true, reassignTo: 'b' },
     ]);

@@ -434,6 +434,7 @@ test('an expired session hides the browser and says what to do', async () => {
 test.each([
   ['a messenger', { openOutreachAgentId: 'dm', openActionsAgentId: 'maya' }, 'tab-browser'],
   ['the business profile', { openOutreachAgentId: 'mail' }, 'tab-outreach'],
+  ['e-mail campaigns', { openOutreachAgentId: '' }, 'tab-outreach'],
   ['drafts to review', { openActionsAgentId: 'maya' }, 'tab-browser'],
   ['an agent that is gone', { openActionsAgentId: 'gone' }, 'tab-dashboard'],
   ['an agent without a queue', { openOutreachAgentId: 'maya' }, 'tab-dashboard'],

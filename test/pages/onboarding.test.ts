@@ -327,6 +327,13 @@ describe('what is stored, and when', () => {
     expect(page.count('saveOnboardingConfig')).toBe(0);
   });
 
+  test('nor for whoever was looking for e-mail campaigns', async () => {
+    await open();
+    await page.click('#btn-to-email');
+    expect(await page.called('openDashboardOutreach')).toEqual(['']);
+    expect(page.count('saveOnboardingConfig')).toBe(0);
+  });
+
   test('a draft from then on, also of what was only typed', async () => {
     await open();
     await page.click('input[value="reddit-reply"]');

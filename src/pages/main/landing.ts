@@ -8,6 +8,7 @@ import { state } from './state.ts';
 
 export function startLanding(): void {
   tarvo.onInit(({ openOutreachAgentId, openActionsAgentId }) => {
+    if (openOutreachAgentId === '') return openEmailOutreachTab();
     const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
     if (outreach === 'email-outreach') {
       openEmailOutreachTab(openOutreachAgentId ?? undefined);

@@ -20,7 +20,7 @@ export const sidebar = region(
           : nothing
       }
       <p class="hint">Setup takes about 5 minutes. You can always change these settings later.</p>
-      ${workButton({ id: 'btn-back-to-agents', label: html`${icon('left')} Back to Agents`, look: 'quiet', run: leave })}
+      ${workButton({ id: 'btn-back-to-agents', label: html`${icon('left')} Back to Agents`, look: 'quiet', run: () => leave() })}
     </footer>
   </aside>`,
 );
@@ -48,7 +48,8 @@ async function switchToManual(): Promise<void> {
   if (!isUnheard() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
 }
 
-async function leave(): Promise<void> {
+/** For the agents, or for another place of the application. */
+export async function leave(open: () => Promise<unknown> = () => tarvo.openDashboard()): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
@@ -58,5 +59,5 @@ async function leave(): Promise<void> {
     const anyway = `Your changes could not be saved: ${reason}\n\nLeave without them?`;
     if (!(await confirmDialog(anyway, { danger: true, yes: 'Leave' }))) return;
   }
-  await tarvo.openDashboard();
+  await open();
 }

@@ -3,10 +3,11 @@
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { SKILLS, type Skill, type SkillKey } from '../../shared/shared.ts';
-import { logo, META, platformBrand, platformTile } from '../kit/kit.ts';
+import { icon, logo, META, platformBrand, platformTile } from '../kit/kit.ts';
 import { skillOf } from './answers.ts';
 import { editor, takeSkill } from './editor.ts';
 import { preview } from './preview/preview.ts';
+import { leave } from './sidebar.ts';
 import { currentPath, type Step } from './steps.ts';
 
 /** The card that was picked; the agent gets the skill when the user goes on. */
@@ -80,7 +81,16 @@ function pick(key: SkillKey): void {
 
 const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { group }]) => group);
 
-const body = () => [picker(), lookedAt ? preview(lookedAt) : nothing];
+const body = () => [picker(), lookedAt ? preview(lookedAt) : nothing, wayToEmail()];
+
+/** Nobody finds it among the skills, since campaigns have a place of their own. */
+function wayToEmail() {
+  if (editor.agent.onboardingComplete) return nothing;
+  return html`<p class="hint way-to-email">
+    ${icon('mail')} <b>Email outreach</b> is no skill of an agent. Its campaigns stand under
+    <button type="button" class="link" id="btn-to-email" @click=${() => leave(() => tarvo.openDashboardOutreach(''))}>Outreach</button>.
+  </p>`;
+}
 
 const picker = () => html`<div class="skills" role="radiogroup" aria-label="Skill">
   ${[...GROUPS].map(

@@ -40,6 +40,7 @@ export const shellRequests = {
     'installUpdateNow',
   ),
   'open-dashboard': answers<string | undefined>().as('openDashboard'),
+  /** Without an agent: the e-mail workspace. */
   'open-dashboard-outreach': answers<string>().as('openDashboardOutreach'),
   'open-dashboard-actions': answers<string>().as('openDashboardActions'),
   'open-onboarding': answers<string | undefined>().as('openOnboarding'),

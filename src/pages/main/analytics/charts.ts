@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import type { ActivitySummary } from '../../../shared/shared.ts';
 import { type ChartKind, chart } from './chart.ts';
-import { bucketLabel, channelLabel, METHODS } from './labels.ts';
+import { bucketLabel, channelLabel, METHODS, withoutGaps } from './labels.ts';
 
 const AMBER = '#f59e0b';
 const BRIGHT_AMBER = '#fbbf24';
@@ -23,7 +23,7 @@ export function charts({ series, byChannel }: ActivitySummary) {
 }
 
 function overTime(rows: ActivitySummary['series']) {
-  const buckets = [...new Set(rows.map(({ bucket }) => bucket))];
+  const buckets = withoutGaps([...new Set(rows.map(({ bucket }) => bucket))]);
   const people = new Map(rows.map(({ bucket, method, people }) => [`${bucket} ${method}`, people]));
   // A line through one point would not be seen.
   const pointRadius = buckets.length === 1 ? 4 : 0;

@@ -1,6 +1,6 @@
 // Periods, channels, methods and times in words.
 
-import type { AnalyticsRange } from '../../../shared/shared.ts';
+import { type AnalyticsRange, DAY, HOUR } from '../../../shared/shared.ts';
 import { localFormat } from '../../kit/kit.ts';
 
 export const RANGES: { key: AnalyticsRange; label: string }[] = [
@@ -65,6 +65,34 @@ export function bucketLabel(bucket: string): string {
   const format = bucket.includes('T') ? hour : bucket.length === 7 ? month : day;
   return format.format(at);
 }
+
+/** The same stretches with those between them in which nothing happened. */
+export function withoutGaps(buckets: string[]): string[] {
+  const all: string[] = [];
+  const last = buckets.at(-1) ?? '';
+  for (let next = buckets[0]; next && next <= last && all.length < MOST; next = after(next)) all.push(next);
+  return buckets.every((bucket) => all.includes(bucket)) ? all : buckets;
+}
+
+/** More than any period has. */
+const MOST = 1000;
+
+function after(bucket: string): string {
+  const [, year, week] = (/^(\d{4})-W(\d\d)$/.exec(bucket) ?? []).map(Number);
+  if (week !== undefined) {
+    const isLast = new Date(firstDay(year, week + 1)).getUTCFullYear() > year;
+    // A year that begins on a Monday has no week 0.
+    const first = firstDay(year + 1, 1) === Date.UTC(year + 1, 0, 1) ? 1 : 0;
+    return isLast ? weekOf(year + 1, first) : weekOf(year, week + 1);
+  }
+  const at = new Date(bucket.includes('T') ? `${bucket}Z` : bucket);
+  if (Number.isNaN(at.getTime())) return '';
+  if (bucket.length === 7) at.setUTCMonth(at.getUTCMonth() + 1);
+  else at.setTime(at.getTime() + (bucket.includes('T') ? HOUR : DAY));
+  return at.toISOString().slice(0, bucket.length);
+}
+
+const weekOf = (year: number, week: number) => `${year}-W${String(week).padStart(2, '0')}`;
 
 /** Weeks begin on Mondays; the days before the first one are week 0. */
 function firstDay(year: number, week: number): number {

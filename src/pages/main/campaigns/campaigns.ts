@@ -16,6 +16,7 @@ import {
   campaignTabs,
   campaignWorkspace,
   emailCampaignDetails,
+  toReview,
 } from './workspace.ts';
 
 export { setRunning } from './actions.ts';
@@ -32,7 +33,7 @@ export function startCampaigns(): void {
   onEmailsChange((id) => {
     if (id) return;
     const parts = selectedEmailCampaign()
-      ? [campaignHead, campaignTabs, beginning, emailCampaignDetails, prospectsTab]
+      ? [campaignHead, campaignTabs, toReview, beginning, emailCampaignDetails, prospectsTab]
       : [campaignGrid, invitation];
     for (const part of parts) part.draw();
     followProspects();

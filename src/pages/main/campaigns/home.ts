@@ -21,9 +21,9 @@ export const campaignHome = region(
 export const invitation = region(() => {
   const hasProfile = outreachProfile() !== undefined;
   return html`<section class="card invitation" aria-labelledby="campaign-invitation">
-    <span class="kicker">Campaign workspace</span>
-    <h2 id="campaign-invitation">Turn business context into focused outreach campaigns.</h2>
-    <p>Your Business Profile supplies reusable context, proof points, voice, and contact rules. Every campaign controls its own audience, goal, sequence, and timing.</p>
+    <span class="kicker">Email campaigns</span>
+    <h2 id="campaign-invitation">Turn business context into focused email outreach.</h2>
+    <p>Tarvo finds businesses or takes your list, and writes to each of them from your own mailbox. Your Business Profile supplies reusable context, proof points, voice, and contact rules. Every campaign controls its own audience, goal, sequence, and timing.</p>
     <button
       class="button primary"
       ?disabled=${!hasProfile}

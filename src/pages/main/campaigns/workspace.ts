@@ -1,7 +1,7 @@
 // One campaign, with everything about it in six views.
 
 import { html, nothing } from 'lit-html';
-import { RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
+import { RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
 import { emptyState, icon, region, tabs, timeLabel } from '../../kit/kit.ts';
 import {
   emailOverview,
@@ -86,10 +86,20 @@ export const campaignTabs = region(() => {
 });
 
 function shown() {
-  if (place.view === 'overview') return html`${emailOverview()} ${beginning()}`;
+  if (place.view === 'overview') return html`${toReview()} ${emailOverview()} ${beginning()}`;
   if (place.view === 'review') return emailQueue();
   return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
 }
+
+/** What the campaign waits for. */
+export const toReview = region(() => {
+  const { awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
+  if (waiting === 0) return nothing;
+  return html`<p class="banner to-review">
+    <span>${several(waiting, 'draft')} ${waiting === 1 ? 'waits' : 'wait'} for your review.</span>
+    <button class="button small primary" @click=${() => setEmailWorkspaceView('review')}>Read ${waiting === 1 ? 'it' : 'them'}</button>
+  </p>`;
+});
 
 /** A campaign that has found nobody yet says when it will begin. */
 export const beginning = region(() => {

@@ -17,7 +17,11 @@ export function claySection(place: Place): Section {
   let isOpen = false;
   /** In the form; undefined: a new one. */
   let edited: Table | undefined;
-  const section: Section = { fill, template };
+  const section: Section = {
+    fill,
+    template,
+    isChanged: () => isOpen && Boolean(values.webhookUrl || values.authToken),
+  };
   const form: Form<typeof values> = {
     name: 'clay',
     values,

@@ -12,7 +12,7 @@ export function databaseSection(place: Place) {
   const values = { connString: '', social: true, email: true, dm: true, autoSync: true };
   let stored: IntegrationsView['supabase'] | undefined;
   let isTouched = false;
-  const section: Section = { fill, template };
+  const section: Section = { fill, template, isChanged: () => isTouched };
   const form: Form<typeof values> = {
     name: 'database',
     values,
@@ -35,7 +35,10 @@ export function databaseSection(place: Place) {
   async function test(): Promise<void> {
     status.say('Connecting…');
     const answer = await answerTo(tarvo.testSupabase({ connString: typed(values.connString) }));
-    if (answer.ok) status.say(`✓ Connected to ${answer.host} — tables ready`);
+    if (answer.ok)
+      status.say(
+        `✓ Connected to ${answer.host} — tables ready${isTouched ? '. Press "Save" to keep it' : ''}`,
+      );
     else status.fail(answer.error, 'Connection failed');
   }
 

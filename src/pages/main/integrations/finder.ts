@@ -16,7 +16,7 @@ export function finderSection(place: Place): Section {
   let stored: IntegrationsView['enrichment'] = { provider: null, providers: {} };
   let isTouched = false;
   const setup = () => (values.service ? stored.providers[values.service] : undefined);
-  const section: Section = { fill, template };
+  const section: Section = { fill, template, isChanged: () => isTouched };
 
   function fill({ enrichment }: IntegrationsView): void {
     stored = enrichment;

@@ -47,8 +47,9 @@ export function openIntegrations(): void {
   const modal: Overlay = openModal({
     id: 'integrations-modal',
     title: 'Integrations',
+    guarded: () => sections.some(({ isChanged }) => isChanged?.()),
     body,
-    actions: () => html`<button class="button" @click=${() => modal.close()}>Done</button>`,
+    actions: () => html`<button class="button" @click=${() => modal.askToClose()}>Done</button>`,
     onClose() {
       database = undefined;
     },

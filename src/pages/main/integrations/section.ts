@@ -8,6 +8,8 @@ export interface Section {
   /** Shows what is stored; what was typed is gone then. */
   fill(stored: IntegrationsView): void;
   template(): unknown;
+  /** Something is typed that is not saved; absent: it saves itself. */
+  isChanged?(): boolean;
 }
 
 export interface Place {

@@ -1,7 +1,7 @@
 // Takes a mailbox away. What still sends from it goes to another one, if the user wants that.
 
 import { type AccountUsage, answerTo, type EmailAccount, several } from '../../../shared/shared.ts';
-import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { chooseDialog, confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { mailboxesKnown, mailboxStored, nameOf, readMailboxes } from './accounts.ts';
 
 /** Undefined when the user has thought better of it, otherwise what went wrong, or nothing. */
@@ -34,9 +34,12 @@ async function ask(
       `${what} still send from this mailbox and you have no other one. Remove it anyway? Those emails cannot send until you add a new account.`,
     );
   }
-  const question = `${what} still send from this mailbox. Move them to "${nameOf(target)}"?\n\nOK moves them, Cancel removes the mailbox and leaves them without a sender.`;
-  if (await confirmDialog(question)) return { reassignTo: target.id };
-  return mayGo('Remove it and leave those emails without a sender?');
+  const way = await chooseDialog(`${what} still send from this mailbox. Move them to "${nameOf(target)}"?`, {
+    leave: 'Remove only',
+    move: 'Move and remove',
+  });
+  if (way === 'move') return { reassignTo: target.id };
+  return way && mayGo('Remove it and leave those emails without a sender?');
 }
 
 /** "2 campaigns and 1 unsent draft"; empty when nothing needs it. */

@@ -40,7 +40,7 @@ const workspace = region(() => {
   if (shownId) return campaignWorkspace();
   return html`${tabHeader(
     'Outreach',
-    '',
+    'Emails to businesses and people, which you review before they leave.',
     html`<span class="outreach-tools">
       <button class="button" @click=${openMailboxes}>Sending accounts</button>
       <button class="button" @click=${openEmailSuppression}>Suppression list</button>

@@ -39,7 +39,7 @@ function inPublic({ engageBeforeMessaging, followQualifiedProspects, linkedTwitt
     sentences.push(`This agent gets to know people before it writes: ${who} ${how}.`);
   }
   if (followQualifiedProspects) sentences.push('It also follows the people who fit.');
-  return sentences;
+  return sentences.join(' ');
 }
 
 export function openFindProspectsModal(agentId: string): void {
@@ -151,7 +151,7 @@ export function openFindProspectsModal(agentId: string): void {
         <h3>${title}</h3>
         <p>${STEP[shown]}</p>
         <p class="dim">${text}</p>
-        ${inPublic(agent).map((sentence) => html`<p class="banner">${sentence}</p>`)}
+        ${inPublic(agent) ? html`<p class="banner" id="fp-in-public">${inPublic(agent)}</p>` : nothing}
       </div>
       ${shown === 'url' ? linkFields() : criteriaBox()}
       <div>
