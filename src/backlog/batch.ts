@@ -13,7 +13,7 @@ import {
 import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
 import { draftStudied } from './draft-cycle.ts';
-import { type DraftOne, say, type WritersFor } from './drafting.ts';
+import { BETWEEN_SEARCHES_MS, type DraftOne, say, type WritersFor } from './drafting.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
@@ -22,8 +22,6 @@ import { NO_TOPIC } from './subjects.ts';
 /** A model can take that long for one draft, with the search before it. */
 const DRAFT_MS = 5 * 60_000;
 export const OPTIONS_PER_POST = 3;
-/** Pages are not loaded as fast as a machine could. */
-const BETWEEN_SEARCHES_MS = 3_000;
 const MOST_STUDIED = 2;
 const MOST_HANDED_IN = 5;
 

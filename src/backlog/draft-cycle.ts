@@ -1,11 +1,12 @@
 // What a run of an agent does whose texts the user reviews: it looks and writes as always, and stops at the draft.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
-import type { NewDraft, RunDraftCycle, WorkOptions } from '../engine/engine.ts';
+import { type NewDraft, type RunDraftCycle, textsPerRun, type WorkOptions } from '../engine/engine.ts';
 import { isDailyLimit } from '../generation/generation.ts';
 import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
 import type { Author, Authors } from './authors.ts';
-import { say, type WritersFor } from './drafting.ts';
+import { BETWEEN_SEARCHES_MS, say, type WritersFor } from './drafting.ts';
 import { type PendingDrafts, type ScheduledItems, waitingTexts } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 
@@ -49,6 +50,21 @@ export function createDraftCycle(services: CycleServices) {
     }
   }
 
+  /** As many as the run would publish if it need not ask, each on file before the next one is written. */
+  async function draftEach(author: Author, keep: (draft: NewDraft) => boolean, room: number) {
+    const most = textsPerRun(author.agent);
+    let written = 0;
+    let stored = 0;
+    while (written < most && stored < room && !author.isCancelled()) {
+      if (written > 0) await pause(BETWEEN_SEARCHES_MS);
+      const draft = await draftOne(author);
+      if (!draft) break;
+      written++;
+      if (keep(draft)) stored++;
+    }
+    return { written, stored };
+  }
+
   const runDraftCycle: RunDraftCycle = async (agentId, agent, options) => {
     const log = (msg: string) => options.emit('log', { level: 'info', msg });
     const waiting = drafts.of(agentId).length;
@@ -64,13 +80,14 @@ export function createDraftCycle(services: CycleServices) {
     return authors.employ(
       agent,
       async (author) => {
+        const keep = (draft: NewDraft) => persistDraft(agentId, draft, { cap });
         const isStudious = author.module?.studiedPosts !== undefined;
-        const found = isStudious ? await draftStudied(author, services) : [await draftOne(author)];
-        const written = found.filter((draft) => draft !== undefined);
-        const stored = written.filter((draft) => persistDraft(agentId, draft, { cap })).length;
-        if (written.length === 0 || (isStudious && stored === 0)) log('Nothing worth drafting this cycle.');
+        const studied = isStudious ? await draftStudied(author, services) : [];
+        const { written, stored } = isStudious
+          ? { written: studied.length, stored: studied.filter(keep).length }
+          : await draftEach(author, keep, cap - waiting);
+        if (written === 0 || (isStudious && stored === 0)) log('Nothing worth drafting this cycle.');
         else if (stored === 0) log('Draft skipped — already queued for this post.');
-        else if (!isStudious) log('Draft saved — review it in the Actions tab.');
         else log(`${stored} ${kindOf(agent)} draft${plural(stored)} saved for review.`);
         return stored === 0 ? { drafts: 0 } : { drafts: stored, atCap: waiting + stored >= cap };
       },

@@ -8,6 +8,9 @@ import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
 
+/** Pages are not loaded as fast as a machine could. */
+export const BETWEEN_SEARCHES_MS = 3_000;
+
 export interface DraftingServices {
   subjects: Subjects;
   /** Keeps the post out of the agent's later searches. */

@@ -25,6 +25,12 @@ export function dailyLimitOf(platform: string, type: DraftType): DailyLimit | un
   return type === 'post' ? facts?.posts : facts?.replies;
 }
 
+/** How many texts a run writes at most. */
+export function textsPerRun(agent: Agent): number {
+  const { config } = readSettings(agent.platform, agent);
+  return (config as { commentsPerCycle?: number }).commentsPerCycle ?? 1;
+}
+
 export interface CapServices {
   store: Pick<Store, 'getStateFile' | 'loadAgents' | 'loadScheduledRuns'>;
   modules: AgentModules;
@@ -61,8 +67,7 @@ export function dailyCapFor(
   };
   const runs = () => ({
     runs: runsOfDay(agent, now, runsOf(store, agent.id)),
-    perRun:
-      (readSettings(agent.platform, agent).config as { commentsPerCycle?: number }).commentsPerCycle ?? 1,
+    perRun: textsPerRun(agent),
   });
   try {
     const module = moduleFor(modules, agent.platform);

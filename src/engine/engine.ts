@@ -60,7 +60,7 @@ export type * from './agent-services.ts';
 export type { RunSummary } from './at-work.ts';
 export type { BuildAgentContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
-export { dailyLimitOf } from './daily-cap.ts';
+export { dailyLimitOf, textsPerRun } from './daily-cap.ts';
 export type * from './messenger.ts';
 export type * from './module.ts';
 export { moduleFor } from './module.ts';

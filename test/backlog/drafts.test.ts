@@ -31,23 +31,26 @@ test('for one post one draft waits, however its address is written; posts never 
   expect(events[2]).toEqual(['backlog-item-ready', { agentId: 'a', item: a[1] }]);
 });
 
-test('a run of an agent in review mode drafts for one post after the other, until enough wait', async () => {
+test('a run of an agent in review mode drafts as much as it would publish, until enough wait', async () => {
   const { engine, site, ask, lines, sent } = backlogOf([
-    replier('a', { approvalMode: 'manual', reviewDraftCap: 2 }),
+    replier('a', { approvalMode: 'manual', reviewDraftCap: 3, commentsPerCycle: 2 }),
   ]);
-  site.posts = ['https://site.example/1', 'https://site.example/2', 'https://site.example/3'];
-  for (let run = 0; run < 3; run++) await engine.enqueueAgentRun('a', { force: true });
+  site.posts = [1, 2, 3, 4].map((post) => `https://site.example/${post}`);
+  for (const drafts of [2, 3, 3]) {
+    await engine.enqueueAgentRun('a', { force: true });
+    expect(await ask('get-pending-backlog', 'a')).toHaveLength(drafts);
+  }
   const waiting = await ask('get-pending-backlog', 'a');
-  expect(waiting.map(({ context }) => context.postUrl)).toEqual(site.posts.slice(0, 2));
+  expect(waiting.map(({ context }) => context.postUrl)).toEqual(site.posts.slice(0, 3));
   expect(waiting[0]).toMatchObject({
     id: expect.stringMatching(/^a-bl-reply-\d+$/),
     type: 'reply',
     content: 'Ask for money first.',
     model: 'qwen3:14b',
   });
-  expect(sent('pending-item-ready')).toHaveLength(2);
+  expect(sent('pending-item-ready')).toHaveLength(3);
   expect(site.texts).toEqual([]);
-  expect(lines()).toContain('2 drafts already waiting for review — skipping this run.');
+  expect(lines()).toContain('3 drafts already waiting for review — skipping this run.');
 });
 
 test('a post that takes no answer is not found again; without a login nothing is known of it', async () => {
