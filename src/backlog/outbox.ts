@@ -17,7 +17,7 @@ const TYPING_MS = 100;
 const LONGEST_MS = 290_000;
 
 export interface OutboxServices {
-  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'delayOf'>;
   drafts: PendingDrafts;
   items: ScheduledItems;
   /** What waits for the browser or is being published, also when nobody waits for that any longer. */
@@ -57,6 +57,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const { engine, drafts, items, underWay, published, bringOut } = services;
   /** Takes back what still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
+  /** When those leave that keep their distance to the one before; by agent and item. */
+  const delayed = new Map<string, Ms>();
   const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
   /** Drafts that the user sends right now. */
   const sent = new Map<string, { agentId: string; itemId: string }>();
@@ -115,6 +117,14 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         underWay.delete(agentId, id);
       }
     };
+    const sender = isAsked ? findAgent(store, agentId) : undefined;
+    const delay = sender && engine.delayOf(sender);
+    if (delay) {
+      delayed.set(key, delay.until);
+      emit('backlog-item-turn', { agentId, itemId: id, leavesAt: delay.until });
+      await Promise.race([delay.over, takenBack.promise]);
+      delayed.delete(key);
+    }
     const answer = await Promise.race([engine.enqueueBrowserJob(agentId, job, { capMs }), takenBack.promise]);
     if (answer === TAKEN_BACK) return answer;
     if (trip.stage === 'waiting') {
@@ -251,7 +261,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     /** To a page that was not open when they were sent. */
     tellSends(): void {
       for (const [key, draft] of sent) {
-        emit('backlog-item-turn', { ...draft, isWaiting: true });
+        emit('backlog-item-turn', { ...draft, isWaiting: true, leavesAt: delayed.get(key) });
         if (!waiting.has(key)) emit('backlog-item-turn', draft);
       }
     },

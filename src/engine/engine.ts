@@ -26,6 +26,7 @@ import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
 import { type CapOptions, type CapServices, dailyCapFor } from './daily-cap.ts';
 import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './module.ts';
+import { APART_MS, createOneByOne, type Delay } from './one-by-one.ts';
 import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
@@ -103,6 +104,8 @@ const RETRY_MS = 60_000;
 const REPLACE_PAGE_MS = 60_000;
 
 export interface EngineLimits extends RunLimits, QueueLimits {
+  /** How far apart texts leave that the user sends at once. */
+  apartMs: number;
   /** How long a person can hold the page. */
   userSessionMs: number;
 }
@@ -159,6 +162,8 @@ export interface Engine
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
+  /** How long a text that the user sends now waits behind others of its account; undefined when it need not. */
+  delayOf(agent: Pick<Agent, 'platform'>): Delay | undefined;
   /** A run that the user asked for, at once or after what is going on. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
   /** Why a run of the agent would be refused now. */
@@ -200,7 +205,13 @@ export interface Engine
 export function createEngine(host: Host, options: EngineOptions): Engine {
   const { modules, browser, isPaused, activity } = options;
   const { accountBook: book } = options.outreach;
-  const limits = { ...RUN_LIMITS, ...QUEUE_LIMITS, userSessionMs: LONGEST_SESSION_MS, ...options.limits };
+  const limits = {
+    ...RUN_LIMITS,
+    ...QUEUE_LIMITS,
+    userSessionMs: LONGEST_SESSION_MS,
+    apartMs: APART_MS,
+    ...options.limits,
+  };
   const atWork = createAtWork();
   const continuations = createAlarms();
   const restoring = createAlarms();
@@ -325,6 +336,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
+    delayOf: createOneByOne(limits.apartMs),
     searchNow: (agentId, options) =>
       searchNow(host, { queue, isAtWork: atWork.isHeld, isPaused }, agentId, options),
     busyReason: queue.busyReason,

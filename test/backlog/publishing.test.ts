@@ -97,6 +97,28 @@ test('what waits for the browser can be taken back, and sent after all', async (
   expect(await takeBack()).toMatchObject({ ok: false });
 });
 
+test('drafts sent together leave an account one by one, and say when', async () => {
+  const { backlog, site, ask, sent } = backlogOf(
+    [replier(), replier('b'), replier('p', { platform: 'linkedin-post' })],
+    {},
+    HOUR,
+  );
+  const send = (agentId: string, id: string) => {
+    backlog.persistDraft(agentId, reply(id));
+    return ask('execute-backlog-item', { agentId, item: reply(id) });
+  };
+  const now = Date.now();
+  const [first, second, elsewhere] = [send('a', '1'), send('b', '2'), send('p', '3')];
+  expect(await Promise.all([first, elsewhere])).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(site.texts).toEqual(['Reply 1', 'Reply 3']);
+  const waits = (sent('backlog-item-turn') as { itemId: string; leavesAt?: number }[]).filter(
+    ({ leavesAt = 0 }) => leavesAt > now + HOUR / 2,
+  );
+  expect(waits).toMatchObject([{ agentId: 'b', itemId: '2' }]);
+  expect(await ask('take-back-backlog-item', { agentId: 'b', itemId: '2' })).toEqual({ ok: true });
+  expect(await second).toMatchObject({ reason: 'taken-back' });
+});
+
 test('a page that opens meanwhile hears which drafts are on their way, and which do not go out', async () => {
   const { backlog, engine, site, ask, events } = backlogOf();
   const told = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);

@@ -125,7 +125,7 @@ function posterOn(site: Site): AgentModule {
   };
 }
 
-export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = {}) {
+export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = {}, apartMs = 0) {
   const files = testHost();
   const { host, store, events } = files;
   store.saveAgents(agents);
@@ -188,7 +188,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
       outreach,
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       plannedToday: (...kind) => backlog.plannedToday(...kind),
-      limits: { gapMs: 0 },
+      limits: { gapMs: 0, apartMs },
     });
     const backlog = createBacklog(host, {
       modules,

@@ -295,6 +295,15 @@ test('what waits behind another run says for whom, and can be taken back', async
   await main.called('executeBacklogItem', 2);
 });
 
+test('a draft that keeps its distance to the one before says when it leaves', async () => {
+  await open({ maya: [draft('d1')] }, [maya], { executeBacklogItem: () => new Promise(() => {}) });
+  await main.click(`${current} button::-p-text(Reply now)`);
+  await main.send('backlog-item-turn', { agentId: 'maya', itemId: 'd1', leavesAt: Date.now() + 60_000 });
+  await main.reads('.queue-row .note', /^Goes out at \d+:\d\d/);
+  await main.send('backlog-item-turn', { agentId: 'maya', itemId: 'd1' });
+  await main.page.waitForSelector(`${current} button:disabled::-p-text(Replying…)`);
+});
+
 test('what was sent before the page was opened shows so, and why it came back', async () => {
   await open({ maya: [draft('d1')] }, [maya, scout]);
   const item = { agentId: 'maya', itemId: 'd1' };

@@ -166,8 +166,11 @@ export const events = {
     action: 'deleted' | 'updated' | 'approved';
     source: 'app' | 'mcp';
   }>(),
-  /** What waited for the agents' browser is being sent now. With `isWaiting`: a new page hears that it waits. */
-  'backlog-item-turn': event<{ agentId: string; itemId: string; isWaiting?: true }>(),
+  /**
+   * What waited for the agents' browser is being sent now. With `leavesAt`: it keeps a distance to the text before it.
+   * With `isWaiting`: a new page hears that it waits.
+   */
+  'backlog-item-turn': event<{ agentId: string; itemId: string; leavesAt?: Ms; isWaiting?: true }>(),
   /** A draft that the user sent did not go out. */
   'backlog-item-back': event<{ agentId: string; itemId: string; error?: string; reason?: string }>(),
   'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),

@@ -1,7 +1,7 @@
 // What the user decides about a draft. Each decision is carried out on the draft as the page knows it at that
 // moment, and does nothing when it is gone.
 
-import { answerTo, HOUR, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
+import { answerTo, HOUR, type LiveAgent, type Ms, type PendingDraft } from '../../../shared/shared.ts';
 import { datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
@@ -69,10 +69,13 @@ export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
   await isDone(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }), 'Too late: it is on its way.');
 }
 
-export function hasTurn({ agentId, draftId }: Chosen, isWaiting?: boolean): void {
-  if (isWaiting) nowWith(agentId, draftId, { work: 'waiting', isFromBefore: true });
+export function hasTurn(
+  { agentId, draftId }: Chosen,
+  { isWaiting, leavesAt }: { isWaiting?: boolean; leavesAt?: Ms },
+): void {
+  if (isWaiting) nowWith(agentId, draftId, { work: 'waiting', isFromBefore: true, leavesAt });
   else if (underWayWith(agentId, draftId).work === 'waiting')
-    nowWith(agentId, draftId, { work: 'publishing' });
+    nowWith(agentId, draftId, { work: leavesAt ? 'waiting' : 'publishing', leavesAt });
 }
 
 export function chooseOption({ agentId, draftId }: Chosen, index: number): void {

@@ -17,9 +17,7 @@ const REFRESH_AFTER = 200;
 export function startDrafts(): void {
   startGenerating();
   tarvo.onInit(readAllDrafts);
-  tarvo.onBacklogItemTurn(({ agentId, itemId, isWaiting }) =>
-    hasTurn({ agentId, draftId: itemId }, isWaiting),
-  );
+  tarvo.onBacklogItemTurn(({ agentId, itemId, ...how }) => hasTurn({ agentId, draftId: itemId }, how));
   tarvo.onBacklogItemBack(({ agentId, itemId, ...why }) => isBack({ agentId, draftId: itemId }, why));
   tarvo.onBacklogItemReady(({ agentId, item }) => addDraft(agentId, item));
   tarvo.onPendingItemReady(({ agentId, item }) => addDraft(agentId, item));

@@ -1,7 +1,13 @@
 // The page's copy of the drafts, and what the user has under way with each. It follows the main process, which
 // tells of every change, whoever made it.
 
-import { type LiveAgent, normHandle, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
+import {
+  type LiveAgent,
+  type Ms,
+  normHandle,
+  type PendingDraft,
+  platformFacts,
+} from '../../../shared/shared.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { drawQueue, queueRow, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
@@ -9,6 +15,8 @@ import { agentChanged, isLiveAgent, state } from '../state.ts';
 /** What the user does with a draft right now. It outlives every drawing. */
 export interface UnderWay {
   work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
+  /** While it waits: it keeps a distance to the text before it. */
+  leavesAt?: Ms;
   /** Sent before this page was opened, which so gets no answer. */
   isFromBefore?: true;
   /** In place of the buttons. */

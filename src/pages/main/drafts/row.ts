@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
-import { icon, isDone } from '../../kit/kit.ts';
+import { icon, isDone, momentLabel } from '../../kit/kit.ts';
 import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { logInAgain, loginButton } from '../site-login.ts';
@@ -90,15 +90,20 @@ function whoIsAtWork(): string | undefined {
   return id && (state.agentsMap.get(id)?.personaName || 'another agent');
 }
 
-function notesOf(
-  chosen: Chosen,
-  draft: PendingDraft,
-  { problem, needsLogin, work }: UnderWay,
-): QueueRow['notes'] {
-  const worker = work === 'waiting' && whoIsAtWork();
-  if (worker) {
+/** Why what the user has sent is still here; nothing when its turn comes any moment. */
+function waitOf({ work, leavesAt = 0 }: UnderWay): string | undefined {
+  if (work !== 'waiting') return undefined;
+  if (leavesAt > Date.now()) return `Goes out at ${momentLabel(leavesAt)}, a little after the one before it.`;
+  const worker = whoIsAtWork();
+  return worker && `Goes out when ${worker} has finished.`;
+}
+
+function notesOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueRow['notes'] {
+  const { problem, needsLogin } = now;
+  const wait = waitOf(now);
+  if (wait) {
     const back = html`<button class="link" @click=${() => takeBack(chosen)}>Take back</button>`;
-    return [{ text: `Goes out when ${worker} has finished.`, tone: 'waiting', action: back }];
+    return [{ text: wait, tone: 'waiting', action: back }];
   }
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? mendLogin(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
@@ -126,9 +131,10 @@ function viewPost(url: string) {
   return html`<button class="link" @click=${view}>View post ${icon('external')}</button>`;
 }
 
-function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): QueueButton[] {
+function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueButton[] {
+  const { work } = now;
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
-  if (work === 'waiting' && whoIsAtWork()) return [];
+  if (waitOf(now)) return [];
   const isGoing = work === 'publishing' || work === 'waiting';
   const disabled = work !== undefined;
   const isPost = draft.type === 'post';
