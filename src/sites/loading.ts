@@ -3,6 +3,7 @@
 import type { Page } from 'puppeteer-core';
 import { type LoginPlatform, type SafeGotoOptions, safeGoto } from '../browser/browser.ts';
 import { readPage } from './page-functions.ts';
+import { followRequests } from './requests.ts';
 
 const FRESH_MS = 5 * 60_000;
 
@@ -21,6 +22,7 @@ export async function load(
     watched.add(page.keyboard);
     page.on('dialog', (dialog) => void dialog.accept().catch(() => {}));
   }
+  followRequests(page);
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, site);
 }
 

@@ -9,6 +9,7 @@ import { type Editor, emptyEditor, readEditor } from './editor.ts';
 import { insertText, lettersOf } from './keyboard.ts';
 import { type Outgoing, SendError } from './outgoing.ts';
 import { waitFor } from './polling.ts';
+import { isComplete } from './requests.ts';
 
 export interface Conversation {
   /** For lines to the user: "@mila". */
@@ -90,10 +91,11 @@ export async function sendMessage(
     if (outcome) return outcome;
     await conversation.reload();
   }
-  const { view: after } = await settle(page, conversation);
+  const { view: after, isWhole } = await settle(page, conversation);
   if (isOut(after, text, first)) return sentAs(page, text);
   const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
+  if (!isWhole) return { ...sentAs(page, text), unconfirmed: true };
   const { notSent = 'the message never left the composer — nothing was sent' } = conversation.errors ?? {};
   throw new SendError(notSent, 'not-sent', { isRefused: true });
 }
@@ -148,10 +150,7 @@ async function settle<View extends ConversationView>(
   conversation: { read(): Promise<View | undefined> },
   { patienceMs = 10_000 } = {},
 ): Promise<{ view: View; isWhole: boolean }> {
-  const isWhole = await page.waitForNetworkIdle({ idleTime: 800, timeout: patienceMs }).then(
-    () => true,
-    () => false,
-  );
+  const isWhole = await isComplete(page, { ms: patienceMs });
   let last = -1;
   const view = await waitFor(
     async () => {

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { emptyEditor } from '../../src/sites/editor.ts';
+import { followRequests } from '../../src/sites/requests.ts';
 import {
   type Conversation,
   instagram,
@@ -151,15 +152,17 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
 test.each<[ChatTrouble, string]>([
   ['unnamed', 'the text of the page shows that a message is out, whatever it stands in'],
   ['answer', 'a page that goes on loading shows what has arrived'],
-  ['key', 'a page that goes on loading makes no sent message of one that stays in the editor'],
+  ['key', 'on a page that goes on loading nobody can tell that a message has not left'],
 ])('%s: %s', async (trouble) => {
   await using setup = await openReddit();
   hurry(setup.page);
   setup.reddit.trouble.chat = trouble;
-  vi.spyOn(setup.page, 'waitForNetworkIdle').mockRejectedValue(new Error('Still loading.'));
+  // The page asks for more all the time.
+  Object.defineProperty(followRequests(setup.page), 'lastChange', { get: () => Date.now(), set() {} });
   const conversation = await reddit.openConversation(setup.page, 'mila', CHAT);
   const sending = sendMessage(setup.page, conversation, { text: TEXT, release: async () => {} });
-  if (trouble === 'key') await expect(sending).rejects.toMatchObject({ code: 'not-sent', isRefused: true });
+  const isUnsure = trouble === 'key';
+  if (isUnsure) expect(await sending).toMatchObject({ unconfirmed: true });
   else expect(await sending).not.toHaveProperty('unconfirmed');
   expect(setup.reddit.letters.to('mila')).toHaveLength(trouble === 'key' ? 0 : 1);
   expect((await conversation.read())?.written).toBe('');
