@@ -14,6 +14,7 @@ const SLOW_DOWN_MS = 30 * 60_000;
 const FINAL = new Set([
   'login_required',
   'other-account',
+  'site-refused',
   'withheld',
   'already-answered',
   'manual_owner_reply',

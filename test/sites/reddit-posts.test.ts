@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { HOUR } from '../../src/shared/shared.ts';
 import { reddit as site } from '../../src/sites/sites.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
@@ -66,6 +66,34 @@ test('a post replaces what somebody left in the editor, and is no older one of t
   expect(reddit.posts.at(-1)).toMatchObject({ title, text: post.body, author: 'ada' });
   expect(reddit.posts).toHaveLength(3);
   expect(await find(since)).toEqual({ postUrl: url });
+});
+
+test('what Reddit says against a post is told, and the post counts as refused', async () => {
+  const post = { subreddit: 'startups', title: 'How late is too late?', body: 'Nobody knows.' };
+  await expect(
+    site.submitPost(setup.page, post, { text: '', release: async () => {} }),
+  ).rejects.toMatchObject({
+    message: 'Reddit did not take the post: "Your post must contain post flair."',
+    isRefused: true,
+  });
+  expect(setup.reddit.posts).toEqual([]);
+});
+
+test('a flair is chosen once its list takes clicks', async () => {
+  const { page, reddit } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    let isReady = false;
+    const swallow = (event: Event) => {
+      const [clicked] = event.composedPath() as HTMLElement[];
+      if (clicked.matches('[data-picker]')) requestAnimationFrame(() => (isReady = true));
+      else if (clicked.matches('[role="option"]') && !isReady) event.stopPropagation();
+    };
+    addEventListener('click', swallow, true);
+  });
+  onTestFinished(() => page.removeScriptToEvaluateOnNewDocument(identifier));
+  const post = { subreddit: 'startups', title: 'Who pays?', body: 'Nobody knows.', flairName: 'Question' };
+  await site.submitPost(page, post, { text: '', release: async () => {} });
+  expect(reddit.posts).toMatchObject([{ flair: 'Question' }]);
 });
 
 test('an editor that comes late gets its post with its flair, which is found on a profile that comes late', async () => {

@@ -21,6 +21,10 @@ const BODY_FIELDS = [
 ];
 const POSTS = 'a[href*="/comments/"]';
 const POST_BUTTON = ['button#inner-post-submit-button'];
+const NOTICES = '[role="alert"], [role="status"], [aria-live="assertive"]';
+/** How Reddit says what a post lacks, or why it has no place there. Of "Something went wrong" nobody knows what it means. */
+const DEMAND =
+  /\b(must|needs?|requires?d?|cannot|can['’]t|not allowed|(isn|aren)['’]t allowed|not permitted|too (long|short)|at (least|most))\b/i;
 const FLAIRS_MS = 4_000;
 const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
@@ -60,7 +64,10 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
     await Promise.all([clear(page, title), clear(page, body)]).catch(() => {});
     throw error;
   }
-  const before = await countRefusals(page).catch(() => 0);
+  const before = {
+    refusals: await countRefusals(page).catch(() => 0),
+    notices: await readPage(page, readNotices, NOTICES).catch(() => []),
+  };
   // The editor may have been drawn anew, and a click that fails has sent nothing.
   await button.evaluate((element) => (element as HTMLElement).click());
 
@@ -69,6 +76,10 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
     throw new SendError('Reddit says that this account posts too fast. Nothing was posted.', 'rate-limited', {
       isRefused: true,
     });
+  }
+  if (outcome && 'objection' in outcome) {
+    const error = `Reddit did not take the post: "${outcome.objection}"`;
+    throw new SendError(error, 'site-refused', { isRefused: true });
   }
   if (outcome) return outcome.url;
   throw new SendError('Reddit did not confirm the post. Check your profile before retrying.', 'unverified');
@@ -138,6 +149,8 @@ async function holds(
 /** A flair that is not offered leaves the post without one; communities that insist on one say so themselves. */
 async function selectFlair(page: Page, name = ''): Promise<void> {
   if (!name.trim() || !(await actOnPage(page, openFlairs))) return;
+  // The list is there before it takes clicks.
+  await pause(500);
   await waitFor(() => actOnPage(page, clickFlair, name), { ms: FLAIRS_MS, everyMs: 500 });
   await pause(300);
 }
@@ -165,19 +178,24 @@ const clickFlair: Action<[name: string], boolean> = {
 async function lookForOutcome(
   page: Page,
   { subreddit, title }: NewPost,
-  refusalsBefore: number,
-): Promise<{ url: string } | 'too-fast' | undefined> {
+  before: { refusals: number; notices: string[] },
+): Promise<{ url: string } | { objection: string } | 'too-fast' | undefined> {
   try {
     const url = page.url();
     if (url.includes('/comments/')) {
       const shown = await readPage(page, (dom) => dom.textOf(dom.find('h1')));
       return isIn(subreddit, url) && plainWording(shown) === plainWording(title) ? { url } : undefined;
     }
-    return (await countRefusals(page)) > refusalsBefore ? 'too-fast' : undefined;
+    if ((await countRefusals(page)) > before.refusals) return 'too-fast';
+    const notices = await readPage(page, readNotices, NOTICES);
+    const objection = notices.find((notice) => !before.notices.includes(notice) && DEMAND.test(notice));
+    return objection ? { objection } : undefined;
   } catch {
     return undefined; // the page is on its way to the post
   }
 }
+
+const readNotices = (dom: Dom, notices: string) => dom.findAll(notices).map(dom.textOf).filter(Boolean);
 
 /** The first that can be seen, by kind. */
 function findVisible(dom: Dom, selectors: string[]): Element | undefined {
