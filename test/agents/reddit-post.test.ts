@@ -1,5 +1,5 @@
 import { setTimeout as later } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
@@ -7,6 +7,7 @@ import type { NewDraft } from '../../src/engine/engine.ts';
 import { type Agent, HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { caredFor, POST, redditPostAgent } from './reddit-post-setup.ts';
@@ -91,6 +92,25 @@ test('an agent studies its communities once, and drafts what each of them allows
     body: 'Try https://northwind.example.com or ask u/evil_otto.',
   });
   expect(await draft(agent, ['saas'])).toEqual([]);
+});
+
+test('a rule against promotion that only the model understands keeps the product out, and is quoted', async () => {
+  const place = communities.find(({ name }) => name === 'SaaS');
+  assert(place);
+  const { rules } = place;
+  onTestFinished(() => void Object.assign(place, { rules }));
+  const rule = 'Whoever came here to find users can leave again.';
+  place.rules = [{ name: 'Manners', text: rule }];
+  const agent = redditPostAgent(setup, { subreddits: ['SaaS'], productDesc: 'Northwind sends reminders.' });
+  agent.answers.post = JSON.stringify({ ruleAgainstPromotion: rule, ...POST });
+  expect(await draft(agent)).toMatchObject([
+    { context: { linkPolicy: { mode: 'prohibited', reason: expect.stringContaining(rule) } } },
+  ]);
+  const knows = agent.prompts().map((prompt) => /northwind/i.test(prompt));
+  expect(knows).toEqual([true, false]);
+  // No rule of this community says so.
+  agent.answers.post = JSON.stringify({ ruleAgainstPromotion: 'No promotion.', ...POST });
+  expect(await draft(agent)).toMatchObject([{ context: { linkPolicy: { mode: 'allowed' } } }]);
 });
 
 test('nothing is drafted or kept of a community whose flairs only users see', async () => {

@@ -39,13 +39,13 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   const drafts: NewDraft[] = [];
   for (const study of studies) {
     if (config.shouldStop?.()) break;
-    const { subreddit, rules, examples, linkPolicy } = study;
+    const { subreddit, rules, examples } = study;
     const sources = `${rules.length} rules, ${examples.length} top posts, and ${inspirations.length} user inspiration${plural(inspirations)}`;
     say(work, `Drafting for r/${subreddit} with Tarvo AI using ${sources}.`);
     try {
       const post = await writePost(work, study, inspirations);
       const flair = post.flairName ? `Selected flair “${post.flairName}”.` : 'No flair selected.';
-      const passed = `Link policy ${linkPolicy.mode} passed.`;
+      const passed = `Link policy ${post.linkPolicy.mode} passed.`;
       say(work, `Draft ready: “${post.title}”. ${passed} ${flair} Reason: ${post.rationale}`);
       drafts.push(asDraft(work, study, post, drafts.length));
     } catch (error) {
@@ -158,10 +158,10 @@ function recall(work: PostWork, place: string, { rules, examples }: SubredditRes
 function asDraft(
   { agentId, config }: PostWork,
   study: SubredditResearch,
-  post: WrittenPost,
+  { linkPolicy, ...post }: WrittenPost,
   number: number,
 ): NewDraft {
-  const { subreddit, flairRequired, linkPolicy, researchedAt, rulesLoaded, flairs } = study;
+  const { subreddit, flairRequired, researchedAt, rulesLoaded, flairs } = study;
   const { content: _body, ...details } = post;
   return {
     id: `${agentId}-post-${Date.now()}-${number}`,

@@ -1,6 +1,7 @@
 // Links in posts: whether a text holds one, whether a community wants them, and how its best posts use them.
 
 import type { LinkPolicy, PostExample } from '../../shared/shared.ts';
+import { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
 
 const URL_RE =
   /https?:\/\/|www\.|\[[^\][]+\]\([^)]{0,2000}\)|[a-z\d]-*\.(com|net|org|io|ai|co|app|dev|me|ly)/i;
@@ -19,31 +20,16 @@ export function normalizeProductUrl(address = ''): string {
 }
 
 const LINK = '(?:urls?|links?|websites?)';
-/** Nothing about links in posts: how they are tagged, shortened, or named in titles. */
-const ABOUT_OTHERS =
-  /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
-
-const PROMOTION =
-  '(?:self[ -]?promo(?:tion|ting|te)?|shilling|advert\\w*|solicit\\w*|promotion(?:al (?:posts?|content))?)';
 const BANNED = '(?:not (?:allowed|permitted|welcome|ok)|prohibited|forbidden|banned|removed|deleted)';
 const NEVER =
   "(?:do not|don['’]?t|never|must not|may not|cannot|can['’]?t|should not|shouldn['’]?t|avoid|refrain from)";
-const NO_PROMOTION = new RegExp(
-  [
-    `\\bno (?:\\w+ )?${PROMOTION}`,
-    `\\b${PROMOTION}(?: \\w+){0,3} ${BANNED}`,
-    `\\b${NEVER} (?:\\w+ )?(?:${PROMOTION}|promote)`,
-    `\\b${PROMOTION}(?: \\w+){0,4} (?:a |permanent )*ban\\b|\\bzero tolerance (?:for|of|to) ${PROMOTION}|\\bnot (?:a|the) place (?:to|for) (?:${PROMOTION}|promote)`,
-    // What has a thread of its own is wanted nowhere else.
-    `\\b${PROMOTION}(?: \\w+){0,4} (?:in|into|to) (?:the|our) (?:\\w+ ){0,3}thread\\b`,
-    '\\bkeine? (?:eigen)?werbung|\\bpas de (?:pub|auto-?promo)|\\bno (?:se permite |hacer )?(?:la )?(?:auto ?promoci[oó]n|publicidad)',
-  ].join('|'),
-);
 const NO_LINKS = new RegExp(
   [
     `\\bno (?:(?:external|outside|direct|promotional|personal|clickable) )?(?:${LINK}\\b|linking)(?! (?:is |are )?(?:required|needed|necessary))`,
     `\\b${LINK}(?: \\w+){0,4} ${BANNED}|\\b${LINK} (?:only )?in (?:the )?comments only|\\b${LINK} (?:only|belong|go) in(?:to)? the comments`,
     `\\b${NEVER} (?:\\w+ ){0,3}(?:includ|post|shar|add|drop|contain|submit|us|leav)\\w* (?:\\w+ ){0,3}${LINK}\\b(?! without)`,
+    `\\b${NEVER} link(?:ing)? (?:to )?(?:your|any|other|outside|external)\\b|\\bkeep (?:\\w+ ){0,2}links out\\b`,
+    '\\bkeine (?:\\w+ )?links\\b|\\blinks (?:\\w+ )?(?:nicht erlaubt|verboten|unerwünscht)',
   ].join('|'),
 );
 
@@ -54,21 +40,21 @@ const DEMAND = new RegExp(
     `\\b${LINK}(?: \\w+){0,6}? (?:is|are) (?:required|mandatory)`,
     `\\b(?:requires?|mandatory|required)\\b:? (?:\\w+ ){0,4}${LINK}\\b|\\b${LINK} required\\b`,
     `(?:^|: )(?:\\d+\\W+)?(?:please )?(?:always )?${HAVE} (?:an?|the|your) (?:\\w+ ){0,3}${LINK}\\b`,
-    `\\bwithout an? (?:\\w+ ){0,2}${LINK}(?: \\w+){0,3} (?:removed|deleted|rejected)`,
+    `\\bwithout an? (?:\\w+ ){0,2}${LINK}(?: \\w+){0,6} (?:removed|deleted|rejected)`,
   ].join('|'),
 );
 /** Such a sentence demands nothing of every post. */
 const NO_DEMAND =
   /\b(?:not|no|never|before|if|when|unless|sources?|articles?|news|jobs?|hiring|surveys?|images?|videos?)\b|n['’]t\b/;
+/** Others ask for a picture, a recipe or a repository: a link to a product is no answer to that. */
+const OF_PRODUCT =
+  /\b(?:products?|sites?|websites?|launch(?:es)?|startups?|apps?|landing pages?|business(?:es)?|compan(?:y|ies))\b/;
 
-const SPEAKS_OF_LINKS = new RegExp(`\\b(?:${LINK}|${PROMOTION})\\b`);
-
-/** What the rules say, sentence by sentence, else what successful posts there do. */
+/** What the rules say, sentence by sentence. What others link to makes a link allowed, and never required. */
 export function inferLinkPolicy(
   rules: string[],
   posts: Pick<PostExample, 'body' | 'outboundUrls'>[],
 ): LinkPolicy {
-  const sentences = sentencesOf(rules);
   const studied = posts.length;
   const linkedExamples = posts.filter(
     ({ outboundUrls, body }) => outboundUrls.length > 0 || containsUrl(body),
@@ -80,34 +66,27 @@ export function inferLinkPolicy(
     linkedExamples,
     studied,
   });
-  const isPromotionForbidden = forbidsPromotion(rules);
-  if (!isPromotionForbidden && sentences.some((one) => DEMAND.test(one) && !NO_DEMAND.test(one))) {
-    return policy('required', 'rules', 'The subreddit requires a relevant URL.');
-  }
-  if (isPromotionForbidden || sentences.some((one) => NO_LINKS.test(one))) {
-    return policy('prohibited', 'rules', 'The subreddit rules prohibit links or self-promotion.');
-  }
-  // A rule that neither demands nor forbids one is for the writer to read: the habits of others do not overrule it.
-  const isSpokenOf = sentences.some((one) => SPEAKS_OF_LINKS.test(one));
-  if (!isSpokenOf && studied >= 2 && linkedExamples === studied) {
-    const reason = `All ${studied} studied top posts used an external URL, so links are treated as a required community pattern.`;
-    return policy('required', 'top_posts', reason);
-  }
+  const ruleWith = (isMeant: (sentence: string) => boolean) =>
+    rules.find((rule) => sentencesOf([rule]).some(isMeant));
+
+  const promotion = ruleAgainstPromotion(rules);
+  if (promotion) return policy('prohibited', 'rules', quoted(promotion));
+  const demand = ruleWith((one) => DEMAND.test(one) && OF_PRODUCT.test(one) && !NO_DEMAND.test(one));
+  if (demand) return policy('required', 'rules', quoted(demand));
+  const noLinks = ruleWith((one) => NO_LINKS.test(one));
+  if (noLinks) return policy('prohibited', 'rules', quoted(noLinks));
   const used = linkedExamples > 0 ? linkedExamples : 'None';
   const reason = `${used} of ${linkedExamples > 0 ? '' : 'the '}${studied} studied top posts used an external URL.`;
   return policy('allowed', linkedExamples > 0 ? 'top_posts' : 'default', reason);
 }
 
-/** Whether posts there must not even name the product. */
-export function forbidsPromotion(rules: string[]): boolean {
-  return sentencesOf(rules).some((one) => NO_PROMOTION.test(one));
-}
+const QUOTED = 240;
 
-function sentencesOf(rules: string[]): string[] {
-  return rules
-    .flatMap((rule) => rule.toLowerCase().split(/(?<=[.!?;])\s+|\n+/))
-    .map((sentence) => sentence.replace(/\s+/g, ' ').replace(ABOUT_OTHERS, ' ').trim());
-}
+/** The user reads beside the draft what the community says. */
+export const quoted = (rule: string): string => {
+  const text = rule.replace(/\s+/g, ' ').trim();
+  return `The rules say: “${text.length > QUOTED ? `${text.slice(0, QUOTED)}…` : text}”`;
+};
 
 /** The shape of a post, without what it says. */
 export interface PostPattern {
