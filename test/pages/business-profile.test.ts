@@ -138,12 +138,15 @@ describe('a new profile', () => {
     );
     expect(await value('businessName')).toBe('My own name');
 
-    // Only its own buttons close it, and the one in the corner asks first.
-    await main.page.keyboard.press('Escape');
-    await main.click(`${modal} .modal-close-btn`);
-    await main.reads('.question p', 'Discard your unsaved changes?');
-    await main.click('.question button::-p-text(Keep editing)');
+    // Whatever closes it asks first.
+    for (const close of [() => main.page.keyboard.press('Escape'), () => press('Cancel')]) {
+      await close();
+      await main.reads('.question p', 'Discard your unsaved changes?');
+      await main.click('.question button::-p-text(Keep editing)');
+      await main.gone('.question');
+    }
     await press('Cancel');
+    await main.click('.question button::-p-text(Discard)');
     await main.page.waitForFunction(() => !document.querySelector('#eo-profile-modal'));
   });
 });

@@ -39,7 +39,7 @@ describe('a modal', () => {
   test.each([
     { kind: 'plain', clean: { escape: true, beside: true, cross: true }, typed: 'closes' },
     { kind: 'guarded', clean: { escape: true, beside: true, cross: true }, typed: 'asks' },
-    { kind: 'sticky', clean: { escape: false, beside: false, cross: true }, typed: 'closes' },
+    { kind: 'sticky', clean: { escape: true, beside: false, cross: true }, typed: 'closes' },
     { kind: 'choose', clean: { escape: false, beside: false, cross: null }, typed: 'closes' },
   ])('$kind closes by its own rules', async ({ kind, clean, typed }) => {
     const ways = {

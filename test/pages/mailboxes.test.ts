@@ -98,12 +98,11 @@ describe('a new mailbox', () => {
     await press('Test sending connection');
     await main.reads(result, '✓ Sending connection works. Test inbox access separately.');
     await type('password', '!');
+    main.answers.verifyEmailAccount = { ok: false, error: 'The password is wrong.' };
     await press('Add account');
-    await main.reads(result, /^Run "Test connection" first/);
+    await main.reads(result, 'The password is wrong.');
     expect(main.count('saveEmailAccount')).toBe(0);
-
-    await press('Test sending connection');
-    await main.reads(result, /^✓/);
+    main.answers.verifyEmailAccount = { ok: true };
     await press('Add account');
     await main.reads('.toast', 'Email account saved & verified');
     const [{ account, password }] = await main.called('saveEmailAccount');
@@ -142,7 +141,7 @@ describe('a new mailbox', () => {
     await main.page.select('#mailbox-provider', 'gmail');
     await type('password', 'secret');
     await press('Add account');
-    await main.reads(result, /^Run "Test connection" first/);
+    await main.called('verifyEmailAccount');
     await main.click('[role=tab]::-p-text(Google)');
     await press('Add account');
     await main.reads(result, 'Connect Google first.');

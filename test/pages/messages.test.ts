@@ -461,7 +461,6 @@ test('people are put on the list and taken off it', async () => {
   await main.reads('#suppression-report', 'Skipped 5 lines that were not X handles or profile URLs: 1, 2, 3');
   await main.reads('.toast', 'Added. 1 queued draft dropped.');
   expect(await typed()).toBe('');
-  await press('Escape');
   await main.click('.suppression button[aria-label="Remove @grumpy"]');
   await answer('Remove');
   await main.reads('.toast', 'The disk is full.');

@@ -18,7 +18,7 @@ export interface Configuration {
 }
 
 export const UNAVAILABLE =
-  'Google connection is not available yet. Use a compatible IMAP account while Google setup is completed.';
+  'Google sign-in is not set up here. Gmail works under "Other mailbox" too, with an app password.';
 
 let shipped: GoogleConfig | undefined;
 

@@ -64,7 +64,7 @@ import { startWarnings } from './warnings.ts';
 export { browserBounds } from './browser-bounds.ts';
 export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
-export { addListCard, addProposal, isUndecided } from './chat/decision-card.ts';
+export { addListCard, addProposal, untilDecided } from './chat/decision-card.ts';
 export { COMMAND_KEY, isCommand } from './command-key.ts';
 export { isDone } from './done.ts';
 export {

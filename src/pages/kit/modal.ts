@@ -23,7 +23,7 @@ export interface ModalOptions {
   guarded?: boolean | (() => boolean);
   /** What is asked then; default: whether to discard the changes. */
   mayClose?(): Promise<boolean>;
-  /** Only its ✕ closes it, not Escape or a click beside it. */
+  /** A click beside it does not close it. */
   sticky?: boolean;
   /** No ✕: only its own buttons close it. */
   mustChoose?: boolean;
@@ -38,7 +38,7 @@ export function openModal(options: ModalOptions): Overlay {
   const modal = openOverlay({
     id,
     look: size === 'beside' ? 'clear-overlay' : undefined,
-    closeBy: { escape: !sticky && !mustChoose, backdrop: !sticky && !mustChoose },
+    closeBy: { escape: !mustChoose, backdrop: !sticky && !mustChoose },
     mayClose: async () =>
       !(typeof guarded === 'function' ? guarded() : guarded && dirty) || (await mayClose()),
     onClose,

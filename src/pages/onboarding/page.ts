@@ -150,14 +150,23 @@ startOutsideChanges(draw);
 onChange(draw);
 onStep(() => {
   draw();
-  // The next step begins at its top, also for the keyboard.
-  document.querySelector<HTMLElement>('.step')?.focus();
+  // The next step begins at its top, also for the keyboard, unless it can be typed at once.
   document.querySelector('.step')?.scrollTo(0, 0);
+  (emptyField() ?? document.querySelector<HTMLElement>('.step'))?.focus();
 });
 tarvo.onOnboardingInit(begin);
 
 document.title = 'Tarvo AI - Setup';
 startPage([sidebar(), panel()]);
+
+/** The first one, as far as it can be seen. */
+function emptyField(): HTMLElement | undefined {
+  const fields = document.querySelectorAll<HTMLInputElement>('.step :is(input.input, textarea):enabled');
+  const end = document.querySelector('.step')?.getBoundingClientRect().bottom ?? 0;
+  return [...fields].find(
+    (field) => !field.value && field.checkVisibility() && field.getBoundingClientRect().bottom < end,
+  );
+}
 
 const isOutreach = () => platformFacts(editor.agent.platform)?.purpose === 'message';
 

@@ -55,7 +55,7 @@ async function connected(more: Partial<GmailTokenSet> = {}) {
 
 test('without a client of its own the application offers no connection', async () => {
   const reason =
-    'Google connection is not available yet. Use a compatible IMAP account while Google setup is completed.';
+    'Google sign-in is not set up here. Gmail works under "Other mailbox" too, with an app password.';
   const gmail = client({ env: { TARVO_GMAIL_CLIENT_ID: 'tarvo' } });
   expect(gmail.availability()).toEqual({ enabled: false, reason });
   await expect(gmail.connect()).rejects.toThrow(reason);

@@ -1,6 +1,7 @@
 // Something that was proposed in a chat, for the user to take or leave. It acts once.
 
 import { html } from 'lit-html';
+import { confirmDialog } from '../modal.ts';
 import type { Chat, ChatCard } from './chat.ts';
 
 export interface Proposal {
@@ -17,7 +18,16 @@ export interface Proposal {
 /** What came with the latest answer and waits for the user. What they talked on about was taken up again since. */
 const waitingIn = new WeakMap<Chat, { turns: number; proposals: Set<Proposal> }>();
 
-export const isUndecided = (chat: Chat): boolean => (waitingIn.get(chat)?.proposals.size ?? 0) > 0;
+/** For the modal around a chat: whoever believes that a change is made already is told before it closes. */
+export const untilDecided = (chat: () => Chat) => ({
+  guarded: () => (waitingIn.get(chat())?.proposals.size ?? 0) > 0,
+  mayClose: () =>
+    confirmDialog('The proposed change is not applied yet. Close without it?', {
+      yes: 'Close',
+      no: 'Go back',
+      careful: true,
+    }),
+});
 
 function waits(chat: Chat, proposal: Proposal): void {
   const turns = chat.getHistory().length;

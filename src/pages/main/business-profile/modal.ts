@@ -118,7 +118,7 @@ export function openOutreachProfileModal(): void {
         : nothing
     }
     <span class="aside"></span>
-    <button class="button quiet" @click=${() => opened.close()}>Cancel</button>
+    <button class="button quiet" @click=${() => opened.askToClose()}>Cancel</button>
     ${
       step === 'site'
         ? html`<button class="button" @click=${enterByHand}>Enter manually</button>

@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import type { CampaignPatch } from '../../../shared/shared.ts';
-import { addProposal, type Chat, createChat, type Overlay, openModal } from '../../kit/kit.ts';
+import { addProposal, type Chat, createChat, type Overlay, openModal, untilDecided } from '../../kit/kit.ts';
 import { emailBook } from '../emails/emails.ts';
 import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
 import { changedElsewhere } from './edits.ts';
@@ -41,6 +41,7 @@ export function openCampaignAiEditModal(campaignId: string): void {
     subtitle: `${name} · Tell Tarvo AI what you want to modify.`,
     size: 'wide',
     sticky: true,
+    ...untilDecided(() => chat),
     tools: () => html`<button class="button small" @click=${editByHand}>Edit manually</button>`,
     body: () => chat.view(),
   });

@@ -8,9 +8,9 @@ import {
   type Chat,
   confirmDialog,
   createChat,
-  isUndecided,
   type MenuItem,
   openModal,
+  untilDecided,
 } from '../../kit/kit.ts';
 import { proposeSchedules, showSchedules } from '../automation/automation.ts';
 import { readAgent, readAgents, state } from '../state.ts';
@@ -53,13 +53,7 @@ export function openAiEditModal(agent: LiveAgent, { fresh = false, byHand }: Edi
     subtitle: texts.subtitle,
     size: 'wide',
     sticky: true,
-    guarded: () => isUndecided(chat),
-    mayClose: () =>
-      confirmDialog('The proposed change is not applied yet. Close without it?', {
-        yes: 'Close',
-        no: 'Go back',
-        careful: true,
-      }),
+    ...untilDecided(() => chat),
     tools: () => html`<button class="button small" @click=${startOver}>New chat</button>
       <button class="button small" @click=${editByHand}>Edit manually</button>`,
     body: () => chat.view(),

@@ -195,11 +195,14 @@ export function createEditor(options: EditorOptions) {
   }
 
   async function save(): Promise<void> {
-    const { isGoogle, isTested, connectionId } = editor;
-    const standing = { isNew: !id, isGoogle, isTested, isConnected: connectionId !== undefined };
+    const { isGoogle, connectionId } = editor;
+    const standing = { isNew: !id, isGoogle, isConnected: connectionId !== undefined };
     const problem = problemOf(editor.form, standing);
     editor.result = problem ? bad(problem) : NOTHING;
     if (problem) return draw();
+    // A new one is stored only once it has reached its server as it stands.
+    if (!id && !isGoogle && !editor.isTested) await test();
+    if (!id && !isGoogle && !editor.isTested) return;
     let isSaved = false;
     const isHere = await working('saving', async () => {
       const { password } = editor.form;

@@ -18,7 +18,7 @@ export function mailboxFields(editor: Editor, google: { enabled: boolean; reason
     ${id ? nothing : ways(editor, google)}
     ${isGoogle ? googleButton(editor, google) : nothing}
     <div class="pair">
-      ${input(editor, { label: 'From name', name: 'fromName', placeholder: 'Maya Lindt' })}
+      ${input(editor, { label: 'From name', name: 'fromName', placeholder: 'Maya Lindt', first: true })}
       ${input(editor, {
         label: 'From email',
         name: 'fromEmail',

@@ -95,13 +95,11 @@ export interface Standing {
   isGoogle: boolean;
   /** Google has given access. */
   isConnected: boolean;
-  /** The form as it is has reached its server. */
-  isTested: boolean;
 }
 
 /** Why it cannot be saved; empty when it can. */
 export function problemOf(form: MailboxForm, standing: Standing): string {
-  const { isNew, isGoogle, isConnected, isTested } = standing;
+  const { isNew, isGoogle, isConnected } = standing;
   const isFilled = (...names: (keyof MailboxForm)[]) => names.every((name) => String(form[name]).trim());
   if (isGoogle && isNew && !isConnected) return 'Connect Google first.';
   if (!isFilled('fromEmail') || (!isGoogle && !isFilled('smtpHost', 'username'))) {
@@ -109,9 +107,7 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
   }
   if (!isFilled('physicalAddress')) return 'A physical mailing address is required by CAN-SPAM.';
   if (!isGoogle && form.inboxEnabled && !isFilled('imapHost')) return NO_IMAP_HOST;
-  if (!isNew || isGoogle) return '';
-  if (!form.password) return 'Enter the account password.';
-  return isTested ? '' : 'Run "Test connection" first. New accounts must verify before saving.';
+  return isNew && !isGoogle && !form.password ? 'Enter the account password.' : '';
 }
 
 /** Without it nothing would leave: everything waits for a look into the inbox. */

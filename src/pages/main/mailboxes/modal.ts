@@ -30,6 +30,7 @@ export function openMailboxes(): void {
     editor = opened;
     modal?.draw();
     modal?.element.querySelector('.modal')?.scrollTo(0, 0);
+    modal?.element.querySelector<HTMLElement>('[autofocus]')?.focus({ preventScroll: true });
     return opened;
   }
 

@@ -44,7 +44,7 @@ const calendar = region(
   () => html`
     ${tabHeader('Schedule', 'See what your agents posted, and plan when they post next.')}
     ${
-      state.ready && listedAgents().length === 0
+      state.ready && listedAgents().length === 0 && !sendsEmails()
         ? nobody()
         : html`<div class="cal">
             <aside class="cal-rail ${view.isRailOpen ? 'open' : ''}" aria-label="Agents">${rail()}</aside>
@@ -58,6 +58,9 @@ const calendar = region(
           </div>`
     }`,
 );
+
+/** Planned e-mails stand in the calendar as well. */
+const sendsEmails = () => [...state.agentsMap.values()].some(({ platform }) => platform === 'email-outreach');
 
 const nobody = () =>
   emptyState({

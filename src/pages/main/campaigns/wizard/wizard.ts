@@ -124,9 +124,9 @@ export function openCampaignWizard(): void {
       const error = wizard.error && missingIn(wizard); // until it is there
       const { note, next: label } = STEPS[step - 1];
       const isLast = step === LAST_STEP;
-      return html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
+      return html`${step > 1 ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(step - 1)}>Back</button>` : nothing}
+        ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
         <span class="aside faint">${note}</span>
-        ${step > 1 ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(step - 1)}>Back</button>` : nothing}
         <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${isLast ? launch : next}>${label}</button>`;
     },
     onClose() {
