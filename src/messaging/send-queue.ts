@@ -24,6 +24,7 @@ import {
   SENDING_STOPPED,
   several,
 } from '../shared/shared.ts';
+import { PERSON_GONE } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
 import { type Letter, type Letters, siteName } from './letters.ts';
@@ -246,6 +247,15 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const code = failure instanceof RateLimitError ? 'rate-limited' : (failure as { code?: string })?.code;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
+    if (code === PERSON_GONE) {
+      quietly('a message on file', () => {
+        outreach.setStatus(messageId, 'skipped');
+        messenger.note?.(agent, message, 'skipped');
+      });
+      tell({ agentId, messageId, handle, phase: 'failed', error });
+      host.emit('outreach-updated', { agentId, messageId, status: 'skipped' });
+      return void log('warn', `${error} The draft is skipped.`, agentId);
+    }
     host.trackEvent('dm_send_failed', { agent_id: agentId, error_type: impersonal(error).slice(0, 100) });
     quietly('a message on file', () => {
       if (code !== 'waiting_for_follow_back') return outreach.setLastError(messageId, error);

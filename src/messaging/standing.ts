@@ -34,7 +34,7 @@ export function createStanding(host: Host, { outreach, engine }: StandingService
         sentToday,
         goal: (writer ? writer.dailyOutreachGoal : agent?.dailyProspectGoal) || 10,
         sendCap,
-        ...(sendCap !== null && { remainingSends: Math.max(0, sendCap - sentToday) }),
+        ...(sendCap !== null && { remainingSends: safety?.sendsLeft ?? Math.max(0, sendCap - sentToday) }),
         linkedinSafety: safety,
         ...(writer && { candidatePool: outreach.linkedinCandidateStats(agentId) }),
       };

@@ -140,11 +140,26 @@ export function sendCheck(
   return { ok: false, caps, reason: reason(), ...(gate && { gate }) };
 }
 
+/** First touches that may still go out today, whichever limit comes first. */
+function sendsLeft(state: LinkedInSafetyState, agent: LinkedInAgent): number {
+  const limits = limitsFor(agent);
+  const caps = warmupCaps(state, agent);
+  const week = weeklyCounts(state, agent);
+  const left = [
+    limits.totalOutreachPerDay - state.sendsToday,
+    limits.totalOutreachPerWeek - week.account.sends,
+    caps.total - countersFor(state, agent).sendsToday,
+    caps.totalWeek - week.agent.sends,
+  ];
+  return Math.min(...left);
+}
+
 /** For the agent's card and the queue of messages. */
 export function statusOf(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInSafetyStatus {
   const { agents: _, longerPause: __, ...shown } = state;
   const limits = limitsFor(agent);
   const week = weeklyCounts(state, agent);
+  const { ok, reason = null } = sendCheck(state, { action: 'direct_message', agent, batch: 0 });
   const since = Date.now() - PAGE_WINDOW_MS;
   return {
     ...shown,
@@ -152,6 +167,8 @@ export function statusOf(state: LinkedInSafetyState, agent: LinkedInAgent = {}):
     accountSendsToday: state.sendsToday,
     accountInvitationsToday: state.invitationsToday,
     caps: warmupCaps(state, agent),
+    sendsLeft: ok ? sendsLeft(state, agent) : 0,
+    heldBack: reason,
     sendsThisWeek: week.agent.sends,
     invitationsThisWeek: week.agent.invitations,
     accountSendsThisWeek: week.account.sends,

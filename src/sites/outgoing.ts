@@ -10,6 +10,9 @@ export interface Outgoing {
   release(): Promise<void>;
 }
 
+/** The code for somebody who is no longer on the site: nothing can ever be sent to them. */
+export const PERSON_GONE = 'person-gone';
+
 /** A text that did not go out, or was not seen to. The message is for the user. */
 export class SendError extends Error {
   /** What happened, in a word, for whoever reads the log or decides what comes next. */

@@ -223,7 +223,8 @@ test('where the model has nothing to say, or cannot be reached, nobody is answer
   expect(agent.lines()).toContainEqual(expect.stringMatching(/: draft failed writing rules: .*200/));
   agent.answers.pick = new Error('No network.');
   await agent.run();
-  expect(agent.lines()).toContain('Supervisor passed on all 1 candidate — trying the next keyword');
+  const reason = 'The model could not choose a post: No network.';
+  expect(agent.events['held-back']?.at(-1)).toEqual({ reason });
   expect(written()).toEqual([]);
 });
 

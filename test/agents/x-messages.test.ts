@@ -3,6 +3,7 @@ import { createMessenger } from '../../src/agents/x-dm/messenger.ts';
 import type { PageWork } from '../../src/engine/engine.ts';
 import type { Agent, XDmConfig } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { readPeople } from '../doubles/x/people.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
 
@@ -69,6 +70,14 @@ test('whom the agent gets to know first is written to once both follow each othe
 
   relationships.pause('ada', 'mila', false);
   expect(await send()).toMatchObject({ finalText: TEXT });
+});
+
+test('who was suspended is gone, which a slow page does not say', async () => {
+  const { send } = writer();
+  setup.x.people = readPeople('- mila (Mila), 9 followers, since March 2020, suspended: Illustrator.');
+  await expect(send()).rejects.toMatchObject({ code: 'person-gone', message: '@mila is gone from X.' });
+  setup.x.trouble.blankProfiles = true;
+  await expect(send()).rejects.toMatchObject({ code: 'no-profile' });
 });
 
 test('a wall in place of a conversation is about the account, and who opens it by hand gets there', async () => {

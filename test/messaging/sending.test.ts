@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { SendError } from '../../src/sites/sites.ts';
+import { PERSON_GONE, SendError } from '../../src/sites/sites.ts';
 import { messagingOf, writer } from './setup.ts';
 
 test('approved messages go out one after the other, the oldest first, and once', async () => {
@@ -89,6 +89,20 @@ test('what the site refuses is a draft again, as it was', async () => {
   expect(outreach.getMessage(messageId)).toEqual({ ...before, last_error: 'X rests. Draft kept.' });
   expect(lines()).toContainEqual(expect.stringMatching(/X rests\. Draft kept — send it manually/));
   expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: null });
+});
+
+test('a message to somebody who is gone leaves the queue', async () => {
+  const { ask, draft, site, progress, status, outreach } = messagingOf();
+  const messageIds = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = () => {
+    site.beforeSending = () => undefined;
+    throw new SendError('@mila is gone from X.', PERSON_GONE);
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila @mila is gone from X.', 'otto sent']);
+  expect(messageIds.map(status)).toEqual(['skipped', 'sent']);
+  expect(outreach.waitingForUser('a')).toBe(0);
 });
 
 test('a day has room for so many messages, and other agents go on', async () => {

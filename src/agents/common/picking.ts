@@ -8,7 +8,7 @@ import {
   parsePick,
   readJsonObject,
 } from '../../generation/generation.ts';
-import { textIn } from '../../shared/shared.ts';
+import { messageOf, textIn } from '../../shared/shared.ts';
 import type { Writing } from './work.ts';
 
 const SHORTEST_EVIDENCE = 8;
@@ -20,7 +20,7 @@ type PickingConfig = PickConfig & {
 
 /**
  * Undefined when nothing fits. When the model fails, the post that was found first, unless posts are only taken
- * `afterReading`. The `standIns` are those of the others that are worth an answer too, the best first.
+ * `afterReading`; `failure` tells what it said. The `standIns` are those of the others that are worth an answer too, the best first.
  */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
@@ -30,7 +30,7 @@ export async function pickPost<Post extends { author: string; text: string }>(
     mustPick = false,
     afterReading = false,
   }: { platformLabel: string; mustPick?: boolean; afterReading?: boolean },
-): Promise<{ post?: Post; standIns: Post[]; reason: string }> {
+): Promise<{ post?: Post; standIns: Post[]; reason: string; failure?: string }> {
   if (candidates.length === 0) return { standIns: [], reason: '' };
   const { chat, config, persona } = work;
   const isForCustomers = config.relationshipSelection === true;
@@ -53,7 +53,8 @@ export async function pickPost<Post extends { author: string; text: string }>(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const isUnread = isForCustomers || (afterReading && !mustPick);
-    return { post: isUnread ? undefined : candidates[0], standIns: [], reason: '' };
+    const post = isUnread ? undefined : candidates[0];
+    return { post, standIns: [], reason: '', failure: messageOf(error) };
   }
 }
 

@@ -9,6 +9,7 @@ import {
   readScore,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, messageOf, type WatchProfile } from '../../shared/shared.ts';
+import { sayHeldBack } from '../common/common.ts';
 import type { Candidate } from './inspection.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -50,7 +51,7 @@ export async function pickBestPosts(
     return picks;
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    say(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn');
+    sayHeldBack(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
     return undefined;
   }
 }

@@ -32,11 +32,20 @@ interface Search {
   account?: SiteAccount;
 }
 
-/** Undefined when nothing fits; `pool` tells how many posts the model had to choose from, and `reason` what it said. */
+interface Chosen<Post> {
+  /** Undefined when nothing fits. */
+  post?: Post;
+  /** What the model said. */
+  reason: string;
+  /** Why it could not be asked. */
+  failure?: string;
+}
+
+/** `pool` tells how many posts the model had to choose from. */
 export async function findPost(
   work: CommentWork,
   { mustPick = false } = {},
-): Promise<{ post?: Found; pool: number; reason: string }> {
+): Promise<Chosen<Found> & { pool: number }> {
   const { stateFile, emit, config } = work;
   const keywords = config.keywords.length > 0 ? config.keywords : USUAL_KEYWORDS;
   const turn = loadState(stateFile).keywordOffset % keywords.length;
@@ -101,17 +110,19 @@ async function choose(
   work: CommentWork,
   pool: linkedin.LinkedInSearchPost[],
   search: Search,
-): Promise<{ post?: Omit<Found, 'keyword'>; reason: string }> {
+): Promise<Chosen<Omit<Found, 'keyword'>>> {
   const { page, config, stateFile } = work;
   let left = pool;
   let reason = '';
   for (let attempt = 0; attempt < PICK_ATTEMPTS && left.length > 0; attempt++) {
     if (config.shouldStop?.()) break;
     const isOnly = pool.length === 1 && isTakenUnread(search);
-    const picked = isOnly ? { post: left[0], reason: '' } : await pick(work, left, search.mustPick);
-    const { post } = picked;
+    const picked: Chosen<linkedin.LinkedInSearchPost> = isOnly
+      ? { post: left[0], reason: '' }
+      : await pick(work, left, search.mustPick);
+    const { post, failure } = picked;
     reason = picked.reason;
-    if (!post) break;
+    if (!post) return { reason, failure };
     left = left.filter((other) => other !== post);
     const { author, text } = post;
     say(work, `Supervisor chose ${author}'s post${reason && `: ${reason}`}`);

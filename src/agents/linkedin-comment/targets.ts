@@ -4,7 +4,7 @@ import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
 import { type LinkedinCommentConfig, several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { linkedInRest, say } from '../common/common.ts';
+import { linkedInRest, say, sayHeldBack } from '../common/common.ts';
 import { type Found, findPost } from './discovery.ts';
 import type { CommentWork } from './settings.ts';
 
@@ -14,8 +14,9 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
   for (let turn = 0; turn < config.commentsPerCycle && !config.shouldStop?.(); turn++) {
     const rest = linkedInRest(account);
     if (rest) return say(work, rest, 'warn');
-    const { post, pool, reason } = await findPost(work);
+    const { post, pool, reason, failure } = await findPost(work);
     if (post) yield asTarget(post);
+    else if (failure) return sayHeldBack(work, withoutModel(failure), 'warn');
     // The user has heard of it, and another keyword would show nothing either.
     else if (linkedin.isLoginPage(work.page)) return;
     else {
@@ -27,11 +28,17 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
 
 /** For a draft. */
 export async function findTargets(work: CommentWork, options: { mustPick: boolean }): Promise<Target[]> {
-  const { post, pool, reason } = await findPost(work, options);
+  const { post, pool, reason, failure } = await findPost(work, options);
   if (post) return [asTarget(post)];
+  if (failure) {
+    sayHeldBack(work, withoutModel(failure), 'warn');
+    return [];
+  }
   if (pool > 0) say(work, `Supervisor found nothing worth replying to${reason && `: ${reason}`}`);
   return [];
 }
+
+const withoutModel = (failure: string) => `The model could not choose a post: ${failure}`;
 
 function asTarget(post: Found): Target {
   const { author, authorSlug, url: postUrl, text: postText, contentKey: postKey, keyword, reason } = post;

@@ -96,6 +96,10 @@ export interface LinkedInSafetyStatus {
   firstOutreachAt: string | null;
   sendsToday: number;
   invitationsToday: number;
+  /** Messages and invitations that may still go out today, by all limits of a day and of seven days. */
+  sendsLeft: number;
+  /** Why not even a message may go out now. */
+  heldBack: string | null;
   sendsThisWeek: number;
   invitationsThisWeek: number;
   accountSendsToday: number;

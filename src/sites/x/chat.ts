@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
 import type { Conversation } from '../messages.ts';
-import { SendError } from '../outgoing.ts';
+import { PERSON_GONE, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
@@ -99,6 +99,7 @@ async function clickMessage(page: Page): Promise<boolean> {
 
 /** Only a profile that is there shows that the person takes no messages. */
 async function withoutButton(page: Page, person: string): Promise<SendError> {
+  if ((await readNotice(page)).missing) return new SendError(`@${person} is gone from X.`, PERSON_GONE);
   const follow = await profileFollowAction(page, person).catch(() => 'unavailable');
   return follow === 'unavailable' || follow === 'wrong_profile'
     ? new SendError(`The profile of @${person} could not be read. Draft kept.`, 'no-profile')

@@ -21,20 +21,28 @@ export const WRITTEN_BY_PEOPLE = [
   .join(', ');
 
 const SLOW_DOWN = /rate limit exceeded|something went wrong|temporarily limited/i;
-const GONE = /these posts are protected|account suspended|this account doesn.t exist/i;
+const MISSING = /account suspended|this account doesn.t exist/i;
+const GONE = new RegExp(`these posts are protected|${MISSING.source}`, 'i');
 
 export interface Notice {
   /** The site wants less from the account. */
   slowDown: boolean;
   /** It shows nothing of this person. */
   gone: boolean;
+  /** There is no such person, or no more. */
+  missing: boolean;
   /** It has drawn nothing at all, which says nothing about anybody. */
   empty: boolean;
 }
 
 export async function readNotice(page: Page): Promise<Notice> {
   const words = await readPage(page, siteWords, WRITTEN_BY_PEOPLE);
-  return { slowDown: SLOW_DOWN.test(words ?? ''), gone: GONE.test(words ?? ''), empty: words === null };
+  return {
+    slowDown: SLOW_DOWN.test(words ?? ''),
+    gone: GONE.test(words ?? ''),
+    missing: MISSING.test(words ?? ''),
+    empty: words === null,
+  };
 }
 
 /** The site itself says that a search found nothing, where a slow page says nothing yet. */

@@ -10,10 +10,11 @@ const PAGES = 20;
 
 export function linkedinNote({ linkedinSafety, candidatePool }: OutreachStats, resume: unknown) {
   if (!linkedinSafety) return undefined;
-  const { caps, pausedReason, pausedUntil } = linkedinSafety;
+  const { caps, pausedReason, pausedUntil, heldBack } = linkedinSafety;
   const { pagesInWindow = 0, pageCap = PAGES, invitationsToday = 0 } = linkedinSafety;
   const { accountInvitationsToday = 0 } = linkedinSafety;
   const parts = [
+    ...(heldBack && !pausedReason ? [heldBack] : []),
     ...capsText(caps),
     `${candidatePool?.usable ?? 0} saved candidates`,
     `${pagesInWindow}/${pageCap} account pages`,
