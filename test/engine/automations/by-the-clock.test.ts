@@ -54,7 +54,7 @@ test('agents run by the clock, and each run can be followed', async () => {
       { queued: true, waitingForUser: false },
       { queued: false },
       { running: true },
-      { running: false, stopping: false },
+      { running: false, stopping: false, idleReason: expect.stringContaining('next run') },
     ].map((status) => ({ agentId: 'b', ...status })),
   );
 });
