@@ -107,8 +107,9 @@ const never = (sentence: string) => new SendError(sentence, 'withheld');
 export function limitReached({ count, limit, label, isOfAccount, keptFor }: DailyCap): string {
   const today = `${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}`;
   if (!keptFor) return `Daily limit reached (${today}).`;
-  const rest = keptFor === 'planned' ? 'kept for what you planned' : 'for the hours in which people read';
-  return `Today: ${today}. The rest is ${rest}.`;
+  const rest =
+    keptFor === 'planned' ? 'kept for what you planned' : 'spread over the hours in which people read';
+  return `The rest of today's limit is ${rest} (${today}).`;
 }
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
