@@ -243,7 +243,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
   main.answers.listEmailAccounts = { ok: true, accounts: [mailbox('maya'), mailbox('sales')] };
   const [error, next] = ['#list-import footer .error', '#list-import footer .primary'];
   await main.click('[aria-label="Manage campaign"]');
-  await main.click('[role=menuitem]::-p-text(Upload a new list)');
+  await main.click('[role=menuitem]::-p-text(New campaign from a list)');
   await main.click('#list-import button::-p-text(Choose CSV file…)');
   await main.reads(error, 'Empty file');
   main.answers.emailCsvParse = FILE;

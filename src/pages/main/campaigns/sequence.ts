@@ -31,7 +31,7 @@ export function sequenceRows<Values extends SequenceForm>(
         @change=${() => change({ [has]: !values[has] })}
       /><span><b>${title}</b><small>${text}</small></span>
     </label>
-    <label>After ${textInput({ name, values, change }, { name: wait, type: 'number', range: [1, 30] })} days</label>
+    <label>${textInput({ name, values, change }, { name: wait, type: 'number', range: [1, 30] })} days after email ${number - 1}</label>
   </li>`;
   return html`<ol class="sequence">
     <li><i>1</i><span><b>${first[0]}</b><small>${first[1]}</small></span><span>Day 0</span></li>

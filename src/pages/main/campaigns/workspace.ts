@@ -54,7 +54,7 @@ export const campaignHead = region(() => {
           work
             ? [
                 {
-                  label: 'Upload a new list',
+                  label: 'New campaign from a list',
                   icon: 'file',
                   tip: 'Imports a CSV as its own new campaign',
                   run: work.importList,

@@ -72,7 +72,7 @@ function rest() {
   if (!campaign) return nothing;
   return html`<p class="dim live">
     <i class="dot waiting"></i>This campaign is paused, and its queued rows wait.
-    ${workButton({ label: 'Resume', look: 'small', run: () => setRunning(campaign, true) })}
+    ${workButton({ label: 'Resume', look: 'small primary', run: () => setRunning(campaign, true) })}
   </p>`;
 }
 
@@ -101,13 +101,13 @@ function goal({ goal }: ListStatus) {
 }
 
 function actions(list: ListStatus, pending: number) {
-  const { campaignId, listType, draining, byStatus } = list;
+  const { campaignId, listType, draining, paused, byStatus } = list;
   const issues = LIST_ISSUE_STATUSES.reduce((sum, status) => sum + (byStatus[status] ?? 0), 0);
   const showsIssues = lists.drawers.get(campaignId)?.statuses === LIST_ISSUE_STATUSES;
   return html`
     ${draining ? workButton({ label: 'Stop', look: 'small', run: () => stop(campaignId) }) : nothing}
     ${
-      !draining && pending > 0
+      !draining && !paused && pending > 0
         ? workButton({
             label: listType === 'company' ? 'Find contacts & draft' : 'Personalize now',
             look: 'small primary',

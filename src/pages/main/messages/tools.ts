@@ -84,7 +84,7 @@ function menuItems(): (MenuItem | 'line')[] {
       ...(live.some(({ platform }) => platform.startsWith('linkedin'))
         ? [
             {
-              label: 'Do not contact list',
+              label: 'LinkedIn do not contact list',
               icon: 'hand',
               run: () => openSuppressionModal('linkedin'),
             } as const,
