@@ -12,7 +12,7 @@ import {
   type TimedJob,
 } from '../engine/engine.ts';
 import type { Llm, WebResearch } from '../generation/generation.ts';
-import type { DraftType, Handlers, Ms } from '../shared/shared.ts';
+import { type DraftType, type Handlers, type Ms, quietly } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createAuthors } from './authors.ts';
 import { createBatches } from './batch.ts';
@@ -20,7 +20,7 @@ import { createDraftCycle } from './draft-cycle.ts';
 import { createDrafting } from './drafting.ts';
 import { createDueItems } from './due-items.ts';
 import { createItemSet } from './item-set.ts';
-import { pendingDrafts, scheduledItems, waitingTexts } from './lists.ts';
+import { type OnLeft, pendingDrafts, scheduledItems, waitingTexts } from './lists.ts';
 import { createOutbox } from './outbox.ts';
 import { createPending, type PersistDraft } from './pending.ts';
 import { createPublishing } from './publishing.ts';
@@ -60,8 +60,16 @@ export interface Backlog extends DraftDesk {
 export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const { modules, engine, browser, activity, llm, research, isPaused } = options;
   const { store, emit } = host;
-  const drafts = pendingDrafts(store);
-  const items = scheduledItems(store);
+  /** An approved draft goes from one list to the other. */
+  const onLeft: OnLeft = (agentId, ids) =>
+    setImmediate(() => {
+      const lost = ids.filter((id) => !hasDraft(agentId, id));
+      if (lost.length > 0) quietly('what lost drafts would have answered', () => engine.giveBack(lost));
+    });
+  const drafts = pendingDrafts(store, onLeft);
+  const items = scheduledItems(store, onLeft);
+  const hasDraft = (agentId: string, id: string) =>
+    [drafts, items].some((list) => list.find(agentId, id) !== undefined);
   const underWay = createItemSet();
   const published = createItemSet();
 
@@ -110,7 +118,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     },
     dailyCapFor: engine.dailyCapFor,
     draftsOf: drafts.of,
-    hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
+    hasDraft,
     pendingReplyCount: (agentId) =>
       waitingTexts({ drafts, items }, agentId).filter(({ type }) => type === 'reply').length,
 

@@ -27,21 +27,34 @@ export const waitingTexts = (
   agentId: string,
 ): readonly (PendingDraft | ScheduledItem)[] => [...drafts.of(agentId), ...items.of(agentId)];
 
-export const pendingDrafts = (store: Store): PendingDrafts =>
-  createLists(store.loadPendingBacklog, store.savePendingBacklog);
+/** Hears which items have left a list, for whatever reason. */
+export type OnLeft = (agentId: string, ids: string[]) => void;
 
-export const scheduledItems = (store: Store): ScheduledItems =>
-  createLists(store.loadScheduledBacklog, store.saveScheduledBacklog);
+export const pendingDrafts = (store: Store, onLeft?: OnLeft): PendingDrafts =>
+  createLists(store.loadPendingBacklog, store.savePendingBacklog, onLeft);
+
+export const scheduledItems = (store: Store, onLeft?: OnLeft): ScheduledItems =>
+  createLists(store.loadScheduledBacklog, store.saveScheduledBacklog, onLeft);
 
 function createLists<Item extends { id: string }>(
   load: () => KeptByAgent<Item>,
   save: (all: KeptByAgent<Item>) => void,
+  onLeft: OnLeft = () => {},
 ): Lists<Item> {
   const of = (agentId: string): readonly Item[] => {
     const all = load();
     return Object.hasOwn(all, agentId) ? all[agentId] : [];
   };
-  const set = (agentId: string, items: readonly Item[]) => save({ ...load(), [agentId]: items });
+  const tellLeft = (agentId: string, before: readonly Item[], items: readonly Item[]) => {
+    const kept = new Set(items.map(({ id }) => id));
+    const left = before.map(({ id }) => id).filter((id) => !kept.has(id));
+    if (left.length > 0) onLeft(agentId, left);
+  };
+  const set = (agentId: string, items: readonly Item[]) => {
+    const before = of(agentId);
+    save({ ...load(), [agentId]: items });
+    tellLeft(agentId, before, items);
+  };
   const find = (agentId: string, id: string) => of(agentId).find((item) => item.id === id);
 
   return {
@@ -67,8 +80,9 @@ function createLists<Item extends { id: string }>(
       return true;
     },
     forget(agentId) {
-      const { [agentId]: _gone, ...others } = load();
+      const { [agentId]: gone = [], ...others } = load();
       save(others);
+      tellLeft(agentId, gone, []);
     },
   };
 }

@@ -160,6 +160,8 @@ export interface Engine
   siteRestOf(agent: Agent): RestNow | undefined;
   /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
+  /** Nobody is going to send these drafts any more: others may answer what they would have answered. */
+  giveBack(draftIds: string[]): void;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
   /** How long a text that the user sends now waits behind others of its account; undefined when it need not. */
@@ -324,6 +326,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     siteRestOf: (agent) =>
       siteRestFor(book, 'planned', { platform: agent.platform, ownAccount: accountOf(agent) }),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
+    giveBack: book.giveBack,
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),

@@ -148,6 +148,15 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     take,
 
+    /** Drafts that nobody is going to send any more: what they answer is free again, unless one has left already. */
+    giveBack(draftIds: string[]): void {
+      open().transaction(() => {
+        for (const draftId of draftIds) {
+          open().run(`DELETE FROM account_book WHERE draft_id = ? AND stage = 'taken'`, draftId);
+        }
+      });
+    },
+
     /** As whom a draft was written; undefined when nobody took anything for it. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { NewDraft } from '../../src/engine/engine.ts';
-import { DAY } from '../../src/shared/shared.ts';
+import type { AgentModules, NewDraft } from '../../src/engine/engine.ts';
+import { DAY, type DraftContext, WEEK } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
+import { module } from '../engine/setup.ts';
 import { backlogOf, replier } from './setup.ts';
 
 const draft = (id: string, postUrl?: string): NewDraft => ({
@@ -29,6 +30,33 @@ test('for one post one draft waits, however its address is written; posts never 
   expect(a.map(({ id }) => id)).toEqual(['1', '3', '4']);
   expect(a[1]).toEqual({ ...draft('3'), status: 'pending', generatedAt: expect.any(Number) });
   expect(events[2]).toEqual(['backlog-item-ready', { agentId: 'a', item: a[1] }]);
+});
+
+test('what a rejected draft or a deleted agent would have answered is free for the account’s other agents', async () => {
+  const answers = ({ postUrl: target, author: person }: DraftContext) => ({
+    target,
+    person,
+    personRest: WEEK,
+  });
+  const threads = module(undefined, { outlets: { reply: { site: 'threads', answers } as never } });
+  const agents = ['a', 'b'].map((id) => replier(id, { platform: 'threads-reply', threadsHandle: 'ada' }));
+  const { backlog, ask } = backlogOf(agents, { 'threads-reply': threads } as AgentModules);
+  const by = (agentId: string, post: string) =>
+    backlog.persistDraft(agentId, {
+      ...draft(`${agentId}-${post}`, post),
+      context: { postUrl: post, author: 'mila' },
+    });
+  expect([by('a', '1'), by('b', '1'), by('b', '2')]).toEqual([true, false, false]);
+  await ask('delete-pending-item', { agentId: 'a', itemId: 'a-1' });
+  await vi.waitFor(() => expect(by('b', '1')).toBe(true));
+  // An approved draft goes on waiting elsewhere.
+  const [item] = await ask('get-pending-backlog', 'b');
+  await ask('save-scheduled-item', { agentId: 'b', item: { ...item, scheduledAt: Date.now() + DAY } });
+  await ask('approve-pending-item', { agentId: 'b', itemId: item.id });
+  await new Promise(setImmediate);
+  expect(by('a', '2')).toBe(false);
+  backlog.forgetAgent('b');
+  await vi.waitFor(() => expect(by('a', '2')).toBe(true));
 });
 
 test('a run of an agent in review mode drafts as much as it would publish, until enough wait', async () => {
