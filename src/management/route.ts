@@ -74,10 +74,14 @@ export const plainIn = (value: unknown): string =>
 
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
 
+const YEAR_2001 = Date.UTC(2001, 0);
+
 /** Without a time that can be read nothing is planned: whatever else it meant, it did not mean now. */
 export function timeIn(body: Input, name: string): number {
   const at = numberIn(body[name]) ?? NaN;
   if (Number.isNaN(new Date(at).getTime())) throw new RouteError(400, `${name} (epoch ms) required`);
+  // Many programs count seconds: what they plan for tomorrow would be overdue since 1970, and go out at once.
+  if (at < YEAR_2001) throw new RouteError(400, `${name} is in seconds or long ago; pass milliseconds`);
   return at;
 }
 

@@ -423,6 +423,16 @@ test('an agent whose set-up is not finished can be read, and that is all', async
   expect(await ask('GET', '/agents/nobody')).toMatchObject({ status: 404, error: 'Agent not found' });
 });
 
+test('a schedule is switched by true and false alone', async () => {
+  const { ask, host } = await apiFor([agent('reddit-reply', { schedulerOn: true })]);
+  const [{ id }] = host.store.loadAgents();
+  expect(await ask('POST', `/agents/${id}/scheduler`, { on: 'true' })).toMatchObject({
+    status: 400,
+    error: 'on must be true or false',
+  });
+  expect(host.store.loadAgents()).toMatchObject([{ schedulerOn: true }]);
+});
+
 test('a program that lets an agent publish unread leaves a trace', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
   const warned = (agentId: string) =>

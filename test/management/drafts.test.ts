@@ -120,7 +120,7 @@ test('what is not there cannot be changed or decided', async () => {
   });
   const pending = { status: 400, ok: false, error: 'Pending item not found' };
   const item = { status: 400, ok: false, error: 'Item not found' };
-  const at = { scheduledAt: 5, content: 'New' };
+  const at = { scheduledAt: Date.now(), content: 'New' };
   expect([
     await api('GET', '/agents/nobody/backlog/pending'),
     await api('PATCH', '/agents/p/backlog/pending/1', at),
@@ -152,11 +152,25 @@ test('an approved draft waits for the time that was named, or for the next free 
     });
   }
   const { scheduledAt, ...answer } = await approve('1');
-  expect(answer).toEqual({ status: 200, ok: true, item: { id: '1', type: 'post', content: 'Text 1' } });
+  expect(answer).toEqual({
+    status: 200,
+    ok: true,
+    next: 'It is published now, within a minute or two.',
+    item: { id: '1', type: 'post', content: 'Text 1' },
+  });
   expect(scheduledAt).toBeGreaterThan(Date.now() - 60_000);
   // A post an hour.
   expect((await approve('2')).scheduledAt).toBe(scheduledAt + 3_600_000);
-  expect((await approve('3', { scheduledAt: '5000' })).scheduledAt).toBe(5000);
+  const inSeconds = Math.floor(Date.now() / 1000) + 86_400;
+  expect(await approve('3', { scheduledAt: inSeconds })).toMatchObject({
+    status: 400,
+    error: 'scheduledAt is in seconds or long ago; pass milliseconds',
+  });
+  const later = Date.now() + 3_600_000;
+  expect(await approve('3', { scheduledAt: String(later) })).toMatchObject({
+    scheduledAt: later,
+    next: `It is published at ${new Date(later).toISOString()} unless it is cancelled before.`,
+  });
   const { status: _, ...text } = draft('1');
   expect(store.loadScheduledBacklog().p[0]).toEqual({ ...text, agentId: 'p', scheduledAt });
   expect(store.loadPendingBacklog().p).toEqual([]);
@@ -177,7 +191,7 @@ test('what the user does while the login is looked at counts, and two approvals 
     p: [draft('1'), draft('2'), draft('3'), draft('4')],
   });
   const approve = (id: string) =>
-    api('POST', `/agents/p/backlog/pending/${id}/approve`, { scheduledAt: 5000 });
+    api('POST', `/agents/p/backlog/pending/${id}/approve`, { scheduledAt: Date.UTC(2026, 0) });
   const one = (itemId: string) => ({ agentId: 'p', itemId });
   login.meanwhile = () => ask('delete-pending-item', one('1'));
   expect(await approve('1')).toMatchObject({ status: 400, error: 'Pending item not found' });
@@ -331,8 +345,8 @@ test('what waits for its time can be rewritten, moved, tried again and taken off
   }
   expect(stored()).toMatchObject({ content: 'Text 1', scheduledAt: 9e12 });
   await api('PATCH', path, { content: 'New' });
-  await api('POST', `${path}/reschedule`, { scheduledAt: 5000 });
-  expect(stored()).toMatchObject({ content: 'New', scheduledAt: 5000, status: 'failed' });
+  await api('POST', `${path}/reschedule`, { scheduledAt: Date.UTC(2026, 0) });
+  expect(stored()).toMatchObject({ content: 'New', scheduledAt: Date.UTC(2026, 0), status: 'failed' });
   await api('POST', `${path}/retry`);
   expect(stored()).not.toHaveProperty('status');
   expect(stored().scheduledAt).toBeGreaterThan(5000);
@@ -341,7 +355,9 @@ test('what waits for its time can be rewritten, moved, tried again and taken off
   save({ status: 'executing' });
   const busy = (what: string) => ({ error: `This item is currently posting and cannot be ${what}.` });
   expect(await api('PATCH', path, { content: 'New' })).toMatchObject(busy('edited'));
-  expect(await api('POST', `${path}/reschedule`, { scheduledAt: 5 })).toMatchObject(busy('rescheduled'));
+  expect(await api('POST', `${path}/reschedule`, { scheduledAt: Date.now() })).toMatchObject(
+    busy('rescheduled'),
+  );
   expect(await api('DELETE', path)).toMatchObject(busy('cancelled'));
   save({});
   expect(await api('DELETE', path)).toEqual({ status: 200, ok: true });

@@ -30,12 +30,38 @@ function rejectSecrets(value: unknown, path: string[] = []): void {
   }
 }
 
+/** Those of `PublicAccountChange`; whoever hears "ok" to another one believes that it holds now. */
+const CHANGEABLE: string[] = Object.keys({
+  label: 0,
+  fromName: 0,
+  fromEmail: 0,
+  smtpHost: 0,
+  smtpPort: 0,
+  smtpSecure: 0,
+  username: 0,
+  imapHost: 0,
+  imapPort: 0,
+  imapSecure: 0,
+  inboxEnabled: 0,
+  inboxUsername: 0,
+  inboxFolders: 0,
+  reuseSmtpPasswordForImap: 0,
+  physicalAddress: 0,
+  signatureText: 0,
+  dailyCap: 0,
+  unsubscribeText: 0,
+} satisfies Partial<Record<keyof PublicAccountChange, 0>>);
+
 /** The whole account with the change made, ready to be saved; throws a sentence for whatever is wrong with it. */
 export function configure(
   stored: StoredEmailAccount | null,
   input: PublicAccountChange = {},
 ): ConfiguredAccount {
   rejectSecrets(input);
+  const unknown = Object.keys(input).filter((name) => !CHANGEABLE.includes(name));
+  if (unknown.length > 0) {
+    throw new Error(`Unknown settings: ${unknown.join(', ')}. Known are ${CHANGEABLE.join(', ')}.`);
+  }
   if (!stored) throw new Error('Email account not found');
   if (stored.auth_type === 'google') {
     throw new Error('Google accounts must be managed through the local Tarvo connection flow.');

@@ -162,6 +162,9 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
     async switchScheduler(agentId: string, body: Input): Promise<RouteAnswer> {
       const checked = checkRevision(agentId, body.expectedRevision);
       if (!checked.ok) return checked;
+      if (!isMissing(body.on) && typeof body.on !== 'boolean') {
+        return { ok: false, error: 'on must be true or false' };
+      }
       const answer = await invoke(body.on === true ? 'start-scheduler' : 'stop-scheduler', agentId);
       if (!answer.ok) return answer;
       const warning = warningFor(body.expectedRevision);

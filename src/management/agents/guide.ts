@@ -14,7 +14,7 @@ export const PRODUCT_GUIDE = {
   product:
     "Tarvo AI runs local social and outreach agents in the user's logged-in browser. Agents discover relevant people or conversations, draft content in the user's voice, and either publish automatically or wait for review according to their platform and approval mode.",
   safety:
-    'Reading and editing are local. Approving a draft never sends it. Sending is a separate explicit action. Never treat approval as permission to send.',
+    'Reading and editing are local. Approving a message or an e-mail never sends it: that is a separate explicit action. Approving a post, comment or reply plans it: it is published at scheduledAt, or without one at the next free time, which can be now. Approve such a draft only when the user wants it published.',
   configuration:
     'Generated ICP fields are suggestions and fallbacks. User-controlled targeting fields take precedence. The effective targeting block states what the agent will actually use.',
 };

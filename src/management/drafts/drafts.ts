@@ -1,11 +1,14 @@
 // What programs can do with the public texts of agents: have drafts written or hand in their own, change and decide
 // them, and move what waits for its time.
 
+import { AGENT_PAUSED } from '../../engine/engine.ts';
 import {
+  type Agent,
   type AnswerOf,
   effectiveLength,
   type FeedbackInput,
   isRecord,
+  MINUTE,
   normalizePlatform,
   type PendingDraft,
   type PlatformKey,
@@ -89,7 +92,8 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
 
   /** Without a time it gets the next one that is free. */
   async function approveAndScheduleItem(agentId: string, itemId: string, at?: number): Promise<RouteAnswer> {
-    const { type } = await pendingDraft(agentId, itemId);
+    const { type, content } = await pendingDraft(agentId, itemId);
+    checkLength(agentId, content);
     const login = await invoke('check-agent-login', agentId);
     if (!login.ok) return login;
     if (login.required && !login.loggedIn) {
@@ -100,7 +104,12 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     const answer = await invoke('schedule-pending-item', { agentId, itemId, scheduledAt });
     if (!answer.ok) return answer;
     recordDraftFeedback(agentId, answer.item, 'approved');
-    return { ok: true, scheduledAt, item: named(answer.item) };
+    return {
+      ok: true,
+      scheduledAt,
+      next: whatFollows(scheduledAt, findAgent(store, agentId)),
+      item: named(answer.item),
+    };
   }
 
   async function nextSlot(agentId: string, type: PendingDraft['type']): Promise<number> {
@@ -126,6 +135,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     ),
     route('POST', '/v1/agents/:id/post-drafts/save', async ({ segments: [agentId], body: { drafts } }) => {
       getEditableAgentOr409(store, agentId);
+      for (const draft of Array.isArray(drafts) ? drafts : []) checkLength(agentId, draft?.content);
       const answer = await invoke('save-post-drafts', { agentId, drafts: handedIn(drafts) });
       return answer.ok ? { ...answer, safety: `Drafts were saved ${ONLY_DRAFTS}` } : answer;
     }),
@@ -193,6 +203,12 @@ const handedIn = (drafts: unknown): unknown =>
           : draft,
       )
     : drafts;
+
+function whatFollows(scheduledAt: number, agent?: Agent): string {
+  if (agent?.pausedAt) return AGENT_PAUSED;
+  if (scheduledAt <= Date.now() + MINUTE) return 'It is published now, within a minute or two.';
+  return `It is published at ${new Date(scheduledAt).toISOString()} unless it is cancelled before.`;
+}
 
 const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or published.';
 const STILL_PENDING =

@@ -52,6 +52,7 @@ test.each<[unknown, string]>([
   [{ smtp: { password: 'x' } }, '(smtp.password)'],
   [{ inboxFolders: [{ accessToken: 'x' }] }, '(inboxFolders.0.accessToken)'],
   [{ 'refresh-token': 'x' }, '(refresh-token)'],
+  [{ enabled: true }, 'Unknown settings: enabled. Known are label, '],
   [{ fromEmail: 'ada' }, 'fromEmail must be a valid email address'],
   [{ dailyCap: 0 }, 'dailyCap must be between 1 and 250'],
   [{ dailyCap: 2.5 }, 'dailyCap must be between 1 and 250'],
