@@ -341,6 +341,7 @@ test('what is edited while it waits to be sent goes out as it is now, or not at 
     await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId, remaining: 1 });
   }
   await edit(1);
+  await main.reads('#draft-problem + small', 'Its turn comes once you are done here.');
   await pressMain();
   expect(await main.called('approveOutreach')).toEqual([{ agentId: 'x', messageId: 1 }]);
   await main.gone('#draft-text');

@@ -36,6 +36,7 @@ export async function editMessage(id: number): Promise<void> {
     text: original,
     context: about(message),
     limit: isNote ? NOTE_CHARS : onInstagram ? positive(maxChars, INSTAGRAM_CHARS) : null,
+    note: () => (sending.queued.has(id) ? 'Its turn comes once you are done here.' : ''),
     errorOf: onInstagram
       ? (text) =>
           instagramDraftError(text, { maxChars, maxWords, productUrl, actionType, relationshipSnapshot })

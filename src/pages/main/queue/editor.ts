@@ -23,6 +23,8 @@ export interface DraftEditor {
   limit: number | null;
   /** As the site counts; plain length when absent. */
   lengthOf?(text: string): number;
+  /** Where the text is on its way already. */
+  note?(): string;
   /** Why the text cannot be saved, for the user; empty when it can. */
   errorOf?(text: string): string;
   /** `teach` is undefined where the user was not asked. Its error keeps the editor open. */
@@ -30,7 +32,18 @@ export interface DraftEditor {
 }
 
 export async function openDraftEditor(editor: DraftEditor): Promise<void> {
-  const { agentId, textId, title, subtitle, label, context, limit, lengthOf = plainLength, errorOf } = editor;
+  const {
+    agentId,
+    textId,
+    title,
+    subtitle,
+    label,
+    context,
+    limit,
+    lengthOf = plainLength,
+    note,
+    errorOf,
+  } = editor;
   const letGo = keepOpenText(agentId, textId);
   await primeLearningMode(agentId);
   let { text } = editor;
@@ -109,6 +122,7 @@ export async function openDraftEditor(editor: DraftEditor): Promise<void> {
         }}
       ></textarea>
       <small id="draft-problem" class="error" role="status">${message || nothing}</small>
+      <small>${note?.() ?? nothing}</small>
     </div>`;
   }
 }
