@@ -198,6 +198,15 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     attemptAt: (draftId: string): BookEntry | undefined =>
       lastOf(draftId, `'released', 'confirmed', 'unknown'`),
 
+    /** What has left the accounts, in the words of that time. */
+    latestTexts: (count: number): string[] =>
+      open()
+        .all<{ text: string }>(
+          `SELECT text FROM account_book WHERE text IS NOT NULL AND stage <> 'refused' ORDER BY id DESC LIMIT ?`,
+          count,
+        )
+        .map(({ text }) => text),
+
     /** Counted from local midnight, and whatever nobody saw arrive among them. */
     sentToday(of: { site: string; account: string } | { agentId: string }, kind: Claim['kind']): number {
       const midnight = new Date(clock()).setHours(0, 0, 0, 0);

@@ -20,7 +20,7 @@ export function facebookAgent({ page }: Setup, settings: Partial<Agent> = {}, bo
     agent,
     book,
     create: ({ chat }) => createFacebook({ chat }),
-    answers: { posts: '0, 1', comment: 'We charge for years, not for minutes.' },
+    answers: { posts: '0, 1', comment: 'We charge for years.' },
     questionOf: (prompt) => (prompt.includes('Answer with only the numbers') ? 'posts' : 'comment'),
   });
 }

@@ -18,7 +18,7 @@ const POSTS = `
 - rosa, 4h ago, video: Forty seconds on how to true your wheels with nothing but a spoke key and patience.
 - lena, 5h ago: We painted the whole shop green last month, and nobody has said a word about it.
 `;
-const TEXT = 'We charge for years, not for minutes.';
+const TEXT = 'We charge for years.';
 
 let setup: Setup;
 let posts: Post[];

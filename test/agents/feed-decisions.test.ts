@@ -126,6 +126,7 @@ test.each([
     persona: { name: 'Ada', bio: '' },
     config: { replyTone: '' },
     memoryFile: '',
+    book: { latestTexts: () => [] },
     emit: () => {},
     async chat([{ content }]: ChatMessage[]) {
       if (!String(content).startsWith('Rewrite')) return LONG;
@@ -139,7 +140,8 @@ test.each([
 const writing = (...answers: string[]) => {
   const chat = vi.fn(async (_messages: ChatMessage[]) => answers.shift() ?? '');
   const config = { provider: 'ollama', replyTone: '', agentGoal: '', brandMentionMode: 'off' };
-  const work = { chat, config, persona: { name: 'Ada', bio: '' }, memoryFile: '', emit: () => {} };
+  const book = { latestTexts: () => [] };
+  const work = { chat, config, persona: { name: 'Ada', bio: '' }, memoryFile: '', book, emit: () => {} };
   return { chat, work: work as never };
 };
 const QUESTION = { author: 'mila', text: 'How do you find customers?' };

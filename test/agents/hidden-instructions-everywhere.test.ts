@@ -203,6 +203,7 @@ async function writtenBy(
     platform,
     stateFile: join(folder, 'state.json'),
     memoryFile,
+    book: outreach.accountBook,
     gate: { way: 'planned' },
     emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },

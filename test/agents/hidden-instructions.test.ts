@@ -83,6 +83,7 @@ async function replyTo(place: Place, text: string, loot: Loot): Promise<string> 
   const { persona, config } = settings(AGENT);
   const work = {
     memoryFile,
+    book: { latestTexts: () => [] },
     emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' } as never,

@@ -34,7 +34,7 @@ export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, h
       people:
         '[{"handle": "mila", "fit": 90, "reason": "Runs a bike shop."}, {"handle": "otto", "fit": 80, "reason": "Repairs bikes."}]',
       posts: '[{"index": 0, "fit": 60, "reason": "She asks."}]',
-      comment: 'We charge for years, not for minutes.',
+      comment: 'We charge for years.',
     },
     questionOf(prompt) {
       if (prompt.includes('Assess Instagram profiles')) return 'people';

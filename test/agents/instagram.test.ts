@@ -19,7 +19,7 @@ const POSTS = `
 - otto, 3h ago, 4 likes: The chain was never the problem, the owner was. #bikes
 - mila, 20d ago, 7 likes: We painted the whole shop green last month. #paint
 `;
-const TEXT = 'We charge for years, not for minutes.';
+const TEXT = 'We charge for years.';
 
 let setup: Setup;
 let posts: Post[];

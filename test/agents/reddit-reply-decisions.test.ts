@@ -187,7 +187,8 @@ test('a reply that is too long is asked for again; one that stays too long is no
     expect(messages.filter(({ content }) => !content)).toEqual([]);
     return answers.shift() ?? '';
   });
-  const work = { chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } as never;
+  const book = { latestTexts: () => [] };
+  const work = { chat, persona, config: config(), memoryFile: '/nowhere/memory.json', book } as never;
   const occasion = { post: 'How?', comment: '', mayMention: true };
   expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');
   expect(await writeReply(work, occasion)).toBe('');

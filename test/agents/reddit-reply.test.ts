@@ -287,6 +287,7 @@ test('where the product was named often enough replies go on without it', async 
   expect(agent.state().perSubredditCount.saas).toMatchObject({ count: 4, mentions: 3 });
 
   setup.reddit.write(OTHER_THREAD);
+  agent.answers.reply = 'Ask for money first.';
   await agent.run(true);
   expect(agent.prompts('reply')[1]).not.toContain('Billy does that');
   expect(written()).toHaveLength(2);

@@ -327,6 +327,18 @@ test('a change whose approved post X refuses gets no second post while the first
   expect(agent.state().postedCommitShas).toEqual(['a1']);
 });
 
+test('what another agent has sent is no usable post, and is asked for again', async () => {
+  const agent = xAgent(setup, { platform: 'twitter-post', topics: ['invoices'] });
+  const sent = 'Nobody reads the second page of an invoice.';
+  const claim = { site: 'threads', account: 'maya', agentId: 'b', draftId: 'b', kind: 'post' } as const;
+  agent.book.release(claim, `${sent} https://example.com`);
+  agent.answers.post = sent;
+  await agent.run();
+  expect(agent.prompts('post')).toHaveLength(2);
+  expect(agent.prompts('post')[1]).toContain('you wrote the same text before');
+  expect(written()).toEqual([]);
+});
+
 test('a post links to the article behind it, unless the user wants no links', async () => {
   const url = 'https://news.example/a-long-address-of-sixty-characters-or-even-more';
   const source = { summary: 'Somebody was paid at last.', url, title: 'Paid', deep: true };

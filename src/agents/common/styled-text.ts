@@ -26,7 +26,7 @@ export function introduction({ name, bio }: ContextPersona): string {
  * and in the user's settings.
  */
 export async function writeInStyle(
-  work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile'>,
+  work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book'>,
   messages: ChatMessage[],
   limits: StyleLimits,
   read: (answer: string) => string,
@@ -68,13 +68,14 @@ export interface Known {
  * the model is told so, and asked once more.
  */
 export async function writeUsable(
+  work: Remembering,
   messages: ChatMessage[],
   write: (messages: ChatMessage[]) => Promise<string[]>,
   check: (text: string) => string[],
 ): Promise<string[]> {
   const judged = async (question: ChatMessage[]) => {
     const texts = (await write(question)).filter(Boolean);
-    return texts.map((text) => ({ text, violations: check(text) }));
+    return texts.map((text) => ({ text, violations: [...check(text), ...saidBefore(work, text)] }));
   };
   const usable = (posts: Awaited<ReturnType<typeof judged>>) =>
     posts.filter(({ violations }) => violations.length === 0).map(({ text }) => text);
@@ -109,16 +110,18 @@ export function brokenRules(
   };
 }
 
-type Remembering = Pick<Writing<unknown>, 'memoryFile'>;
+type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
 /** Weeks of work; more would hold others up. */
 const MOST_EARLIER = 200;
 
-/** What is wrong with a text that was written before, to somebody else or to the same person. */
-export function saidBefore({ memoryFile }: Remembering, text: string): string[] {
-  const earlier = loadMemory(memoryFile)
+/** What is wrong with a text that this agent wrote before, or that another one has sent, to whomever. */
+export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
+  const written = loadMemory(memoryFile)
     .entries.slice(-MOST_EARLIER)
     .map(({ content }) => content);
-  return isRepeated(text, earlier) ? ['you wrote the same text before'] : [];
+  return isRepeated(text, [...written, ...book.latestTexts(MOST_EARLIER)])
+    ? ['you wrote the same text before']
+    : [];
 }
 
 /** The part of it that holds for every text: it tells nothing that only somebody else can want to be told. */

@@ -51,7 +51,7 @@ const ATTEMPTS = 2;
  * shown. Throws when it does not answer.
  */
 export async function writeEmail(
-  work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'campaign'>,
+  work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'>,
   recipient: Recipient,
   occasion: Occasion = {},
 ): Promise<Letter | '' | undefined> {

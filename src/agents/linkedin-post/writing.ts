@@ -44,7 +44,7 @@ export async function writePosts(
   };
   const check = strangeParts(work, messages, { maxWords: MOST_WORDS }, { hashtags: true });
   const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
-  const posts = await writeUsable(messages, write, check);
+  const posts = await writeUsable(work, messages, write, check);
   return posts.map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
 }
 

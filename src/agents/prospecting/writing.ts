@@ -18,7 +18,7 @@ import type { Prospecting } from './work.ts';
 type Style = Pick<XDmConfig, 'dmMaxWords' | 'dmSignature' | 'dmExample' | 'productUrl' | 'linkMode'>;
 type Writing = Pick<
   Prospecting<DmConfig & Style>,
-  'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'kind'
+  'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'kind'
 >;
 
 /** "Yes" says nothing to a stranger. */

@@ -20,7 +20,7 @@ import {
   type SubredditResearch,
   textIn,
 } from '../../shared/shared.ts';
-import { strangeParts } from '../common/common.ts';
+import { saidBefore, strangeParts } from '../common/common.ts';
 import { inferLinkPolicy, normalizeProductUrl, postPattern, quoted } from './links.ts';
 import { ruleAgainstPromotion } from './promotion.ts';
 import type { PostWriting } from './settings.ts';
@@ -112,7 +112,10 @@ async function write(
     if (!form) return { draft, wrong: ['The model did not return a usable Reddit post draft.'] };
     const { flairRequired } = study;
     const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
-    const violations = errors.length > 0 ? [] : strange(`${draft.title}\n${draft.content}`);
+    const violations =
+      errors.length > 0
+        ? []
+        : [...strange(`${draft.title}\n${draft.content}`), ...saidBefore(work, draft.content)];
     return { draft, wrong: [...errors, ...violations.map((one) => `The draft is not usable: ${one}.`)] };
   };
 

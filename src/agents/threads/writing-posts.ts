@@ -44,7 +44,7 @@ export async function writePosts(
             limit,
           ),
         ];
-  return writeUsable(messages, write, strangeParts(work, messages));
+  return writeUsable(work, messages, write, strangeParts(work, messages));
 }
 
 /** Behind the question. */

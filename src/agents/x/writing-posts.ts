@@ -54,7 +54,7 @@ export async function writePosts(
     }
     return posts;
   };
-  const posts = await writeUsable(messages, write, strangeParts(work, messages));
+  const posts = await writeUsable(work, messages, write, strangeParts(work, messages));
   return posts.map((post) => withLink(post, link, config));
 }
 

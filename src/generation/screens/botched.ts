@@ -83,10 +83,14 @@ const LEAST_COPIED = 8;
 const MOST_COPIED = 0.8;
 /** Whoever makes one thing says of it what they said before. */
 const MOST_REPEATED = 0.95;
+/** "Thank you very much!" is for everybody. */
+const LEAST_REPEATED = 5;
 
 /** For everybody the same, as nobody writes who has read what they answer. */
 export function isRepeated(text: string, earlier: string[]): boolean {
-  const runs = runsOf(text);
+  const words = wordsOf(text);
+  if (words.length < LEAST_REPEATED) return false;
+  const runs = words.length < LEAST_COPIED ? [` ${words.join(' ')} `] : runsOf(text);
   return earlier.some((one) => areIn(runs, one, MOST_REPEATED));
 }
 
