@@ -775,6 +775,11 @@ describe('the trial', () => {
     await page.click('#btn-approve:enabled');
     await shows('#btn-execute-trial');
     await page.click('#btn-skip-trial');
+    await shows('#btn-launch');
+    await page.click('#back-7');
+    await page.click('#next-6');
+    await page.reads('#trial-draft-text', 'Shorter.');
+    await page.click('#btn-skip-trial');
     await page.click('#btn-launch');
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
     expect(page.count('executeTrialRedditReply')).toBe(0);

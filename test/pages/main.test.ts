@@ -185,6 +185,16 @@ describe('the live browser', () => {
     await main.send('agent-status', { agentId: 'maya', running: true });
     await main.send('agent-status', { agentId: 'maya', running: false });
     await main.reads('#browser-agent', 'Idle — no agent running');
+
+    // Within the run of one agent another may publish something.
+    const hellos = agent('hellos', { personaName: 'Hellos', platform: 'twitter-dm' });
+    await main.send('init', initial([maya, hellos]));
+    await main.send('agent-status', { agentId: 'hellos', running: true });
+    await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: false });
+    await main.reads('#browser-agent', 'Running: Maya');
+    await main.send('agent-status', { agentId: 'maya', running: false });
+    await main.reads('#browser-agent', 'Running: Hellos');
+    await main.send('agent-status', { agentId: 'hellos', running: false });
     await main.send('show-agent-browser', { agentId: null, label: 'Log in to Reddit', switchTab: true });
     await main.send('agent-status', { agentId: 'maya', schedulerOn: false });
     await main.reads('#browser-agent', 'Log in to Reddit');

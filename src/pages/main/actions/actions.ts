@@ -22,6 +22,8 @@ const IDLE = 'Idle — no agent running';
 
 const browser = {
   label: IDLE,
+  /** Whom the label names. */
+  agentId: null as string | null,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
   /** Under the queue; until the user decides it leaves the room to the drafts while there are any. */
@@ -49,7 +51,8 @@ export function startActions(): void {
   startSessionBar();
   tarvo.onShowAgentBrowser(({ agentId, label, switchTab, askedAt }) => {
     const agent = agentId ? state.agentsMap.get(agentId) : undefined;
-    browser.label = label || (agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…');
+    browser.label = label || nameRun(agent);
+    browser.agentId = agentId;
     bar.draw();
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
@@ -63,8 +66,8 @@ export function startActions(): void {
     if (!askedAt) tarvo.showAgentView();
     activateTab('browser');
   });
-  tarvo.onAgentStatus(({ running }) => {
-    if (running === false) rest();
+  tarvo.onAgentStatus(({ agentId, running }) => {
+    if (running === false) rest(agentId);
   });
   tarvo.onUserBrowserSession(({ active }) => {
     if (!active) rest();
@@ -97,11 +100,17 @@ function isReviewing(isHidden: boolean): boolean {
 }
 
 /** Who used the browser has finished. The page stays, to be looked at. */
-function rest(): void {
-  if (runningIds().size > 0) return;
-  browser.label = IDLE;
+function rest(agentId?: string): void {
+  const [next, ...others] = runningIds();
+  // One agent may have published something within the run of another, which goes on.
+  if (next && agentId !== browser.agentId) return;
+  browser.label = next ? nameRun(others.length === 0 ? state.agentsMap.get(next) : undefined) : IDLE;
+  browser.agentId = next ?? null;
   bar.draw();
 }
+
+const nameRun = (agent?: LiveAgent) =>
+  agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…';
 
 const bar = region(() => {
   // A run says who it is only when it has the browser.

@@ -100,6 +100,8 @@ const track = (what: string) => {
 /** A try that stands goes on where it was; one that failed, or of an agent that was changed since, begins anew. */
 export function enterTrial(): void {
   isHere = true;
+  // A draft that was left for later is still there.
+  if (attempt?.isSkipped && attempt.written) Object.assign(attempt, { isSkipped: false, phase: 'review' });
   const { result, isApproved, subject, problem, nudge, isSkipped, agent } = attempt ?? {};
   const isDone = result?.ok || (isApproved && !subject?.publish);
   const isStale = result || problem || nudge || isSkipped || agent !== snapshot();
