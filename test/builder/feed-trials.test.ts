@@ -122,6 +122,14 @@ test('on X somebody is found, passed over, answered, and a post of three goes ou
   });
   expect(await ask('execute-trial-post', { tweetText: 'Two.', agentId: '' })).toEqual({ ok: true });
   expect(x.x.by('ada')).toMatchObject([{ text: TEXT, parent: found.tweet.id }, { text: 'Two.' }]);
+
+  // The site may show it late, and no other version goes out beside it.
+  x.x.trouble.loses = 'click';
+  expect(await ask('execute-trial-post', { tweetText: 'Three.', agentId: '' })).toMatchObject({ ok: false });
+  x.x.trouble = {};
+  const edited = await ask('execute-trial-post', { tweetText: 'Three!', agentId: '' });
+  expect(edited).toMatchObject({ ok: false, error: expect.stringContaining('may still turn up') });
+  expect(x.x.by('ada')).toHaveLength(2);
 });
 
 test('the same on Threads', async () => {

@@ -14,9 +14,11 @@ import {
   type WorkDesk,
 } from '../../engine/engine.ts';
 import { githubCheckForPost } from '../../generation/generation.ts';
+import type { AccountBook } from '../../outreach/outreach.ts';
 import {
   type Agent,
   type AgentEvents,
+  DAY,
   type DraftContext,
   type EmitAgentEvent,
   friendlyPageError,
@@ -153,11 +155,14 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     return module;
   };
 
-  async function publish(agent: Agent, item: PublishItem): Promise<{ ok: true } | Refused> {
+  async function publish(agent: Agent, text: Omit<PublishItem, 'id'>): Promise<{ ok: true } | Refused> {
     const module = moduleOf(agent.platform);
     // What the user approved goes out though they leave meanwhile.
     const result = await browser.duringTrial(() =>
-      desk.withPage(agent, (work) => bringOut(work, module, item), { purpose: PURPOSE, way: 'trial' }),
+      desk.withPage(agent, (work) => bringOut(work, module, { id: idOf(work.book, agent, text), ...text }), {
+        purpose: PURPOSE,
+        way: 'trial',
+      }),
     );
     if (result.ok) return { ok: true };
     const { error, reason: code } = result;
@@ -266,7 +271,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       sendLog({ level: 'info', msg: posting, agentId });
       const stored = agentId ? findAgent(store, agentId) : undefined;
       const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
-      const work = publish(agent, { id: idOf(agent, text), ...text })
+      const work = publish(agent, text)
         .catch(refusalOf)
         .finally(() => underWay.delete(key));
       underWay.set(key, work);
@@ -275,13 +280,25 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
   };
 }
 
-/** The same for everything that was tried on one post: its words may change between two attempts. */
+/**
+ * The same for all versions of a text, whose words may change between two attempts: while one of them may be out, no other
+ * goes out beside it.
+ */
 function idOf(
-  { id }: Agent,
+  book: Pick<AccountBook, 'attemptAt'>,
+  { id, platform }: Agent,
   { type, content, context }: Pick<PublishItem, 'type' | 'content' | 'context'>,
 ): string {
-  const about = context.tweetUrl ?? context.postUrl ?? content;
-  return `${id}-trial-${createHash('sha1').update(`${type} ${about}`).digest('hex').slice(0, 16)}`;
+  const answered = context.tweetUrl ?? context.postUrl;
+  if (answered) {
+    return `${id}-trial-${createHash('sha1').update(`${type} ${answered}`).digest('hex').slice(0, 16)}`;
+  }
+  for (let turn = 1; ; turn++) {
+    const draftId = `${id}-trial-${platform}-${turn}`;
+    const last = book.attemptAt(draftId);
+    const isOver = last && (last.stage === 'confirmed' || Date.now() - last.at > DAY);
+    if (!isOver || last.text === content) return draftId;
+  }
 }
 
 function askForLogin(kind: PlatformKey): string {
