@@ -9,6 +9,7 @@ const TROUBLES: [RegExp, string][] = [
     'There was no connection to the internet.',
   ],
   [/net::ERR_\w+/, 'The site could not be reached.'],
+  [/timed out\. Increase the 'protocolTimeout'/, 'The page stopped responding.'],
   [/^(Navigation|Waiting)\b.* (timeout|exceeded)|^TimeoutError/, 'The page did not load in time.'],
 ];
 
@@ -47,6 +48,7 @@ const WITHIN: [RegExp, string][] = [
     'there is no connection to the internet',
   ],
   [/net::ERR_\w+(?: at https?:\S*[^\s.,:;)])?/g, 'the site could not be reached'],
+  [/[\w.]+ timed out\. Increase the 'protocolTimeout' setting[^.]*\.?/g, 'the page stopped responding.'],
   [/Navigation timeout of \d+ ms exceeded/g, 'the page did not load in time'],
 ];
 

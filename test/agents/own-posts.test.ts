@@ -88,6 +88,24 @@ test.each(['x', 'threads'] as const)(
   },
 );
 
+test('a mistyped handle ends the watch over the posts only for as long as it stands there', async () => {
+  const { site, answered } = begin('x');
+  const watch = watchPosts(site);
+  watch.answers.reply = '{"reply": "Good point, it to';
+  await watch.check();
+  const start = Date.now();
+  const statuses: string[] = [];
+  for (const [round, twitterHandle] of ['adaa', 'ada'].entries()) {
+    watch.change({ twitterHandle });
+    watch.answers.reply = '{"reply": "Good point, it took me a year.", "reason": ""}';
+    vi.spyOn(Date, 'now').mockReturnValue(start + (round + 1) * 20 * 60_000);
+    await watch.check();
+    statuses.push(...watch.posts().map(({ status }) => status));
+  }
+  expect(statuses).toEqual(['stopped', 'active']);
+  expect(answered()).toHaveLength(2);
+});
+
 test('what the model gets wrong is written anew at the next look', async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);

@@ -347,6 +347,24 @@ test.each([
   expect(written()).toHaveLength(2);
 });
 
+test('a post whose page does not load rests for the day when it fails again, and the next one gets an answer', async () => {
+  setup.reddit.write(OTHER_THREAD);
+  const agent = redditReplyAgent(setup, { commentsPerCycle: 1 });
+  agent.answers.posts = '0';
+  const { page } = setup;
+  const load = page.goto.bind(page);
+  let best = '';
+  using _hanging = vi.spyOn(page, 'goto').mockImplementation((url, options) => {
+    best ||= /comments\/\w+/.exec(url)?.[0] ?? '';
+    if (!best || !url.includes(best)) return load(url, options);
+    return Promise.reject(new Error('Runtime.evaluate timed out.'));
+  });
+  for (const answers of [0, 0, 1]) {
+    await agent.run(true);
+    expect(written()).toHaveLength(answers);
+  }
+});
+
 test('what Reddit says to another agent of the account holds for this one, whatever it would do', async () => {
   const agent = redditReplyAgent(setup);
   agent.book.heedLimit({ site: 'reddit', account: 'u/Ada' });

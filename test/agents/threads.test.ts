@@ -44,6 +44,25 @@ test('a post that promises something waits for the user, and takes its turn like
   expect(agent.drafts).toHaveLength(1);
 });
 
+test('a post whose page does not load rests for the day when it fails again, and the next one gets an answer', async () => {
+  const agent = threadsAgent(setup);
+  const [mila, otto] = posts;
+  const { page } = setup;
+  const load = page.goto.bind(page);
+  using _hanging = vi
+    .spyOn(page, 'goto')
+    .mockImplementation((url, options) =>
+      url.includes(mila.id) ? Promise.reject(new Error('Runtime.evaluate timed out.')) : load(url, options),
+    );
+  const answers: number[] = [];
+  for (let run = 0; run < 3; run++) {
+    await agent.run().catch(() => {});
+    answers.push(written().length);
+  }
+  expect(answers).toEqual([0, 0, 1]);
+  expect(written()).toMatchObject([{ parent: otto.id }]);
+});
+
 test('a run answers one post and enters it everywhere; the next ones answer others, and nobody twice', async () => {
   const agent = threadsAgent(setup);
   await agent.run();

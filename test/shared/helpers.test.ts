@@ -66,6 +66,10 @@ test.each([
   ['net::ERR_INTERNET_DISCONNECTED at https://x.com/home', /^There was no connection/],
   ['net::ERR_CONNECTION_REFUSED at https://x.com/home', /^The site could not be reached\.$/],
   ['Navigation timeout of 30000 ms exceeded', /^The page did not load in time\.$/],
+  [
+    "Runtime.evaluate timed out. Increase the 'protocolTimeout' setting in launch/connect calls for a higher timeout if needed.",
+    /^The page stopped responding\.$/,
+  ],
   ['No keywords', /^No keywords$/],
 ])('a run that ended with %j says so in words', (message, words) => {
   expect(friendlyRunError(message)).toMatch(words);

@@ -289,7 +289,8 @@ test('whose session has ended hears that they are logged out', async () => {
   );
   const release = async () => setup.reddit.logOut();
   const late = site.executeReply(setup.page, address(), exactly(by('bea')), outgoing(TEXT, release), 'u/Ada');
-  await expect(late).rejects.toMatchObject({ code: 'login_required' });
+  // The text did not get there: it can be sent as soon as somebody has logged in.
+  await expect(late).rejects.toMatchObject({ code: 'login_required', isRefused: true });
   await expect(reply(ROOT)).rejects.toThrow('You are logged out of Reddit.');
   await setup.page.browserContext().setCookie({ ...cookie, ...setup.reddit.session('ada') });
 });

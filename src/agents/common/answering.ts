@@ -21,6 +21,7 @@ import {
   platformFacts,
 } from '../../shared/shared.ts';
 import { isAboutPost, platformLogins } from '../../sites/sites.ts';
+import { failsAgain } from './failed-pages.ts';
 import { addToMemory, rest, sayHeldBack } from './work.ts';
 
 const BETWEEN_MS = 30_000;
@@ -35,8 +36,8 @@ export interface Answering {
   nameOf(target: Target): string;
   /** The user may turn a post down while the model writes. */
   isTurnedDown(target: Target): boolean;
-  /** It is not offered again today, because nothing can be written there, or because of a failure. */
-  setAside(target: Target, failure?: unknown): void;
+  /** It is not offered again today, because nothing can be written there, or its page does not load. */
+  setAside(target: Target): void;
   /** Asked before each further answer; absent: half a minute. */
   betweenMs?(): number;
 }
@@ -111,7 +112,7 @@ async function answer<Config, State extends AgentState>(
   const type = platformFacts(work.platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
   const who = nameOf(found);
   say(`Writing a ${type} for ${who}...`);
-  const written = await write(work, module, found, { say, who, type });
+  const written = await write(work, module, found, { say, who, type, setAside });
   if (!written) return 'trouble';
   const { text, isUnusable } = written;
   if (!text) {
@@ -130,8 +131,7 @@ async function answer<Config, State extends AgentState>(
   try {
     result = await bringOut(work, module, item);
   } catch (error) {
-    // A post that breaks the page would do so in every run of the day.
-    if (!(error instanceof RateLimitError)) setAside(found, error);
+    if (!(error instanceof RateLimitError) && failsAgain(work, found.id, error)) setAside(found);
     // The others may load.
     if ((error as Error | undefined)?.name !== 'TimeoutError') throw error;
     say(`No ${type} for ${who}: the page did not load in time.`, 'warn');
@@ -170,11 +170,13 @@ async function write<Config, State extends AgentState>(
   work: PageWork<Config>,
   { answers }: Answerer<Config, State>,
   found: Target,
-  { say, who, type }: Pick<Answering, 'say'> & { who: string; type: string },
+  { say, who, type, setAside }: Pick<Answering, 'say' | 'setAside'> & { who: string; type: string },
 ): Promise<Written | undefined> {
   if (!answers) return { text: '' };
+  let isLoaded = false;
   try {
     const target = (await answers.look?.(work, found)) ?? found;
+    isLoaded = true;
     if (target.image) say('Captured post image for vision');
     const written = await answers.write(work, target);
     if (!written.text) say(`Skipped ${who}: ${written.reason || `no ${type} produced`}`);
@@ -186,6 +188,7 @@ async function write<Config, State extends AgentState>(
       return { text: '' };
     }
     say(`The ${type} could not be written: ${messageOf(error)}`, 'warn');
+    if (!isLoaded && failsAgain(work, found.id, error)) setAside(found);
     return undefined;
   }
 }

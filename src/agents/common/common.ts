@@ -7,6 +7,7 @@ export { heedLimit, restOn, siteRestsUntil, whySiteRests } from './account-rest.
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
+export { failsAgain } from './failed-pages.ts';
 export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
 export {

@@ -50,8 +50,7 @@ export function createCheck(
     const watched = watchedPosts(host.store, modules, agent);
     const account = accountOn(site, agent);
     watched.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
-    // The user switched the watch off, and on again.
-    watched.change(({ ownedPosts }) => watchAgain(ownedPosts));
+    watched.change(({ ownedPosts }) => watchAgain(ownedPosts, account));
 
     const exclusions: ExclusionContext = {
       automatic: agent.approvalMode !== 'manual',

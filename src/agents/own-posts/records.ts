@@ -72,9 +72,16 @@ export function stopRecord(record: OwnedPostRecord, reason: StopReason, now: Ms 
   Object.assign(record, { status: 'stopped', stopReason: reason, stoppedAt: now, nextCheckAt: null });
 }
 
-/** Only what the user switched off comes back. False when there was nothing of the kind. */
-export function watchAgain(records: OwnedPostRecord[]): boolean {
-  const back = records.filter(({ stopReason }) => stopReason === 'disabled');
+/**
+ * What the user switched off comes back, and so does what belongs to the agent's account again: its name may have been
+ * mistyped for a while. False when there was nothing of the kind.
+ */
+export function watchAgain(records: OwnedPostRecord[], account: string): boolean {
+  const back = records.filter(
+    (record) =>
+      record.stopReason === 'disabled' ||
+      (record.stopReason === 'account_mismatch' && record.account === account),
+  );
   for (const record of back) {
     Object.assign(record, { status: 'active', stopReason: null, stoppedAt: null, nextCheckAt: null });
   }

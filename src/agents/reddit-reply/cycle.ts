@@ -60,10 +60,8 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
       return `${author ? `u/${author}` : 'somebody'} below "${title}"`;
     },
     isTurnedDown: ({ id }) => id in loadState(stateFile).repliedThreadUrls,
-    setAside({ id }, failure) {
-      // A page that fails says nothing about its post.
-      if (!failure) changeState(stateFile, (state) => enterSkipped(state, id, new Date().toISOString()));
-    },
+    setAside: ({ id }) =>
+      void changeState(stateFile, (state) => enterSkipped(state, id, new Date().toISOString())),
     betweenMs: () => 30_000 + Math.random() * 30_000,
   });
   const { redditReplyCount: today } = loadState(stateFile);

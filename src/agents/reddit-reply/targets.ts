@@ -2,10 +2,18 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { FindOptions, Target } from '../../engine/engine.ts';
-import { capturePostImage } from '../../generation/generation.ts';
-import { messageOf } from '../../shared/shared.ts';
+import { capturePostImage, isDailyLimit } from '../../generation/generation.ts';
+import { friendlyRunError, messageOf } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, forbidsModels, isTaken, say, sayHeldBack, whySiteRests } from '../common/common.ts';
+import {
+  confirmAccount,
+  failsAgain,
+  forbidsModels,
+  isTaken,
+  say,
+  sayHeldBack,
+  whySiteRests,
+} from '../common/common.ts';
 import { takeRest } from './limits.ts';
 import { outlet } from './outlet.ts';
 import { findPosts } from './search.ts';
@@ -53,10 +61,19 @@ async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Targ
   }
   const shortlist = await pickTopPosts(work, candidates, opened);
   const targets: Target[] = [];
+  let hasFailed = false;
   for (const post of shortlist) {
     if (targets.length >= most || work.config.shouldStop?.()) break;
-    const target = hasRoom(work, post, targets) && (await readTarget(work, post));
-    if (target) targets.push(target);
+    if (!hasRoom(work, post, targets)) continue;
+    try {
+      const target = await readTarget(work, post);
+      hasFailed = false;
+      if (target) targets.push(target);
+    } catch (error) {
+      // The same trouble twice in a row is not the fault of a post.
+      if (isOfTheSite(error) || !passOver(work, post, error) || hasFailed) throw error;
+      hasFailed = true;
+    }
   }
   if (targets.length === 0) say(work, isRun ? 'Nothing worth replying to this cycle.' : NO_FIT);
   return targets;
@@ -64,6 +81,18 @@ async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Targ
 
 const NO_CANDIDATES = 'No candidate posts matched — nothing to draft.';
 const NO_FIT = 'None of the candidates were a good fit.';
+
+const isOfTheSite = (error: unknown) =>
+  error instanceof reddit.SoftLimitError || error instanceof RateLimitError || isDailyLimit(error);
+
+/** The page of a post did not load. False when the browser has lost its own. */
+function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingRow, error: unknown): boolean {
+  if (failsAgain(work, postKey(url), error)) {
+    changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
+  }
+  say(work, `"${title}" does not load: ${friendlyRunError(messageOf(error))}`, 'warn');
+  return !page.isClosed();
+}
 
 /** Where the user wrote lately, whoever of their agents, or they themselves, did it. */
 async function findAnswered(work: RedditWork): Promise<{ account: string; posts: Set<string | undefined> }> {

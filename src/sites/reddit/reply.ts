@@ -9,7 +9,7 @@ import { waitFor } from '../polling.ts';
 import { offersLogin } from '../strangers.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
 import { detectBlockPage } from './blocks.ts';
-import { hasAnswered, POST, scrapeComments } from './comments.ts';
+import { hasAnswered, POST, plainWording, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { unfoldAll } from './harvest.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
@@ -65,7 +65,7 @@ export async function executeReply(
   const result = isForPost
     ? await postRootComment(page, outgoing)
     : await postCommentReply(page, index, outgoing);
-  await demand(page, result, postUrl);
+  await demand(page, result, postUrl, outgoing.text);
 }
 
 /** In the usual order a new comment can stand far below, or folded away. */
@@ -133,16 +133,22 @@ function isPost(target: CommentTargetRef): boolean {
   return target.kind !== 'comment' && !target.text && !target.author && !((target.index ?? -1) >= 0);
 }
 
-async function demand(page: Page, result: ComposerResult, postUrl: string): Promise<void> {
+async function demand(page: Page, result: ComposerResult, postUrl: string, text: string): Promise<void> {
   const { ok, rateLimited, error } = result;
   if (rateLimited) {
     throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
   }
   if (ok) return;
   // The page still looks as it did when the session ended.
-  if (!error) await open(page, postUrl).catch(() => {});
+  if (!error) await openPost(page, newestFirst(postUrl)).catch(() => {});
   if (await offersLogin(page, 'shreddit-post, shreddit-comment').catch(() => false)) {
-    throw new SendError('You are logged out of Reddit. Log in, then send this again.', 'login_required');
+    // Reddit takes nothing of strangers. Only what stands there was sent before the session ended.
+    const comments = await scrapeComments(page, '').catch(() => undefined);
+    const opening = plainWording(text).slice(0, 60);
+    const isRefused = comments?.every((comment) => !plainWording(comment.text).includes(opening));
+    throw new SendError('You are logged out of Reddit. Log in, then send this again.', 'login_required', {
+      isRefused,
+    });
   }
   throw new SendError(error ? WHY[error] : UNSEEN, error ?? 'unverified');
 }
