@@ -112,6 +112,7 @@ test('e-mails that wait for their time stand among those that were sent, and nei
   const scheduled = {
     id: 'm1',
     subject: '60 calls',
+    campaign_id: 'c1',
     body_text: 'Hi Jonas',
     scheduled_at: iso(30),
     error: null,

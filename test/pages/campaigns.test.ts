@@ -221,6 +221,39 @@ async function open(campaigns: CampaignOverview[], answers: Answers = {}) {
   await main.click('nav button::-p-text(Outreach)');
 }
 
+test('a planned e-mail leads from the calendar to the queue of its campaign', async () => {
+  const at = Date.now() + 60_000;
+  const planned = {
+    id: 'sched-email-a',
+    kind: 'scheduled-email',
+    status: 'scheduled',
+    agentId: 'profile',
+    agentName: 'Northwind',
+    platform: 'email-outreach',
+    ts: at,
+    title: 'Email to Bea',
+    content: 'Text',
+    context: {
+      messageId: 'a',
+      campaignId: 'c2',
+      subject: 'Hi',
+      toEmail: 'bea@example.org',
+      toName: 'Bea',
+      company: null,
+      error: null,
+    },
+  } as const;
+  await open([campaign('c1', { name: 'First' }), campaign('c2', { name: 'Second' })], {
+    getCalendarEvents: [planned],
+  });
+  // Whoever has only e-mail campaigns has a calendar, too.
+  await main.click('nav button::-p-text(Schedule)');
+  await main.click('[data-event="sched-email-a"]');
+  await main.click('#post-detail-modal button::-p-text(Open in Outreach)');
+  await main.reads('.campaign-head h1', 'Second');
+  await main.reads('.campaign-workspace [aria-selected=true]', /^Review queue/);
+});
+
 const openCampaign = async (view: string) => {
   await main.click('.campaign-card .open');
   await main.click(`.campaign-workspace [role=tab]::-p-text(${view})`);

@@ -543,7 +543,14 @@ describe('a planned text', () => {
   });
 
   test('nor does an e-mail', async () => {
-    const context = { messageId: '7', subject: 'Hi', toEmail: 'bea@example.org', toName: '', company: '' };
+    const context = {
+      messageId: '7',
+      campaignId: 'c',
+      subject: 'Hi',
+      toEmail: 'bea@example.org',
+      toName: '',
+      company: '',
+    };
     const email = planned('sched-email-7', NOW + 30_000, { kind: 'scheduled-email', context });
     await open([email]);
     await main.click(mark('sched-email-7'));

@@ -6,6 +6,7 @@ import { nameOf } from './span.ts';
 /** One of them as its store tells of it. */
 export interface ScheduledEmail {
   id: string;
+  campaign_id: string | null;
   subject: string;
   body_text: string;
   scheduled_at: string;
@@ -19,6 +20,7 @@ export interface ScheduledEmail {
 export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarEvent {
   const {
     id,
+    campaign_id: campaignId,
     subject,
     body_text: content,
     scheduled_at: at,
@@ -37,6 +39,6 @@ export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarE
     ts: Date.parse(at),
     title: `Email to ${toName || email || 'prospect'}`,
     content,
-    context: { messageId: id, subject, toEmail: email ?? '', toName, company, error },
+    context: { messageId: id, campaignId, subject, toEmail: email ?? '', toName, company, error },
   };
 }

@@ -203,6 +203,7 @@ export interface CalendarContexts {
     Pick<ScheduledItem, 'error' | 'reason' | 'note' | 'awaitsApproval'> & { type: string };
   'scheduled-email': {
     messageId: string;
+    campaignId: string | null;
     subject: string;
     toEmail: string;
     toName: string | null;

@@ -1,6 +1,12 @@
 // Where in the Outreach tab the user is: on its home, or in one of the six views of a campaign.
 
-import { emailBook, selectedEmailCampaign, showCampaign, showEmailAgent } from '../emails/emails.ts';
+import {
+  emailBook,
+  selectedEmailCampaign,
+  showCampaign,
+  showEmailAgent,
+  takeWantedCampaign,
+} from '../emails/emails.ts';
 
 export type WorkspaceView = 'overview' | 'prospects' | 'review' | 'sequence' | 'schedule' | 'settings';
 
@@ -55,6 +61,8 @@ function homeShown(): void {
 export async function initEmailOutreachTab(): Promise<void> {
   emailBook.campaignId = null;
   placeChanged();
+  const wanted = takeWantedCampaign();
   await showEmailAgent();
+  if (wanted && !selectedEmailCampaign()) await openEmailCampaign(wanted, 'review');
   homeShown();
 }

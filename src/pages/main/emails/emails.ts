@@ -33,6 +33,7 @@ export {
   refreshEmails,
   showCampaign,
   showEmailAgent,
+  takeWantedCampaign,
 } from './refresh.ts';
 export { sendingLine } from './sending.ts';
 export { fmtEoDay, fmtEoWhen } from './times.ts';

@@ -53,10 +53,20 @@ export function refreshSoon(): void {
 /** Whom the user has asked for, from another tab. */
 let wanted: string | undefined;
 
-/** On the e-mails of one agent, or of the one that was shown last. */
-export function openEmailOutreachTab(agentId?: string): void {
+let wantedCampaign: string | undefined;
+
+/** On the e-mails of one agent, or of the one that was shown last; `campaignId` opens what it has to review. */
+export function openEmailOutreachTab(agentId?: string, campaignId?: string | null): void {
   wanted = agentId;
+  wantedCampaign = campaignId ?? undefined;
   activateTab('outreach');
+}
+
+/** Told once. */
+export function takeWantedCampaign(): string | undefined {
+  const campaignId = wantedCampaign;
+  wantedCampaign = undefined;
+  return campaignId;
 }
 
 /** Whenever the tab is shown. The agent stays as it is while there is one of that id; otherwise it is the first one. */

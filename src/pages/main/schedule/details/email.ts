@@ -12,7 +12,7 @@ import { doneButton, type EventOf, openDetail, scheduledMeta, waitsWhileOpen } f
 
 export function openEmail(event: EventOf<'scheduled-email'>): void {
   const { agentId, context } = event;
-  const { messageId, toEmail, toName, company, error } = context;
+  const { messageId, campaignId, toEmail, toName, company, error } = context;
   const typed = { subject: context.subject, text: event.content };
   const autosave = createAutosave({
     draw: () => modal.draw(),
@@ -49,7 +49,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
   }
   const openOutreach = () => {
     modal.close();
-    openEmailOutreachTab(agentId);
+    openEmailOutreachTab(agentId, campaignId);
   };
 
   const modal: Overlay = openDetail({
