@@ -123,6 +123,18 @@ test('when the composer is closed while an answer is typed, the rest does not vo
   expect([post.score, written()]).toEqual([40, []]);
 });
 
+test('an answer into which the user has typed is not sent', async () => {
+  await setup.page.goto(address());
+  await setup.page.evaluate(() => {
+    const type = ({ key }: KeyboardEvent) => key === 'f' && document.execCommand('insertText', false, 'mine');
+    addEventListener('keyup', type, { capture: true });
+  });
+  expect(
+    await site.postCommentReply(setup.page, 2, outgoing('Ask for money, and only then begin to work.')),
+  ).toEqual({ ok: false, error: 'composer-disturbed' });
+  expect(written()).toEqual([]);
+});
+
 test('half an answer is not sent', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {

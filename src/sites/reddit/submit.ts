@@ -32,7 +32,7 @@ export interface SubmitOutcome {
 
 /** Where an answer's first words stand, and what the page itself says. */
 interface Sighting extends Pick<SubmitOutcome, 'composer'> {
-  /** What has the keyboard holds the text to its last word: half an answer must not go out. */
+  /** What has the keyboard holds the text and nothing else: the user may have typed there, too. */
   isWhole: boolean;
   /** How many comments hold them. */
   comments: number;
@@ -166,7 +166,7 @@ function sight(dom: Dom, text: string, tooFast: typeof TOO_FAST): Sighting {
   const written = writing instanceof HTMLTextAreaElement ? writing.value : dom.linesOf(writing);
   const letters = (text: string) => plain(text).replace(/[^\p{L}\p{N}]/gu, '');
   return {
-    isWhole: letters(written).endsWith(letters(text).slice(-20)),
+    isWhole: letters(written) === letters(text),
     refusals: (dom.allText(document.body, tooFast.byPeople).match(new RegExp(tooFast.words, 'gi')) ?? [])
       .length,
     comments: bodies.filter((body) => count(dom.textOf(body)) > 0).length,
