@@ -78,6 +78,8 @@ export interface AgentBrowserOptions extends Partial<UserSessions> {
   window(): AppWindow | null | undefined;
   /** How each platform shows a login. */
   platforms: PlatformLogins;
+  /** The user writes something on the agents' page. */
+  onWriting?(): void;
 }
 
 export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBrowser {
@@ -98,11 +100,11 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     ),
   });
   const external = createExternalPages({ profileDir: join(store.dataDir, EXTERNAL_PROFILE), port });
-  const inApp = createInAppPages(host, background, window);
+  const inApp = createInAppPages(host, background, window, options.onWriting);
   const pages = legacy ? external : inApp;
   const logins = createLogins(host, platforms);
   const login = createInteractiveLogin(host, { pages, logins, platforms, ...sessions });
-  const trial = createTrialView(inApp.display, inApp.showTaskWhile, sessions);
+  const trial = createTrialView(inApp.display, inApp.showTaskWhile, sessions, inApp.restAgentPage);
 
   const hide = () => {
     inApp.display.setBounds(null).catch(() => {}); // the window has gone

@@ -5,6 +5,7 @@ import {
   type AppWindow,
   createViewScreen,
   findDisplay,
+  type Missing,
   PARKED_SIZE,
   type View,
   type ViewScreen,
@@ -21,6 +22,12 @@ export interface DisplayOptions {
   closeOwnWindow(): Promise<void>;
   /** The address of what is displayed now. */
   onAddress(url: string): void;
+  /** The user writes something into the displayed page. */
+  onWriting(which: Shown): void;
+  /** The user wants something there that only the browser's own window can show. */
+  onMissing(which: Shown, what: Missing): void;
+  /** The displayed page shows something new, of which no picture comes. */
+  onStill(which: Shown): void;
 }
 
 export interface Display {
@@ -37,10 +44,14 @@ export interface Display {
   holdBack(on: boolean): void;
   /** A sentence below the view while it is shown. */
   setHint(which: Shown, hint: string): void;
+  /** An agent works on its page: meanwhile the user can only scroll there. */
+  setBusy(busy: boolean): void;
   screen(): Promise<ViewScreen | null>;
 }
 
-export function createDisplay({ window, views, onAddress, ...ownWindow }: DisplayOptions): Display {
+const BUSY = 'An agent is at work on this page. Until it is done you can only scroll here.';
+
+export function createDisplay({ window, views, onAddress, ...options }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
   /** Where each view is; empty until it has been anywhere. */
   const addresses: Partial<Record<Shown, string>> = {};
@@ -50,6 +61,7 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
   let resting: BrowserBounds | null = null;
   let heldBack = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
+  let busy = false;
 
   const screen = async () => {
     const open = window();
@@ -58,7 +70,10 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     if (!made) {
       const canOpen = !findDisplay().headless;
       made = createViewScreen(open, {
-        ownWindow: canOpen ? { open: ownWindow.openOwnWindow, close: ownWindow.closeOwnWindow } : undefined,
+        ownWindow: canOpen ? { open: options.openOwnWindow, close: options.closeOwnWindow } : undefined,
+        onWriting: () => options.onWriting(displayed),
+        onMissing: (what) => options.onMissing(displayed, what),
+        onStill: () => options.onStill(displayed),
       });
       // What a page asked for while it was leaving would cover the next one, which may know of no view.
       open.onPageLeft(() => self.setBounds(null).catch(() => {})); // the window has gone
@@ -67,6 +82,7 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     }
     const ready = await made;
     ready.setHint(hints[displayed]);
+    ready.setBusy(busy && displayed === 'agent' ? BUSY : '');
     return ready;
   };
 
@@ -118,6 +134,11 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     setHint(which, hint) {
       hints[which] = hint;
       screen().catch(() => {});
+    },
+    setBusy(next) {
+      if (busy === next) return;
+      busy = next;
+      screen().catch(() => {}); // the window has gone
     },
     screen,
   };

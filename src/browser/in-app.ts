@@ -1,6 +1,6 @@
 // The pages of the browser that belongs to the application.
 
-import type { Page } from 'puppeteer-core';
+import type { Dialog, Page } from 'puppeteer-core';
 import {
   type AppWindow,
   type BackgroundBrowser,
@@ -12,10 +12,17 @@ import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
 import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
 import type { BrowserPages, LoginPages, LoginRoom } from './pages.ts';
-import { provePainting } from './painting.ts';
+import { createRepair, provePainting } from './painting.ts';
 
 /** As long as a run may take: whoever forgets to say that the work is over costs no more than this. */
 const WORK_MS = 15 * 60_000;
+
+const ONLY_THERE = {
+  file: "Files can be chosen in the browser's own window.",
+  picker: "Calendars and suggestions open in the browser's own window. Here, type what you want.",
+  menu: "The menu of the right mouse button opens in the browser's own window.",
+};
+const NO_DOWNLOADS = "Files can be downloaded in the browser's own window.";
 
 export interface InAppPages extends BrowserPages, LoginPages {
   display: Display;
@@ -28,19 +35,37 @@ export function createInAppPages(
   host: Host,
   browser: BackgroundBrowser,
   window: () => AppWindow | null | undefined,
+  onWriting: () => void = () => {},
 ): InAppPages {
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
   /** One that the user gave up for another goes on being waited for. */
   const openLogins = new Set<LoginRoom>();
 
+  const isAtWork = (which: Shown) => which === 'agent' && working !== undefined;
+  const usualHint = (which: Shown) =>
+    which === 'agent' && openLogins.size > 0 ? 'Password manager, passkey or a second window needed?' : '';
+  const tell = (which: Shown, hint: string) => {
+    if (!isAtWork(which)) display.setHint(which, hint);
+  };
+  const ask = async (which: Shown, dialog: Dialog) => {
+    const screen = await display.screen();
+    const view = views[which].current();
+    if (!view || !screen?.ask(view, dialog)) await dialog.dismiss();
+  };
   const keep = (which: Shown, view: KeptViewOptions['view']): KeptView => {
     const kept = keepView(browser, {
       view: () => ({
         ...view(),
         onNavigated(url) {
-          if (which === 'user') display.setHint('user', '');
+          display.setHint(which, usualHint(which));
           display.navigated(which, url);
+        },
+        onFileRefused: () => tell(which, NO_DOWNLOADS),
+        onDialog(dialog) {
+          // An agent cannot wait for an answer; whatever else a site asks is for the user to decide.
+          if (isAtWork(which)) dialog.accept().catch(() => {});
+          else ask(which, dialog).catch(() => {}); // the page or the window has gone
         },
       }),
       async onOpened(opened) {
@@ -55,8 +80,7 @@ export function createInAppPages(
         const reload = async () => {
           const { page } = await kept.get();
           // An agent at work there knows itself where to go on.
-          const isFree = which === 'user' || !working;
-          if (isFree && /^https?:/.test(url)) await page.goto(url);
+          if (!isAtWork(which) && /^https?:/.test(url)) await page.goto(url);
         };
         reload().catch(() => {}); // whoever uses the view next starts it again
       },
@@ -66,41 +90,48 @@ export function createInAppPages(
   /** Signing in through another account happens in a window of its own. */
   const popups = (): Popups => (openLogins.size > 0 ? 'allow' : 'here');
   const agentView = keep('agent', () => ({ popups: popups() }));
-  const userView = keep('user', () => ({
-    popups: 'here',
-    onFileRefused: () => display.setHint('user', "Files can be downloaded in the browser's own window."),
-    onDialog(dialog) {
-      const ask = async () => {
-        const screen = await display.screen();
-        const view = userView.current();
-        if (!view || !screen?.ask(view, dialog)) await dialog.dismiss();
-      };
-      ask().catch(() => {}); // the page or the window has gone
-    },
-  }));
+  const userView = keep('user', () => ({ popups: 'here' }));
+  const views = { agent: agentView, user: userView };
   const display = createDisplay({
     window,
-    views: { agent: agentView, user: userView },
+    views,
     openOwnWindow: (view) => browser.bringToFront(view),
     closeOwnWindow: () => browser.sendToBack(),
     onAddress: (url) => host.emit('browser-meta', { url }),
+    onWriting: (which) => which === 'agent' && onWriting(),
+    onMissing: (which, what) => tell(which, ONLY_THERE[what]),
+    onStill: (which) => repair(which),
+  });
+
+  const repair = createRepair({
+    browser,
+    views,
+    place: display.place,
+    isAtWork,
+    warn: (msg) => host.sendLog({ level: 'warn', msg }),
   });
 
   const loginsChanged = () => {
     const view = agentView.current();
     if (view) view.popups = popups();
-    const hint = openLogins.size > 0 ? 'Password manager, passkey or a second window needed?' : '';
-    display.setHint('agent', hint);
+    display.setHint('agent', usualHint('agent'));
     if (openLogins.size === 0) browser.closePopups().catch(() => {}); // the browser has gone
   };
 
   const restAgentPage = () => {
     clearTimeout(working);
     working = undefined;
+    display.setBusy(false);
     agentView
       .current()
       ?.paint(false)
       .catch(() => {}); // the view has gone
+  };
+  /** At first: a question that still waits for the user would hold up everything else on the page. */
+  const beginWork = () => {
+    clearTimeout(working);
+    working = setTimeout(restAgentPage, WORK_MS).unref();
+    display.setBusy(true);
   };
   /** The page as it is, for whoever only looks at it. */
   const findAgentPage = async () => {
@@ -119,8 +150,6 @@ export function createInAppPages(
       loginsChanged();
     }
     const view = await agentView.get();
-    clearTimeout(working);
-    working = setTimeout(restAgentPage, WORK_MS).unref();
     await Promise.all([enableFocusEmulation(view.page), view.paint(true)]);
     if (!display.isOnScreen('agent')) await view.layOut(PARKED_SIZE);
     return view.page;
@@ -134,11 +163,13 @@ export function createInAppPages(
       await agentView.get();
     },
     async getAgentPage() {
+      beginWork();
       await findAgentPage();
       await agentView.getAlive();
       return getReady();
     },
     async getPaintingAgentPage({ log } = {}) {
+      beginWork();
       await pages.ensureBrowserRunning();
       await provePainting({
         view: agentView.get,

@@ -37,8 +37,10 @@ export interface BrowserPages {
    * Throws `BrowserNotPaintingError`.
    */
   getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
-  /** The work on the agent page is over: a page that nobody looks at stops painting and costs nothing. */
+  /** The work on the agent page is over: the user may use it, and while nobody looks at it, it costs nothing. */
   restAgentPage(): void;
+  /** Gives the agent page to look at, without taking it from the user or from what works there. */
+  withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;
   /**
    * Replaces the agent view by a new one with the same logins. Every call that still waits for the old
    * page fails at once, which is how a hung run lets go of the browser.
@@ -57,8 +59,6 @@ export interface BrowserPages {
 
 /** What logins need besides. */
 export interface LoginPages {
-  /** Has a page at hand to look at, without disturbing what works on it. */
-  withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;
   enterLoginRoom(): Promise<LoginRoom>;
   /** Addresses of all open pages. */
   openAddresses(): Promise<string[]>;

@@ -1,7 +1,10 @@
 // Whether a view still gives pictures. One that does not would let a run fail deep inside.
 
-import { capturePage, type View } from '../platform/platform.ts';
+import { type BackgroundBrowser, capturePage, type View } from '../platform/platform.ts';
+import { leaveTrace } from '../shared/shared.ts';
 import { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
+import type { Shown } from './display.ts';
+import type { KeptView } from './kept-view.ts';
 
 /** The agent view gave no picture, not even after it was rebuilt. */
 export class BrowserNotPaintingError extends Error {
@@ -16,7 +19,7 @@ const PICTURE_MS = 5_000;
 const LAST_PICTURE_MS = 30_000;
 const ANSWER_MS = 10_000;
 
-interface Repair {
+interface Proof {
   view(): Promise<View>;
   /** Puts the view where it belongs once more. */
   place(view: View): Promise<void>;
@@ -25,7 +28,7 @@ interface Repair {
 }
 
 /** The view, once it has given a picture; repaired or rebuilt on the way where that is needed. */
-export async function provePainting({ view, place, rebuild, warn }: Repair): Promise<View> {
+export async function provePainting({ view, place, rebuild, warn }: Proof): Promise<View> {
   const repairs = [
     async () => {
       warn('Browser is not rendering; re-attaching the view.');
@@ -49,6 +52,40 @@ export async function provePainting({ view, place, rebuild, warn }: Repair): Pro
     if (!repair) throw new BrowserNotPaintingError(failure);
     await repair();
   }
+}
+
+export interface RepairOptions extends Pick<Proof, 'place' | 'warn'> {
+  browser: Pick<BackgroundBrowser, 'wakeViews'>;
+  views: Record<Shown, KeptView>;
+  isAtWork(which: Shown): boolean;
+}
+
+/** Brings the pictures of a page back while the user looks at it: one repair at a time, for as long as it takes. */
+export function createRepair({ browser, views, isAtWork, place, warn }: RepairOptions) {
+  let isUnderWay = false;
+
+  async function repair(which: Shown): Promise<void> {
+    const { [which]: kept } = views;
+    const view = kept.current();
+    if (!view) return;
+    await browser.wakeViews();
+    await place(view);
+    // An agent would lose the page on which it works, and its run is watched over already.
+    if (isAtWork(which)) return;
+    const rebuild = async () => {
+      const url = view.page.url();
+      await kept.replace();
+      await (await kept.get()).page.goto(url);
+    };
+    await provePainting({ view: kept.get, place, rebuild, warn });
+  }
+
+  return async (which: Shown): Promise<void> => {
+    if (isUnderWay) return;
+    isUnderWay = true;
+    await repair(which).catch((error) => leaveTrace('view', error));
+    isUnderWay = false;
+  };
 }
 
 /** Whether the page's scripts still answer, or it is at least on its way somewhere. */

@@ -17,11 +17,14 @@ export function createTrialView(
   display: Display,
   showTaskWhile: (isVisible: () => boolean) => void,
   { beginUserBrowserSession, endUserBrowserSession }: UserSessions,
+  restAgentPage: () => void,
 ): TrialView {
   let current: UserBrowserSession | null = null;
   let held: UserBrowserSession | undefined;
   let timesLeft = 0;
   let timesBegun = 0;
+  /** The trial has the turn on the agents' page. */
+  let hasPage = () => false;
   const underWay = new Set<Promise<unknown>>();
   const workIsOver = () => Promise.allSettled(underWay);
 
@@ -39,9 +42,9 @@ export function createTrialView(
       if (current !== session) return;
       // A session can end before the trial does: the page then belongs to the next run. While automation is
       // paused there is none.
-      const isOurs = () => !session.done || session.refused === true;
+      hasPage = () => !session.done || session.refused === true;
       showTaskWhile(() => {
-        if (!isOurs()) return false;
+        if (!hasPage()) return false;
         // Only now: until the trial works on it, what others did there would pass for its work.
         display.display('agent');
         display.holdBack(false);
@@ -84,6 +87,8 @@ export function createTrialView(
         return await running;
       } finally {
         underWay.delete(running);
+        // Until the next step the user may use it.
+        if (underWay.size === 0 && hasPage()) restAgentPage();
       }
     },
   };

@@ -33,7 +33,7 @@ import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import type { RunOptions } from './run-options.ts';
 import { searchNow } from './search-now.ts';
-import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
+import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 import {
   adoptStates,
@@ -103,11 +103,9 @@ const RETRY_MS = 60_000;
 /** A browser that is gone may never answer. */
 const REPLACE_PAGE_MS = 60_000;
 
-export interface EngineLimits extends RunLimits, QueueLimits {
+export interface EngineLimits extends RunLimits, QueueLimits, SessionLimits {
   /** How far apart texts leave that the user sends at once. */
   apartMs: number;
-  /** How long a person can hold the page. */
-  userSessionMs: number;
 }
 
 export interface EngineOptions {
@@ -149,6 +147,8 @@ export interface Engine
     > {
   /** What the user writes in right now, and so stays here. */
   openTexts: OpenTexts;
+  /** The user writes on the agents' page, so runs wait. */
+  noteWriting(): void;
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -210,7 +210,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   const limits = {
     ...RUN_LIMITS,
     ...QUEUE_LIMITS,
-    userSessionMs: LONGEST_SESSION_MS,
+    ...SESSION_LIMITS,
     apartMs: APART_MS,
     ...options.limits,
   };
@@ -276,7 +276,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     }),
   });
 
-  const sessions = createUserSessions(host, queue, limits.userSessionMs);
+  const sessions = createUserSessions(host, queue, limits);
   const automations = createAutomations(host, {
     enqueueAgentRun: queue.enqueueAgentRun,
     withdraw: queue.withdraw,
@@ -320,6 +320,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     enqueueBrowserJob: queue.enqueueBrowserJob,
     beginUserBrowserSession: sessions.beginUserBrowserSession,
     endUserBrowserSession: sessions.endUserBrowserSession,
+    noteWriting: sessions.noteWriting,
     ...desk,
     openTexts,
     dailyCapFor: capOf,

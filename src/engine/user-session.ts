@@ -2,12 +2,19 @@
 // meanwhile, because holding it is a job of the same queue.
 
 import type { UserBrowserSession } from '../browser/browser.ts';
-import type { Handlers } from '../shared/shared.ts';
+import { type Handlers, MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { RunQueue } from './queue.ts';
 
-/** As long as a message sent by hand is watched for. */
-export const LONGEST_SESSION_MS = 12 * 60_000;
+export interface SessionLimits {
+  /** How long a person can hold the page. */
+  userSessionMs: number;
+  /** How long runs still wait after the last key that the user pressed on the page. */
+  writingMs: number;
+}
+
+/** The first: as long as a message sent by hand is watched for. */
+export const SESSION_LIMITS: SessionLimits = { userSessionMs: 12 * MINUTE, writingMs: 5 * MINUTE };
 
 interface Session extends UserBrowserSession {
   agentId: string;
@@ -22,8 +29,11 @@ interface Queue extends Pick<RunQueue, 'enqueueBrowserJob'> {
   waitingRuns(): number;
 }
 
-export function createUserSessions(host: Host, queue: Queue, longestMs: number) {
+export function createUserSessions(host: Host, queue: Queue, limits: SessionLimits) {
   let current: Session | undefined;
+  /** Begun because the user wrote something. */
+  let writing: UserBrowserSession | undefined;
+  let writingEnds: NodeJS.Timeout | undefined;
 
   function broadcast(): void {
     host.emit(
@@ -45,6 +55,25 @@ export function createUserSessions(host: Host, queue: Queue, longestMs: number) 
     return true;
   }
 
+  /**
+   * Takes the next turn for a person; one who holds the page already loses it, since two would wait
+   * for each other. Wait for `ready` before touching the page: a run may still be at work there.
+   */
+  function begin({ agentId = '', label = 'Using the browser' } = {}): UserBrowserSession {
+    end('superseded');
+    const { promise: ready, resolve: markReady } = Promise.withResolvers<void>();
+    const session: Session = { agentId, label, ready, markReady, done: false };
+    current = session;
+    broadcast();
+    const options = { capMs: limits.userSessionMs, keepPage: true };
+    void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
+      session.refused = 'deferred' in result;
+      // Refused, or held to the limit: nobody has ended it.
+      end('done', session);
+    });
+    return session;
+  }
+
   const hold = (session: Session) => async (): Promise<object> => {
     session.markReady();
     if (session.done) return { ok: true, reason: 'released-before-start' };
@@ -54,25 +83,18 @@ export function createUserSessions(host: Host, queue: Queue, longestMs: number) 
   };
 
   return {
-    /**
-     * Takes the next turn for a person; one who holds the page already loses it, since two would wait
-     * for each other. Wait for `ready` before touching the page: a run may still be at work there.
-     */
-    beginUserBrowserSession({ agentId = '', label = 'Using the browser' } = {}): UserBrowserSession {
-      end('superseded');
-      const { promise: ready, resolve: markReady } = Promise.withResolvers<void>();
-      const session: Session = { agentId, label, ready, markReady, done: false };
-      current = session;
-      broadcast();
-      const options = { capMs: longestMs, keepPage: true };
-      void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
-        session.refused = 'deferred' in result;
-        // Refused, or held to the limit: nobody has ended it.
-        end('done', session);
-      });
-      return session;
-    },
+    beginUserBrowserSession: begin,
     endUserBrowserSession: end,
+    /** The user writes on the agents' page: runs wait until some time after the last key. */
+    noteWriting(): void {
+      // Whoever holds the page already goes on; while automation is paused, no run would take it.
+      if (!current && !writing?.refused) writing = begin();
+      clearTimeout(writingEnds);
+      writingEnds = setTimeout(() => {
+        if (writing) end('writing-over', writing);
+        writing = undefined;
+      }, limits.writingMs).unref();
+    },
     isActive: (): boolean => current !== undefined,
     broadcast,
     handlers: { 'release-user-browser': () => ({ ok: end('user-released') }) } satisfies Handlers,

@@ -33,7 +33,10 @@ export interface OpenMessageServices extends UserSessions {
   letters: Letters;
   delivery: Pick<Delivery, 'refusal' | 'confirmLogin'>;
   engine: Pick<Engine, 'isAtWork' | 'workFor'>;
-  browser: Pick<AgentBrowser, 'getPaintingAgentPage' | 'getAgentPage' | 'showUserView' | 'legacy'>;
+  browser: Pick<
+    AgentBrowser,
+    'getPaintingAgentPage' | 'restAgentPage' | 'withAnyPage' | 'showUserView' | 'legacy'
+  >;
   recordFeedback: RecordFeedback;
   /** Puts a text on the user's clipboard. */
   copyText(text: string): Promise<void>;
@@ -99,6 +102,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         { ...engine.workFor(agent, { way: 'asked' }), page },
         message,
       );
+      browser.restAgentPage();
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {
         agent_id: agent.id,
@@ -147,7 +151,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
   /** A page that cannot be read says nothing. */
   async function look(watch: OpenComposer['watch']): Promise<SendOutcome | undefined> {
     try {
-      return await watch?.(await browser.getAgentPage());
+      return await (watch && browser.withAnyPage(watch));
     } catch {
       return undefined;
     }

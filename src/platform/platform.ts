@@ -27,5 +27,5 @@ export { openAddress, openFolder } from './outside.ts';
 export { createSleepBlocker, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';
 export { followTimeZone } from './time-zone.ts';
-export { createViewScreen, type ViewScreen } from './view/view.ts';
+export { createViewScreen, type Missing, type ViewScreen } from './view/view.ts';
 export { type AppWindow, openWindow, UnreachableDisplayError, type WindowOptions } from './window/window.ts';

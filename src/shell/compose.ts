@@ -127,6 +127,7 @@ export async function compose(surroundings: Surroundings) {
     platforms: platformLogins,
     beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
     endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
+    onWriting: () => engine.noteWriting(),
   });
   const scrapeSite = createSiteReader(browser);
   const company = createCompanyWriter(host, { llm: models.llm, scrapeSite });

@@ -20,7 +20,9 @@ export async function load(
   // A desktop browser asks whether to leave a page with unsent text, and nothing loads until it is told.
   if (!watched.has(page.keyboard)) {
     watched.add(page.keyboard);
-    page.on('dialog', (dialog) => void dialog.accept().catch(() => {}));
+    page.on('dialog', (dialog) => {
+      if (dialog.type() === 'beforeunload') dialog.accept().catch(() => {}); // another has answered it
+    });
   }
   followRequests(page);
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, site);

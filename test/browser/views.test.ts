@@ -42,13 +42,14 @@ const sessions: UserSessions = {
   },
 };
 
+const onWriting = vi.fn();
 let app: Application;
 let browser: AgentBrowser;
 let agentPage: Page;
 beforeAll(async () => {
   app = await openApplication({ 'x.com': site, 'reddit.com': site });
   vi.stubEnv('HOME', app.userDataDir);
-  browser = app.start(sessions);
+  browser = app.start({ ...sessions, onWriting });
 });
 afterAll(async () => {
   await browser?.shutDown();
@@ -157,6 +158,7 @@ test('a link into a new window opens where it was clicked, and nowhere from a hi
   expect(page.url()).toBe('https://x.com/hidden');
   await close();
 
+  browser.restAgentPage();
   await app.windowPage.mouse.click(BOUNDS.x + 20, BOUNDS.y + 20, { button: 'middle' });
   await expect.poll(() => visited).toEqual(['https://x.com/opened']);
 });
@@ -205,6 +207,44 @@ test('what a page asked the user, and nobody answered, counts as refused', async
   await setBounds(null);
   expect(await answer).toBe(false);
   expect(await userPage.evaluate(() => confirm('And now, unseen?'))).toBe(false);
+});
+
+test('while an agent works the user can only scroll its page, and afterwards what they write is told', async () => {
+  await agentPage.evaluate(() => {
+    document.body.style.height = '3000px';
+    document.body.insertAdjacentHTML('beforeend', '<input style="position:fixed;left:0;top:100px">');
+  });
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  const { mouse, keyboard } = app.windowPage;
+  const written = () => agentPage.$eval('input', (field) => field.value);
+  const write = async () => {
+    await mouse.click(BOUNDS.x + 20, BOUNDS.y + 110);
+    await keyboard.type('mine');
+  };
+  await write();
+  await mouse.wheel({ deltaY: 300 });
+  await expect.poll(() => agentPage.evaluate(() => scrollY)).toBe(300);
+  expect([await written(), onWriting.mock.calls.length]).toEqual(['', 0]);
+
+  browser.restAgentPage();
+  await write();
+  await expect.poll(written).toBe('mine');
+  expect(onWriting).toHaveBeenCalledTimes(4);
+});
+
+test("a site's question is answered for an agent, and asked of the user otherwise", async () => {
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  const ask = () => agentPage.evaluate(() => confirm('Delete this post for good?'));
+  expect(await ask()).toBe(true);
+  browser.restAgentPage();
+  const asked = new Promise((resolve) => agentPage.once('dialog', resolve));
+  const answer = ask();
+  await asked;
+  await new Promise(setImmediate);
+  await browser.getAgentPage(); // the next run does not wait for the user
+  expect(await answer).toBe(false);
 });
 
 test('a trial shows the agent page once it has the turn, and never longer', async () => {

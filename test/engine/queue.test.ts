@@ -194,3 +194,21 @@ test('a person who forgets the page loses it after a while, and it stays as it i
   expect(sent('user-browser-session')).toContainEqual({ active: false, waiting: 0 });
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
+
+test("runs wait while the user writes on the agents' page, and for a while afterwards", async () => {
+  const { engine: service, sent } = engine({ limits: { writingMs: 20 } });
+  service.noteWriting();
+  service.noteWriting();
+  const run = service.enqueueAgentRun('a');
+  expect(sent('user-browser-session')).toEqual([
+    { active: true, agentId: '', label: 'Using the browser', waiting: 0 },
+    { active: true, agentId: '', label: 'Using the browser', waiting: 1 },
+  ]);
+  expect(await run).toEqual({ ok: true });
+
+  const login = service.beginUserBrowserSession({ label: 'Log in to Reddit' });
+  service.noteWriting();
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  expect(login.done, 'what is written belongs to the login').toBe(false);
+  service.endUserBrowserSession('login-settled', login);
+});

@@ -60,6 +60,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     legacy: false,
     getAgentPage: async () => page,
     getPaintingAgentPage: async () => page,
+    withAnyPage: async (look: (shown: typeof page) => unknown) => look(page),
     recycleView: vi.fn(async () => {}),
     restAgentPage() {},
     checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'twitter' }),

@@ -17,6 +17,13 @@ const MAC_COMMANDS: Record<string, string> = {
   z: 'undo',
 };
 
+/** Letters and pasted text; keys that only move about are none. */
+export function isWriting(message: InputMessage): boolean {
+  if (message.type !== 'key') return message.type === 'text';
+  const isPasting = message.key.toLowerCase() === 'v' && (message.modifiers & 6) !== 0;
+  return message.text !== undefined || (isPasting && message.kind !== 'keyUp');
+}
+
 /** `factor` leads from pixels of the surface to pixels of the page. */
 export function sendInput(client: CDPSession, message: InputMessage, factor: number): void {
   const sent =

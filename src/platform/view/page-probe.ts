@@ -10,6 +10,8 @@ export interface PageProbe {
   cursorAt(x: number, y: number): Promise<string | undefined>;
   /** The drop-down list at a place, when there is one. */
   listAt(x: number, y: number): Promise<OpenList | null>;
+  /** A field there offers a calendar, colours or suggestions. */
+  hasPickerAt(x: number, y: number): Promise<boolean>;
   /** Chooses in the list that was found last. */
   choose(index: number): Promise<void>;
 }
@@ -32,6 +34,7 @@ export function createPageProbe(client: CDPSession, frameId: string): PageProbe 
   return {
     cursorAt: async (x, y) => (await run(`cursorAt(${x}, ${y})`)) as string | undefined,
     listAt: async (x, y) => (await run(`listAt(${x}, ${y})`)) as OpenList | null,
+    hasPickerAt: async (x, y) => (await run(`hasPickerAt(${x}, ${y})`)) === true,
     choose: async (index) => {
       await run(`choose(${index})`);
     },
@@ -67,6 +70,11 @@ function probe() {
         return { text: option.label, disabled, group: group?.label };
       });
       return { x: left, y: top, width, height, options, selected: chosen.selectedIndex };
+    },
+    hasPickerAt(x: number, y: number): boolean {
+      const element = elementAt(x, y);
+      if (!(element instanceof HTMLInputElement) || element.disabled || element.readOnly) return false;
+      return element.list !== null || /^(date|datetime-local|month|week|time|color)$/.test(element.type);
     },
     choose(index: number): void {
       if (!chosen || chosen.selectedIndex === index) return;

@@ -30,6 +30,7 @@ export type SurfaceMessage =
   | { type: 'answer'; accepted: boolean; text?: string }
   | { type: 'visible'; visible: boolean }
   | { type: 'own-window'; open: boolean }
+  | { type: 'back' }
   | { type: 'reload' };
 
 export interface ListOption {
@@ -75,11 +76,12 @@ export const STYLE = `
 :host { all: initial; position: fixed; z-index: 1; display: none; font: 13px/1.5 'Inter Variable', system-ui, sans-serif; color: #eceef2; color-scheme: dark; }
 :host([data-shown]) { display: flex; flex-direction: column; }
 :host([data-rests]) { filter: brightness(.45); pointer-events: none; }
-.stage { position: relative; flex: 1; min-height: 0; background: #181b21; }
+.stage { position: relative; flex: 1; min-height: 0; overflow: hidden; background: #181b21; }
 canvas { position: absolute; inset: 0; width: 100%; height: 100%; outline: none; }
 textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; resize: none; }
 .by-key::before { content: ''; position: absolute; inset: 0; z-index: 1; border: 2px solid #7c8cff; pointer-events: none; }
 .by-key::after { content: 'F6 leaves this page'; position: absolute; bottom: 12px; left: 50%; z-index: 1; translate: -50%; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
+.notice { position: absolute; top: 12px; left: 50%; z-index: 1; translate: -50%; max-width: 90%; box-sizing: border-box; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
 button { font: inherit; color: inherit; height: 28px; padding: 0 12px; border: 1px solid #353b47; border-radius: 8px; background: #1f232b; cursor: pointer; white-space: nowrap; }
 button:hover { background: #272c35; }
 button:focus-visible, .list:focus-visible, input:focus-visible { outline: 2px solid #7c8cff; outline-offset: 1px; }
@@ -87,7 +89,8 @@ button.primary { background: #7c8cff; border-color: #7c8cff; color: #0d1022; fon
 .line { display: flex; align-items: center; gap: 12px; height: 28px; padding-left: 12px; background: #181b21; color: #a4abb8; font-size: 12px; }
 .line span { flex: 1; min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .line button { height: 24px; margin-right: 2px; border-color: transparent; background: none; color: inherit; }
-.line button:hover { background: #272c35; color: #eceef2; }
+.line button:disabled { opacity: .4; cursor: default; }
+.line button:hover:enabled { background: #272c35; color: #eceef2; }
 .instead { position: absolute; inset: 0; display: grid; place-content: center; justify-items: center; gap: 12px; background: #181b21; text-align: center; padding: 24px; }
 .list { position: absolute; overflow: auto; box-sizing: border-box; max-height: 320px; margin: 0; padding: 4px; list-style: none; background: #1f232b; border: 1px solid #353b47; border-radius: 8px; box-shadow: 0 8px 24px #0008; outline: none; }
 .list li { padding: 4px 10px; border-radius: 6px; white-space: nowrap; cursor: default; }

@@ -18,6 +18,8 @@ import {
 export interface Look {
   /** Below the view a line leads to the browser's own window; null where there is no display for one. */
   hint: string | null;
+  /** Somebody else works on the page: what the user is told who clicks or types there. */
+  busy: string;
   /** The view is to be found in that window now. */
   away: boolean;
   /** The page has died; its last picture would pass for it. */
@@ -44,6 +46,9 @@ export interface Surface {
   place(area: Area | null, look?: Look): { width: number; height: number };
   draw(jpeg: string): Promise<void>;
   setCursor(cursor: string): void;
+  /** The user clicked or typed where only scrolling works now. */
+  tellBusy(): void;
+  allowBack(can: boolean): void;
   showList(list: OpenList): void;
   ask(question: Question | null): void;
 }
@@ -74,7 +79,12 @@ function buildSurface(
     post({ type: 'own-window', open: true }),
   );
   toWindow.title = 'For password managers, passkeys, permissions and whatever else does not work here';
-  const line = element('div', 'line', '', hint, toWindow);
+  const back = button('← Back', '', () => post({ type: 'back' }));
+  const line = element('div', 'line', '', back, hint, toWindow);
+  const notice = element('div', 'notice');
+  notice.setAttribute('role', 'status');
+  notice.hidden = true;
+  let noticed: ReturnType<typeof setTimeout> | undefined;
   const instead = (text: string, way: string, message: SurfaceMessage) =>
     element(
       'div',
@@ -88,7 +98,7 @@ function buildSurface(
     type: 'own-window',
     open: false,
   });
-  stage.append(crashed, away);
+  stage.append(notice, crashed, away);
   root.append(line);
 
   document.addEventListener('visibilitychange', () =>
@@ -123,6 +133,8 @@ function buildSurface(
       line.hidden = typeof look?.hint !== 'string';
       hint.textContent = look?.hint ?? '';
       hint.title = look?.hint ?? '';
+      notice.textContent = look?.busy ?? '';
+      if (!look?.busy) notice.hidden = true;
       crashed.hidden = !look?.crashed;
       away.hidden = !look?.away;
       toWindow.disabled = look?.away ?? false;
@@ -158,6 +170,16 @@ function buildSurface(
     },
     setCursor(cursor) {
       canvas.style.cursor = cursor;
+    },
+    tellBusy() {
+      notice.hidden = false;
+      clearTimeout(noticed);
+      noticed = setTimeout(() => {
+        notice.hidden = true;
+      }, 4_000);
+    },
+    allowBack(can) {
+      back.disabled = !can;
     },
     showList,
     ask,

@@ -7,10 +7,12 @@ import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
 import { leaveTrace, messageOf } from '../../shared/shared.ts';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
-import { sendInput } from './input.ts';
+import { canGoBack, go, stepOf } from './history.ts';
+import { type InputMessage, isWriting, sendInput } from './input.ts';
 import { createPace } from './pace.ts';
 import { createPageProbe, type PageProbe } from './page-probe.ts';
 import { type MeasuredArea, place } from './placement.ts';
+import { type StillWatch, watchForStill } from './still.ts';
 import { type PageMeasures, type Surface, surfaceScript } from './surface.ts';
 import type { SurfaceMessage } from './surface-parts.ts';
 
@@ -29,10 +31,20 @@ function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | unde
   });
 }
 
+type MouseMessage = Extract<InputMessage, { type: 'mouse' }>;
+
 export interface ViewScreenOptions {
   /** Opens and leaves the browser's own window; absent when there is no display for one. */
   ownWindow?: { open(view: View): Promise<void>; close(): Promise<void> };
+  /** The user writes something into the page. */
+  onWriting?(): void;
+  /** The user wants something of the page that only the browser's own window can show. */
+  onMissing?(what: Missing): void;
+  /** The page shows something new, of which no picture comes. */
+  onStill?(): void;
 }
+
+export type Missing = 'file' | 'picker' | 'menu';
 
 export interface ViewScreen {
   /** Shows the view in the area; false when nothing of it is visible there. */
@@ -43,6 +55,8 @@ export interface ViewScreen {
   rest(measured: MeasuredArea): Promise<void>;
   /** A sentence beside the way to the browser's own window. */
   setHint(hint: string): void;
+  /** Somebody else works on the page: the user can only scroll, and is told this sentence. Empty when that is over. */
+  setBusy(busy: string): void;
   /** Has the user answer what the shown page asks; false when it is not shown. */
   ask(view: View, dialog: Dialog): boolean;
 }
@@ -57,11 +71,12 @@ interface Shown {
   factor: number;
   dialog?: Dialog;
   crashed: boolean;
+  still: StillWatch;
 }
 
 export async function createViewScreen(
   window: AppWindow,
-  { ownWindow }: ViewScreenOptions,
+  { ownWindow, onWriting, onMissing, onStill }: ViewScreenOptions,
 ): Promise<ViewScreen> {
   const id = randomUUID().replaceAll('-', '');
   const [name, binding] = [`surface${id}`, `post${id}`];
@@ -72,6 +87,7 @@ export async function createViewScreen(
   let away = false;
   let visible = true;
   let hint = '';
+  let busy = '';
   let lastScale: number | undefined;
   let lookUp: (() => Promise<string | undefined>) | null = null;
   let following = false;
@@ -97,7 +113,10 @@ export async function createViewScreen(
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
     const probe = createPageProbe(cast, view.targetId);
-    const next: Shown = { view, measured, cast, factor: 1, probe, crashed: view.isCrashed() };
+    const still = watchForStill(() => {
+      if (shown === next && visible && !away && !next.crashed) onStill?.();
+    });
+    const next: Shown = { view, measured, cast, factor: 1, probe, crashed: view.isCrashed(), still };
     const setCrashed = (crashed: boolean) => {
       next.crashed = crashed;
       if (shown === next) unlessGone(showAgain());
@@ -110,8 +129,20 @@ export async function createViewScreen(
       next.dialog = undefined;
       unlessGone(call('ask', null));
     });
+    const tellHistory = async () => {
+      const can = await canGoBack(cast);
+      if (shown === next) await call('allowBack', can);
+    };
+    cast.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== view.targetId) return;
+      still.expect();
+      unlessGone(tellHistory());
+    });
+    cast.on('Page.navigatedWithinDocument', () => unlessGone(tellHistory()));
+    cast.on('Page.fileChooserOpened', () => onMissing?.('file'));
     unlessGone(cast.send('Page.enable'));
     cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
+      still.stop();
       if (shown === next) await unlessGone(call('draw', data));
       await pace.next();
       unlessGone(cast.send('Page.screencastFrameAck', { sessionId }));
@@ -125,6 +156,7 @@ export async function createViewScreen(
     if (!last) return;
     // Nobody has said yes.
     unlessGone(last.dialog?.dismiss());
+    last.still.stop();
     unlessGone(last.cast.detach());
     unlessGone(last.view.layOut(PARKED_SIZE));
   }
@@ -148,6 +180,7 @@ export async function createViewScreen(
     const height = Math.max(1, Math.round(size.height * zoom));
     // Not waited for: a page that does not answer is shown all the same.
     unlessGone(view.layOut({ width, height, scale: 0 }));
+    unlessGone(cast.send('Page.setInterceptFileChooserDialog', { enabled: true }));
     if (visible) {
       const maxWidth = Math.ceil(size.width * ratio);
       const maxHeight = Math.ceil(size.height * ratio);
@@ -193,6 +226,7 @@ export async function createViewScreen(
       else if (ownWindow) {
         away = true;
         await cast.send('Page.stopScreencast');
+        await cast.send('Page.setInterceptFileChooserDialog', { enabled: false });
         await ownWindow.open(view);
       }
       await showAgain();
@@ -202,28 +236,39 @@ export async function createViewScreen(
       await (message.accepted ? dialog?.accept(message.text) : dialog?.dismiss());
     } else if (message.type === 'reload') {
       await view.page.reload();
+    } else if (busy && message.type !== 'wheel') {
+      if (message.type !== 'mouse' || message.kind === 'mousePressed') await call('tellBusy');
+    } else if (message.type === 'back') {
+      await go(cast, -1);
     } else if (message.type === 'choice') {
       await probe.choose(message.index);
     } else {
       pace.hurry();
+      const step = stepOf(message);
+      if (step !== 0) return go(cast, step);
       sendInput(cast, message, factor);
-      if (message.type !== 'mouse') return;
-      const [x, y] = [message.x * factor, message.y * factor];
-      if (message.kind === 'mousePressed' && message.button === 0) {
-        const list = await probe.listAt(x, y);
-        if (!list) return;
-        const { x: left, y: top, width, height } = list;
-        await call('showList', {
-          ...list,
-          x: left / factor,
-          y: top / factor,
-          width: width / factor,
-          height: height / factor,
-        });
-      } else if (message.kind === 'mouseMoved') {
-        followPointer(() => probe.cursorAt(x, y));
-      }
+      if (isWriting(message)) onWriting?.();
+      if (message.type === 'mouse') await followMouse(shown, message);
     }
+  }
+
+  async function followMouse({ factor, probe }: Shown, mouse: MouseMessage): Promise<void> {
+    const [x, y] = [mouse.x * factor, mouse.y * factor];
+    if (mouse.kind === 'mouseMoved') followPointer(() => probe.cursorAt(x, y));
+    if (mouse.kind !== 'mousePressed') return;
+    if (mouse.button === 2) onMissing?.('menu');
+    if (mouse.button !== 0) return;
+    const list = await probe.listAt(x, y);
+    if (list) {
+      const { x: left, y: top, width, height } = list;
+      await call('showList', {
+        ...list,
+        x: left / factor,
+        y: top / factor,
+        width: width / factor,
+        height: height / factor,
+      });
+    } else if (await probe.hasPickerAt(x, y)) onMissing?.('picker');
   }
 
   client.on('Runtime.executionContextCreated', ({ context }) => {
@@ -259,9 +304,11 @@ export async function createViewScreen(
       stopShowing();
       await bringBack();
       shown = next;
+      next.still.expect();
+      unlessGone(canGoBack(next.cast).then((can) => call('allowBack', can)));
     }
     shown.measured = measured;
-    const look = { hint: ownWindow ? hint : null, away, crashed: shown.crashed };
+    const look = { hint: ownWindow ? busy || hint : null, busy, away, crashed: shown.crashed };
     const size = await call('place', placement.area, look);
     // The whole browser would end if it were asked for pictures of a page that has crashed.
     if (size && !away && !shown.crashed) shown.factor = await draw(shown, size, page);
@@ -288,7 +335,7 @@ export async function createViewScreen(
     await bringBack();
     const page = await call('measure');
     const area = page && place(measured, page, lastScale).area;
-    await call('place', area, { hint: null, away: false, crashed: false, rests: true });
+    await call('place', area, { hint: null, busy: '', away: false, crashed: false, rests: true });
   }
 
   // What is asked for last must be what stands in the end.
@@ -315,6 +362,13 @@ export async function createViewScreen(
     setHint(next) {
       if (hint === next) return;
       hint = next;
+      unlessGone(showAgain());
+    },
+    setBusy(next) {
+      if (busy === next) return;
+      busy = next;
+      // Whoever works there cannot wait for an answer, and nobody has said yes.
+      if (busy) unlessGone(shown?.dialog?.dismiss());
       unlessGone(showAgain());
     },
     ask(view, dialog) {
