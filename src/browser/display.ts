@@ -46,10 +46,12 @@ export interface Display {
   setHint(which: Shown, hint: string): void;
   /** An agent works on its page: meanwhile the user can only scroll there. */
   setBusy(busy: boolean): void;
+  /** The user will write in the agents' page: it gets the keyboard as soon as it is shown. */
+  expectKeys(on: boolean): void;
   screen(): Promise<ViewScreen | null>;
 }
 
-const BUSY = 'An agent is at work on this page. Until it is done you can only scroll here.';
+const BUSY = 'An agent works here now: you can only scroll.';
 
 export function createDisplay({ window, views, onAddress, ...options }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
@@ -62,6 +64,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
   let heldBack = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
   let busy = false;
+  let awaitsKeys = false;
 
   const screen = async () => {
     const open = window();
@@ -115,7 +118,13 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
       const area = !heldBack && views[displayed].current() === view ? bounds : null;
       // An empty view would hide what the page says in its place.
       if (area && !addresses[displayed]) await ready?.hide();
-      else if (area && (await ready?.show(view, area))) return;
+      else if (area && (await ready?.show(view, area))) {
+        if (displayed === 'agent' && awaitsKeys) {
+          awaitsKeys = false;
+          ready?.focus();
+        }
+        return;
+      }
       await view.layOut(PARKED_SIZE);
     },
     navigated(which, url) {
@@ -139,6 +148,10 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
       if (busy === next) return;
       busy = next;
       screen().catch(() => {}); // the window has gone
+    },
+    expectKeys(on) {
+      awaitsKeys = on;
+      if (on) placeAgain();
     },
     screen,
   };

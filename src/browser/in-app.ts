@@ -19,8 +19,8 @@ const WORK_MS = 15 * 60_000;
 
 const ONLY_THERE = {
   file: "Files can be chosen in the browser's own window.",
-  picker: "Calendars and suggestions open in the browser's own window. Here, type what you want.",
-  menu: "The menu of the right mouse button opens in the browser's own window.",
+  picker: "Type it, or choose it in the browser's own window.",
+  menu: "This menu opens in the browser's own window only.",
 };
 const NO_DOWNLOADS = "Files can be downloaded in the browser's own window.";
 
@@ -218,15 +218,19 @@ export function createInAppPages(
       return look(await findAgentPage());
     },
     async enterLoginRoom() {
+      restAgentPage();
       await findAgentPage();
       const room: LoginRoom = {
         page: findAgentPage,
         leave() {
-          if (openLogins.delete(room)) loginsChanged();
+          if (!openLogins.delete(room)) return;
+          display.expectKeys(false);
+          loginsChanged();
         },
       };
       openLogins.add(room);
       loginsChanged();
+      display.expectKeys(true);
       return room;
     },
     openAddresses: browser.openAddresses,

@@ -253,7 +253,7 @@ export async function compose(surroundings: Surroundings) {
     ...email.handlers,
     activity.handlers,
     saving.handlers,
-    createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
+    createBuilder(host, { ...engine, browser, llm: models.llm, company, schedules: engine }).handlers,
     createTrials(host, {
       ...backlog,
       modules,

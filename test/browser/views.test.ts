@@ -11,11 +11,13 @@ import {
   type UserSessions,
 } from '../../src/browser/browser.ts';
 import type { Site } from '../doubles/sites.ts';
+import { colorAt } from '../platform/color-at.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
 const site: Site = ({ url }) => {
   const page = `<title>${url.pathname}</title>
     <a href="/opened" target="_blank" style="position:absolute;left:0;top:0;font-size:40px">open</a>`;
+  if (url.pathname === '/red') return '<body style="background:red">';
   if (url.pathname === '/file') return { headers: { 'content-type': 'application/zip' }, body: 'PK' };
   if (url.pathname === '/framing')
     return `${page}<iframe src="https://www.reddit.com/framed" style="margin:100px"></iframe>`;
@@ -245,6 +247,42 @@ test("a site's question is answered for an agent, and asked of the user otherwis
   await new Promise(setImmediate);
   await browser.getAgentPage(); // the next run does not wait for the user
   expect(await answer).toBe(false);
+});
+
+test('Alt+Left leads one page back, and never to the empty one before the first', async () => {
+  await browser.recycleView('stalled');
+  const page = await browser.getAgentPage();
+  await setBounds(BOUNDS);
+  await page.goto('https://x.com/first');
+  await page.goto('https://x.com/second');
+  await expect.poll(() => width(page)).toBe(SHOWN);
+  browser.restAgentPage();
+  const { mouse, keyboard } = app.windowPage;
+  await mouse.click(BOUNDS.x + 500, BOUNDS.y + 300);
+  await keyboard.down('Alt');
+  await keyboard.press('ArrowLeft');
+  await expect.poll(() => page.url()).toBe('https://x.com/first');
+  await keyboard.press('ArrowLeft');
+  await keyboard.press('ArrowRight');
+  await keyboard.up('Alt');
+  await expect.poll(() => page.url()).toBe('https://x.com/second');
+});
+
+test('pictures that have stopped while the user looks come again by themselves', async () => {
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  browser.restAgentPage();
+  // No picture of any page comes after such a tab has closed.
+  const client = await agentPage.browser().target().createCDPSession();
+  const url = 'data:,stops-pictures';
+  const { targetId } = await client.send('Target.createTarget', { url, background: true });
+  const tab = await agentPage.browser().waitForTarget((target) => target.url() === url);
+  const session = await tab.createCDPSession();
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  await client.send('Target.closeTarget', { targetId });
+
+  await agentPage.goto('https://x.com/red');
+  await expect.poll(() => colorAt(app.windowPage, BOUNDS.x + 500, BOUNDS.y + 300)).toEqual([8, 0, 0]);
 });
 
 test('a trial shows the agent page once it has the turn, and never longer', async () => {

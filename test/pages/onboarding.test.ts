@@ -957,3 +957,18 @@ test('a list is put in order, with the pointer and with keys, and keeps whatever
   await page.page.type('#li-topics-list li:first-child input', '!');
   expect(await entries()).toEqual(['B!', 'C', topics[0]]);
 });
+
+test("a login says as whom, and what follows when the account is not the agent's", async () => {
+  const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
+  await open({ ...replies, platform: 'twitter-reply', aiProvider: 'tarvo-ai' });
+  for (const step of [1, 2, 4, 5]) await page.click(`#next-${step}:enabled`);
+  const warning = 'X is logged in as "eve", but this agent writes as "ada".';
+  page.answers.readLoginAccount = { ok: true, account: 'eve', warning };
+  await page.click('#btn-open-browser');
+  await page.reads('#login-status-text', warning);
+  expect(await page.called('readLoginAccount')).toEqual([{ platform: 'twitter-reply', own: 'ada' }]);
+  page.answers.confirmLogin = { ok: true };
+  page.answers.readLoginAccount = { ok: true, account: 'ada' };
+  await page.click('#btn-confirm-login');
+  await page.reads('#login-status-text', "Logged in as ada. You're ready for the trial run.");
+});

@@ -3,6 +3,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { serveLoopback, type View, type ViewScreen } from '../../src/platform/platform.ts';
+import { colorAt } from './color-at.ts';
 import { openWindowAndView, type WindowAndView } from './shown-view.ts';
 
 const AREA = { x: 200, y: 100, width: 800, height: 600, vw: 1500, vh: 1000 };
@@ -48,17 +49,7 @@ beforeEach(async () => {
 const clickAt = (x: number, y: number, options = {}) =>
   windowPage.mouse.click(AREA.x + x, AREA.y + y, options);
 const inView = (expression: string) => view.page.evaluate(expression);
-const color = async (x: number, y: number) => {
-  const picture = await windowPage.screenshot({ encoding: 'base64', clip: { x, y, width: 1, height: 1 } });
-  return windowPage.evaluate(async (data) => {
-    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
-    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
-    canvas?.drawImage(await createImageBitmap(new Blob([bytes])), 0, 0);
-    return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])]
-      .slice(0, 3)
-      .map((part) => Math.round(part / 32));
-  }, picture);
-};
+const color = (x: number, y: number) => colorAt(windowPage, x, y);
 
 /** All of the window's page, also where its own scripts do not reach. */
 const windowNodes = async () => {

@@ -1,14 +1,14 @@
 // Logging in to the agent's site, in the browser that agents work with. It lies over the frame on this page.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, platformChannel } from '../../shared/shared.ts';
+import { accountOf, answerTo, platformChannel } from '../../shared/shared.ts';
 import { icon, logIn, platformBrand, workButton } from '../kit/kit.ts';
 import { browserFrame } from './browser-frame.ts';
 import { editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 import type { Step } from './steps.ts';
 
-type Look = 'ready' | 'opening' | 'in' | 'known' | 'unseen';
+type Look = 'ready' | 'opening' | 'in' | 'known' | 'other' | 'unseen';
 
 interface Login {
   look: Look;
@@ -23,7 +23,7 @@ let draw = () => {};
 
 const site = () => platformChannel(editor.agent.platform);
 const login = () => logins.get(site()) ?? READY;
-const isLoggedIn = () => login().look === 'in' || login().look === 'known';
+const isLoggedIn = () => ['in', 'known', 'other'].includes(login().look);
 const siteName = () => {
   const { name } = platformBrand(editor.agent.platform);
   return name === 'Twitter' ? 'Twitter / X' : name;
@@ -43,7 +43,7 @@ export function loginStep(redraw: () => void): Step {
 }
 
 /** While somebody logs in, or has to finish it by hand, the browser is there. */
-const isShown = () => login().look === 'opening' || login().look === 'unseen';
+const isShown = () => ['opening', 'unseen', 'other'].includes(login().look);
 
 function show(at: string, state: Login): void {
   logins.set(at, state);
@@ -59,14 +59,28 @@ async function recognize(): Promise<void> {
   );
   if (isKnown && !logins.has(at)) {
     show(at, { look: 'known', text: `You are already logged in to ${siteName()}.` });
+    void nameAccount(at, (account) => `You are already logged in to ${siteName()} as ${account}.`);
   }
+}
+
+/** Says as whom, and what follows where that is not the account of the agent. */
+async function nameAccount(at: string, name: (account: string) => string): Promise<void> {
+  const { platform, ...agent } = editor.agent;
+  if (!platform) return;
+  const before = logins.get(at);
+  const own = accountOf({ platform, ...agent });
+  const answer = await answerTo(tarvo.readLoginAccount({ platform, own }));
+  // The user may have gone on, or logged in anew.
+  if (!answer.ok || !answer.account || !before || logins.get(at) !== before) return;
+  const { account, warning } = answer;
+  show(at, warning ? { look: 'other', text: warning } : { ...before, text: name(account) });
 }
 
 async function open(): Promise<void> {
   const at = site();
   const platform = editor.agent.platform ?? '';
   tarvo.trackEvent({ event: 'onboarding_login_clicked', properties: { platform } });
-  show(at, { look: 'opening', text: 'Opening browser. Log in there; this page goes on by itself.' });
+  show(at, { look: 'opening', text: 'Opening browser. Log in there; this page notices when you have.' });
   await persistOnboarding().catch(() => {});
   const answer = await answerTo(logIn(platform));
   if (answer.ok) succeed(at);
@@ -79,6 +93,7 @@ async function open(): Promise<void> {
 function succeed(at: string): void {
   tarvo.trackEvent({ event: 'onboarding_login_completed', properties: { platform: editor.agent.platform } });
   show(at, { look: 'in', text: "Logged in! You're ready for the trial run." });
+  void nameAccount(at, (account) => `Logged in as ${account}. You're ready for the trial run.`);
 }
 
 async function verify(): Promise<void> {
@@ -94,6 +109,7 @@ const STATUS = {
   opening: ['globe', 'accent'],
   in: ['check', 'good'],
   known: ['check', 'good'],
+  other: ['warn', 'waiting'],
   unseen: ['warn', 'waiting'],
 } as const;
 
@@ -115,7 +131,7 @@ function body() {
             })
       }
       ${
-        look === 'unseen'
+        look === 'unseen' || look === 'other'
           ? workButton({
               id: 'btn-confirm-login',
               label: "I'm logged in - verify",

@@ -81,7 +81,7 @@ canvas { position: absolute; inset: 0; width: 100%; height: 100%; outline: none;
 textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; resize: none; }
 .by-key::before { content: ''; position: absolute; inset: 0; z-index: 1; border: 2px solid #7c8cff; pointer-events: none; }
 .by-key::after { content: 'F6 leaves this page'; position: absolute; bottom: 12px; left: 50%; z-index: 1; translate: -50%; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
-.notice { position: absolute; top: 12px; left: 50%; z-index: 1; translate: -50%; max-width: 90%; box-sizing: border-box; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
+.notice { position: absolute; top: 12px; left: 50%; z-index: 1; translate: -50%; width: max-content; max-width: 90%; box-sizing: border-box; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
 button { font: inherit; color: inherit; height: 28px; padding: 0 12px; border: 1px solid #353b47; border-radius: 8px; background: #1f232b; cursor: pointer; white-space: nowrap; }
 button:hover { background: #272c35; }
 button:focus-visible, .list:focus-visible, input:focus-visible { outline: 2px solid #7c8cff; outline-offset: 1px; }

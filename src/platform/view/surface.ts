@@ -49,6 +49,8 @@ export interface Surface {
   /** The user clicked or typed where only scrolling works now. */
   tellBusy(): void;
   allowBack(can: boolean): void;
+  /** Gives the view the keyboard, unless the user writes in a field of the page. */
+  focus(): void;
   showList(list: OpenList): void;
   ask(question: Question | null): void;
 }
@@ -135,6 +137,7 @@ function buildSurface(
       hint.title = look?.hint ?? '';
       notice.textContent = look?.busy ?? '';
       if (!look?.busy) notice.hidden = true;
+      back.hidden = Boolean(look?.busy);
       crashed.hidden = !look?.crashed;
       away.hidden = !look?.away;
       toWindow.disabled = look?.away ?? false;
@@ -177,6 +180,10 @@ function buildSurface(
       noticed = setTimeout(() => {
         notice.hidden = true;
       }, 4_000);
+    },
+    focus() {
+      const isInField = document.activeElement?.matches('input, textarea, select, [contenteditable]');
+      if (!isInField) keys.focus({ preventScroll: true });
     },
     allowBack(can) {
       back.disabled = !can;

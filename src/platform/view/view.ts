@@ -20,6 +20,7 @@ export type { MeasuredArea } from './placement.ts';
 
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
+const HISTORY_MS = 250;
 /** How the browser says that there is nothing left to work on. */
 const GONE =
   /closed|detached|destroyed|not attached|navigated|cannot find context|contextid not found|no (target|session|dialog)/i;
@@ -57,6 +58,8 @@ export interface ViewScreen {
   setHint(hint: string): void;
   /** Somebody else works on the page: the user can only scroll, and is told this sentence. Empty when that is over. */
   setBusy(busy: string): void;
+  /** Gives the shown view the keyboard, unless the user writes somewhere else. */
+  focus(): void;
   /** Has the user answer what the shown page asks; false when it is not shown. */
   ask(view: View, dialog: Dialog): boolean;
 }
@@ -71,6 +74,8 @@ interface Shown {
   factor: number;
   dialog?: Dialog;
   crashed: boolean;
+  /** Of its pictures, in pixels of the screen. */
+  size: { width: number; height: number };
   still: StillWatch;
 }
 
@@ -113,10 +118,20 @@ export async function createViewScreen(
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
     const probe = createPageProbe(cast, view.targetId);
-    const still = watchForStill(() => {
-      if (shown === next && visible && !away && !next.crashed) onStill?.();
+    const still = watchForStill({
+      onStill: () => isDrawn(next) && onStill?.(),
+      askAgain: () => isDrawn(next) && startPictures(next),
     });
-    const next: Shown = { view, measured, cast, factor: 1, probe, crashed: view.isCrashed(), still };
+    const next: Shown = {
+      view,
+      measured,
+      cast,
+      factor: 1,
+      probe,
+      crashed: view.isCrashed(),
+      size: { width: 0, height: 0 },
+      still,
+    };
     const setCrashed = (crashed: boolean) => {
       next.crashed = crashed;
       if (shown === next) unlessGone(showAgain());
@@ -130,6 +145,8 @@ export async function createViewScreen(
       unlessGone(call('ask', null));
     });
     const tellHistory = async () => {
+      // The page tells of a step before the browser has noted it.
+      await pause(HISTORY_MS, undefined, { ref: false });
       const can = await canGoBack(cast);
       if (shown === next) await call('allowBack', can);
     };
@@ -140,9 +157,10 @@ export async function createViewScreen(
     });
     cast.on('Page.navigatedWithinDocument', () => unlessGone(tellHistory()));
     cast.on('Page.fileChooserOpened', () => onMissing?.('file'));
+    unlessGone(tellHistory());
     unlessGone(cast.send('Page.enable'));
     cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
-      still.stop();
+      still.see(data);
       if (shown === next) await unlessGone(call('draw', data));
       await pace.next();
       unlessGone(cast.send('Page.screencastFrameAck', { sessionId }));
@@ -168,8 +186,16 @@ export async function createViewScreen(
     await unlessGone(ownWindow?.close());
   }
 
+  const isDrawn = (one: Shown) => shown === one && visible && !away && !one.crashed;
+
+  function startPictures({ cast, size: { width, height } }: Shown): void {
+    const options = { format: 'jpeg', quality: 80, sendLastFrame: true } as const;
+    unlessGone(cast.send('Page.startScreencast', { ...options, maxWidth: width, maxHeight: height }));
+  }
+
   /** Lays the page out for the area on the screen and has pictures of just that size sent. */
-  async function draw({ view, cast }: Shown, size: { width: number; height: number }, page: PageMeasures) {
+  async function draw(next: Shown, size: { width: number; height: number }, page: PageMeasures) {
+    const { view, cast } = next;
     const { screenInfos } = await client.send('Emulation.getScreenInfos');
     const isHere = ({ left, top, width, height }: Protocol.Emulation.ScreenInfo) =>
       page.left >= left && page.left < left + width && page.top >= top && page.top < top + height;
@@ -181,19 +207,8 @@ export async function createViewScreen(
     // Not waited for: a page that does not answer is shown all the same.
     unlessGone(view.layOut({ width, height, scale: 0 }));
     unlessGone(cast.send('Page.setInterceptFileChooserDialog', { enabled: true }));
-    if (visible) {
-      const maxWidth = Math.ceil(size.width * ratio);
-      const maxHeight = Math.ceil(size.height * ratio);
-      unlessGone(
-        cast.send('Page.startScreencast', {
-          format: 'jpeg',
-          quality: 80,
-          maxWidth,
-          maxHeight,
-          sendLastFrame: true,
-        }),
-      );
-    }
+    next.size = { width: Math.ceil(size.width * ratio), height: Math.ceil(size.height * ratio) };
+    if (visible) startPictures(next);
     return zoom;
   }
 
@@ -305,7 +320,6 @@ export async function createViewScreen(
       await bringBack();
       shown = next;
       next.still.expect();
-      unlessGone(canGoBack(next.cast).then((can) => call('allowBack', can)));
     }
     shown.measured = measured;
     const look = { hint: ownWindow ? busy || hint : null, busy, away, crashed: shown.crashed };
@@ -371,6 +385,7 @@ export async function createViewScreen(
       if (busy) unlessGone(shown?.dialog?.dismiss());
       unlessGone(showAgain());
     },
+    focus: () => void unlessGone(call('focus')),
     ask(view, dialog) {
       if (shown?.view !== view) return false;
       shown.dialog = dialog;

@@ -56,6 +56,14 @@ export const builderRequests = {
     },
     { reply: string; agentConfigDraft: AgentConfigDraft | null; quickReplies: string[] }
   >().as('agentBuilderChat'),
+  /**
+   * As whom the user is logged in on the agent's site, where the site tells. `warning` says what follows when `own`,
+   * the account in the agent's settings, is another.
+   */
+  'read-login-account': answers<
+    { platform: PlatformKey; own: string },
+    { account: string; warning?: string }
+  >().as('readLoginAccount'),
   'agent-edit-chat': answers<{ agentId: string; history: ChatTurn[] }, AgentEditTurn>().as('agentEditChat'),
   /** With a revision the change is refused when the agent has changed since. */
   'apply-agent-patch': answers<

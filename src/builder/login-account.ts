@@ -1,0 +1,29 @@
+// As whom the user is logged in where the new agent will write.
+
+import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
+import { confirmAccount } from '../engine/engine.ts';
+import { type Handlers, messageOf } from '../shared/shared.ts';
+
+export interface LoginAccountServices {
+  browser: Pick<AgentBrowser, 'newHiddenPage'>;
+}
+
+export function loginAccountRequest({ browser }: LoginAccountServices): Handlers {
+  return {
+    async 'read-login-account'({ platform, own }) {
+      const site = loginPlatform(platform);
+      if (!site) return { ok: true, account: '' };
+      // The user may still be busy with the page of the login.
+      const { page, close } = await browser.newHiddenPage();
+      try {
+        const account = await confirmAccount({ page }, site, '', { mayLeave: true });
+        const warning = account && (await confirmAccount({ page }, site, own).then(() => '', messageOf));
+        return warning ? { ok: true, account, warning } : { ok: true, account };
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      } finally {
+        await close();
+      }
+    },
+  };
+}
