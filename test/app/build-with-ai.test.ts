@@ -66,7 +66,7 @@ test('from the address of a product to an agent at work, which is then changed w
   await click('[role="menuitem"]::-p-text(Edit with AI)');
   await page.locator('.chat-input textarea').fill('Three replies a day are enough.');
   await click('.chat-input .primary');
-  await page.locator('.chat-card ::-p-text(commentLimitPerDay)').wait();
+  await page.locator('.chat-card ::-p-text(5 → 3)').wait();
   expect((await ask('getAgents'))[0].commentLimitPerDay, 'nothing changes before it is taken').toBe(5);
   await click('.chat-card .primary');
   await page.locator('.chat-card ::-p-text(✓ Applied)').wait();
