@@ -23,9 +23,7 @@ test('a person logs in to a platform inside the window, for all its agents and f
   const app = await start();
   await app.signIn();
   const login = app.ask('openBrowserForLogin');
-  const host = app.page.locator('#browser-host');
-  const { x = 0, y = 0 } = (await (await host.waitHandle()).boundingBox()) ?? {};
-  await logInToX(sites, app.page, { x: x + 10, y: y + 10 });
+  await logInToX(sites, app.page);
   expect(await login).toEqual({ ok: true, error: null });
   expect(await logins(app)).toEqual([
     ['twitter-reply', true],

@@ -41,10 +41,11 @@ const ON_X = [
 const NOT_SEEN = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 
 test('a login in the window holds for every agent of the platform, after a rebuild and after a restart', async () => {
+  await app.windowPage.evaluate(() => (document.activeElement as HTMLElement).blur());
   await ask('set-browser-bounds', BOUNDS);
   const answer = ask('open-browser-for-login');
   await expect.poll(() => app.events).toContainEqual(['browser-meta', { url: 'https://x.com/i/flow/login' }]);
-  await logInToX(app.sites, app.windowPage, BOUNDS);
+  await logInToX(app.sites, app.windowPage);
   expect(await answer).toEqual({ ok: true, error: null });
   expect(states()).toEqual(ON_X);
   expect(app.events.filter(([event]) => event === 'calendar-updated')).toEqual([

@@ -17,18 +17,11 @@ export const xLogin: Site = ({ url, form, method, cookies }) => {
     <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/form-is-there')))</script>`;
 };
 
-/** Logs in as a person does, in the window's page that shows X; `corner` is where the view begins. */
-export async function logInToX(sites: Sites, page: Page, corner: { x: number; y: number }): Promise<void> {
+/** Logs in as a person does who sees the form in the window, and begins to type. */
+export async function logInToX(sites: Sites, page: Page): Promise<void> {
   await expect.poll(() => sites.requests.some(({ url }) => url.pathname === '/form-is-there')).toBe(true);
-  const [x, y] = [corner.x + 50, corner.y + 30];
   // The view lies over the page, beside everything that belongs to it.
-  await page.waitForFunction(
-    (x, y) => document.elementFromPoint(x, y)?.parentElement === document.documentElement,
-    {},
-    x,
-    y,
-  );
-  await page.mouse.click(x, y);
+  await page.waitForFunction(() => document.activeElement?.matches(':root > div'));
   await page.keyboard.type('ada');
   await page.keyboard.press('Tab');
   await page.keyboard.type('secret');
