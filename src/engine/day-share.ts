@@ -27,8 +27,8 @@ export function shareOfRun({ limit, sent, planned, perRun, runs }: DayPlan, now:
   const read = runs.filter(isReadingTime);
   const counted = read.length > 0 ? read : runs;
   const due = Math.ceil(((limit - planned) * counted.filter(hasBegun).length) / counted.length) - sent;
-  // An agent that writes little in a run needs all its runs, also those at night.
-  const tooMuchForLater = left - later * perRun;
+  // An agent that writes little in a run needs all its runs, also those at night; and one of them may find nothing.
+  const tooMuchForLater = left - (later - 1) * perRun;
   return Math.min(left, Math.max(0, due, tooMuchForLater));
 }
 

@@ -42,7 +42,7 @@ test.each<[string, number[], Plan, string]>([
   ['nothing is left beside two planned texts', every(4), { limit: 2, perRun: 1, planned: 2 }, '000000'],
   ['whoever writes little in a run needs them all', every(2), { limit: 12, perRun: 1 }, '111111111111'],
   ['the evening makes up for a late start', every(2), { limit: 9, perRun: 3, from: 16 }, '--------3330'],
-  ['who works at night alone does so', every(2).slice(0, 3), { limit: 3, perRun: 3 }, '111'],
+  ['who works at night alone does so', every(2).slice(0, 3), { limit: 3, perRun: 3 }, '120'],
   ['once a day is all at once', [MIDNIGHT + 22 * HOUR], { limit: 3, perRun: 3 }, '3'],
 ])('%s', (_what, runs, plan, expected) => {
   expect(textsOf(runs, plan)).toBe(expected);
