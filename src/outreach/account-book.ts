@@ -55,6 +55,8 @@ export interface BookEntry {
 export const SUSPECTED = 'suspected';
 /** Where a text would stand nobody could look, or not far enough: that says nothing about the account. */
 export const UNSEARCHED = 'unsearched';
+/** The same, and the user was asked to look there. */
+export const TOLD = 'told';
 
 /** From before there was this book: it keeps others away, and counts for nothing else. */
 const EARLIER = 'earlier';
@@ -123,7 +125,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   function unseenUntil(site: string, account: string): Ms {
     const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
       `SELECT account, stage, at FROM account_book
-       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}') AND reason IS NOT '${UNSEARCHED}'
+       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}') AND coalesce(reason, '') NOT IN ('${UNSEARCHED}', '${TOLD}')
        ORDER BY at DESC, id DESC LIMIT 2`,
       site,
       accountKey(account),

@@ -26,6 +26,7 @@ export {
   createAccountBook,
   type Remembered,
   SUSPECTED,
+  TOLD,
   UNSEARCHED,
 } from './account-book.ts';
 export { CALM, type Rest, type RestingSite, type RestReason, SITE_RESTS } from './account-rests.ts';

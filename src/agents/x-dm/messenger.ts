@@ -5,6 +5,7 @@ import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
 import { type Agent, normHandle, type XDmConfig, type XRelationship } from '../../shared/shared.ts';
 import { readyForFirstMessage, SendError, sendMessage, watchForMessage, x } from '../../sites/sites.ts';
+import { confirmAccount } from '../common/common.ts';
 
 type Work = PageWork<XDmConfig>;
 
@@ -28,10 +29,11 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
   }
 
   /** Opens the person's conversation. Nobody keeps a user from it who sends by hand. */
-  async function open({ page, persona }: Work, message: StoredMessage, byHand = false): Promise<void> {
+  async function open(work: Work, message: StoredMessage, byHand = false): Promise<void> {
+    const { page, persona } = work;
     const account = normHandle(persona.twitterHandle);
     await x.openPerson(page, message.handle);
-    await confirmAccount(page, account);
+    await confirmAccount(work, 'twitter', account);
     const store = outreach.xRelationships();
     const known = relationship(account, message);
     if (known && !byHand) {
@@ -123,12 +125,4 @@ function introduction(agent: Agent, { id, handle }: StoredMessage) {
     engage: agent.engageBeforeMessaging === true,
     follow: agent.followQualifiedProspects === true,
   };
-}
-
-/** Some pages do not show whose they are. */
-async function confirmAccount(page: Work['page'], account: string): Promise<void> {
-  const { handle } = await x.readAccount(page);
-  if (handle && account && handle !== account) {
-    throw new SendError('Confirm the correct X account is logged in', 'other-account');
-  }
 }

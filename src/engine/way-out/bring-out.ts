@@ -4,7 +4,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
-import { accountKey, type Claim, UNSEARCHED } from '../../outreach/outreach.ts';
+import { accountKey, type Claim, TOLD, UNSEARCHED } from '../../outreach/outreach.ts';
 import {
   type AgentState,
   type DayCounts,
@@ -29,7 +29,6 @@ export const ALREADY_ANSWERED = 'already-answered';
 /** Only a person may say that in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
-const TOLD = 'told';
 
 /** What a slow site, or somebody who looks through texts there, may still show. */
 const LATE_MS = 10 * 60_000;
@@ -144,10 +143,12 @@ async function findEarlier<Config, Own extends AgentState>(
   // Nobody but the user decides that it is to be sent again, and only once it cannot turn up any more.
   const isWanted = gate.way === 'asked' || gate.way === 'trial' || item._retry === true;
   if (!isWanted) return doubtful(NOT_FOUND);
+  if (reason === TOLD) return undefined;
   const free = at + LATE_MS;
   if (free > Date.now()) return doubtful(mayTurnUp(at, free));
-  if (found === 'not-there' || reason === TOLD || !id) return undefined;
-  book.settle(id, 'unknown', { reason: TOLD });
+  if (found === 'not-there') return undefined;
+  const entered = id || book.release(claim, text, { onlySent: true });
+  if (entered) book.settle(entered, 'unknown', { reason: TOLD });
   return doubtful(LOOK_FIRST);
 }
 
