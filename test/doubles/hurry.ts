@@ -11,6 +11,7 @@ const LATE_MS = 8000;
 
 let page: Page | undefined;
 let ahead = 0;
+let isClockOurs = false;
 /** Nothing was done to the page since. */
 let isSettled = false;
 /** The page asked for something since it was drawn. */
@@ -24,11 +25,26 @@ let stoppedAt: number | undefined;
 const awaited = new Set<HTTPRequest>();
 
 export function hurry(on: Page): void {
+  turnTo(on);
+  const now = Date.now.bind(Date);
+  vi.spyOn(Date, 'now').mockImplementation(() => (stoppedAt ?? now()) + ahead);
+}
+
+/** For tests that live through days: until the test ends only pauses and `vi.setSystemTime` move the clock. */
+export function hurryThroughDays(on: Page, start: string): void {
+  turnTo(on);
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(start) });
+  isClockOurs = true;
+  onTestFinished(() => {
+    isClockOurs = false;
+    vi.useRealTimers();
+  });
+}
+
+function turnTo(on: Page): void {
   if (page !== on) watch(on);
   page = on;
   ahead = 0;
-  const now = Date.now.bind(Date);
-  vi.spyOn(Date, 'now').mockImplementation(() => (stoppedAt ?? now()) + ahead);
 }
 
 /** How long the pauses since `hurry` were, however slow the machine is. */
@@ -37,6 +53,7 @@ export const pausedMs = () => ahead;
 /** In place of the function of this name in `node:timers/promises`. */
 export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   ahead += ms;
+  if (isClockOurs) vi.setSystemTime(Date.now() + ms);
   if (ms >= 250 && page && !isSettled) {
     if (isLate && ahead - cameAt >= LATE_MS) {
       await page.evaluate(() => dispatchEvent(new Event('draw-late'))).catch(() => {});

@@ -30,7 +30,7 @@ import {
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 
-/** Of posts that are opened to find somebody to answer for the user. */
+/** In some posts everybody was answered lately: then the next one is opened. */
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
@@ -49,11 +49,11 @@ export async function findTargets(work: RedditWork, options: FindOptions): Promi
 
 async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Target[]> {
   const isRun = work.gate.way === 'run';
-  const opened = isRun ? most : MOST_OPENED;
+  const opened = Math.max(most, MOST_OPENED);
   const known = await findAnswered(work);
   const isAnswered = ({ url: postUrl }: reddit.ListingRow) =>
     known.posts.has(reddit.postIdOf(postUrl)) || isTaken(work, outlet, { postUrl }, known.account);
-  const candidates = await findPosts(work, Math.min(2 * opened, 8), isAnswered);
+  const candidates = await findPosts(work, Math.min(2 * (isRun ? most : opened), 8), isAnswered);
   if (candidates.length === 0) {
     const then = isRun ? 'Nothing to reply to this cycle. Trying again on the next run.' : NO_CANDIDATES;
     say(work, then);

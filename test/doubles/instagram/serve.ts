@@ -38,7 +38,9 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
   if (place === '') return show('Instagram', html`${firsts.slice(0, 12).map((post) => card(post))}`);
   if (place === 'explore') {
     const tag = (rest[1] ?? '').toLowerCase();
-    const found = firsts.filter(({ text }) => tagsIn(text).includes(tag));
+    const newest = firsts.filter(({ text }) => tagsIn(text).includes(tag));
+    // What many like stays on top.
+    const found = newest.toSorted((one, other) => other.likes - one.likes);
     return show(
       `#${tag}`,
       html`${grid(found, url)}${found.length === 0 && html`<p class="notice">No posts</p>`}`,
