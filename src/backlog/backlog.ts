@@ -60,9 +60,9 @@ export interface Backlog extends DraftDesk {
 export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const { modules, engine, browser, activity, llm, research, isPaused } = options;
   const { store, emit } = host;
-  /** An approved draft goes from one list to the other. */
+  /** An approved draft goes from one list to the other in one go. */
   const onLeft: OnLeft = (agentId, ids) =>
-    setImmediate(() => {
+    queueMicrotask(() => {
       const lost = ids.filter((id) => !hasDraft(agentId, id));
       if (lost.length > 0) quietly('what lost drafts would have answered', () => engine.giveBack(lost));
     });

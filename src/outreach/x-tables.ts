@@ -39,7 +39,6 @@ CREATE TABLE IF NOT EXISTS x_account_budget (
 
 CREATE TABLE IF NOT EXISTS x_relationship_dispatch (
   account TEXT PRIMARY KEY,
-  next_at INTEGER NOT NULL,
-  backoff_until INTEGER NOT NULL DEFAULT 0
+  next_at INTEGER NOT NULL
 );
 `;

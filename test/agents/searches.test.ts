@@ -97,7 +97,7 @@ test('only the agents of LinkedIn end a pause of the account', async () => {
 
 test('a search on LinkedIn that has no room for what it finds is not begun', async () => {
   const { ask, searches, outreach } = finder();
-  vi.spyOn(outreach, 'stats').mockReturnValue({ ...outreach.stats('l'), pending: 6, approved: 4 });
+  vi.spyOn(outreach, 'waitingForUser').mockReturnValue(10);
   const url = 'https://www.linkedin.com/posts/ada_bikes-activity-7/';
   expect(await ask('find-prospects-from-linkedin-post', { agentId: 'l', url, count: 5 })).toMatchObject({
     ok: false,

@@ -117,6 +117,7 @@ test('a text goes out, counts, and stands in the log of its agent', async () => 
   });
   expect(await send({ id: 'three', context: { postUrl: '2', author: '@Ann' } }, 'asked', 'b')).toMatchObject({
     reason: 'already-answered',
+    error: expect.stringMatching(/^This account has answered @Ann elsewhere, on \w+/),
   });
   expect(site.texts).toEqual(['Hello.']);
 });

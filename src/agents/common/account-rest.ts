@@ -18,5 +18,5 @@ export const whySiteRests = (work: Resting & Pick<Work, 'platform'>): string | u
 export const heedLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
   book.heedLimit({ site, account });
 
-/** For the user: "30 min". */
-export const restOn = (site: RestingSite): string => `${SITE_RESTS[site] / MINUTE} min`;
+/** For lines to the user. */
+export const restMinutes = (site: RestingSite): number => SITE_RESTS[site] / MINUTE;

@@ -3,7 +3,7 @@
 
 export { confirmAccount, isLeftToUser } from '../../engine/engine.ts';
 export { plainText } from '../../generation/generation.ts';
-export { heedLimit, restOn, siteRestsUntil, whySiteRests } from './account-rest.ts';
+export { heedLimit, restMinutes, siteRestsUntil, whySiteRests } from './account-rest.ts';
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';

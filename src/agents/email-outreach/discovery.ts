@@ -1,7 +1,7 @@
 // New businesses and people for a campaign, from two of its sources a run, so that all have their turn.
 
 import { messageOf } from '../../shared/shared.ts';
-import { heedLimit, restOn, say } from '../common/common.ts';
+import { heedLimit, restMinutes, say } from '../common/common.ts';
 import { isOpen, isPostponed } from '../prospecting/prospecting.ts';
 import type { DiscoveryContext, ProspectCandidate } from './candidate.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
@@ -50,7 +50,7 @@ export async function discover(
         heedLimit(work, 'google');
         say(
           work,
-          `${source.label} showed rate-limit/captcha signs — backing off ${restOn('google')}.`,
+          `${source.label} showed rate-limit/captcha signs — backing off ${restMinutes('google')} min.`,
           'warn',
         );
         break;

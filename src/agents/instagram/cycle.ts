@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, restOn, sayHeldBack } from '../common/common.ts';
+import { answerTargets, heldBack, restMinutes, sayHeldBack } from '../common/common.ts';
 import { beginQuietTime, endQuietTime, heedInstagram, isObjection, quietTime } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -23,7 +23,7 @@ export async function runCycle(
     if (!isObjection(error)) throw error;
     say(
       work,
-      `Instagram limited or challenged browsing. Cooling down for ${restOn('instagram')}utes.`,
+      `Instagram limited or challenged browsing. Cooling down for ${restMinutes('instagram')} minutes.`,
       'warn',
     );
   } finally {

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, restOn, say, sayHeldBack, waitForLogin } from '../common/common.ts';
+import { confirmAccount, restMinutes, say, sayHeldBack, waitForLogin } from '../common/common.ts';
 import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isAccountReady } from './account.ts';
 import { activeBatch, batchPeople, countDrafts, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
@@ -47,7 +47,7 @@ export async function runCycle(work: RedditDmWork): Promise<void> {
     restAfterLimit(work);
     say(
       work,
-      `${error.message}. Resting ${restOn('reddit')}, then continuing automatically — this is not a ban, and your schedule is unchanged.`,
+      `${error.message}. Resting ${restMinutes('reddit')} min, then continuing automatically — this is not a ban, and your schedule is unchanged.`,
       'warn',
     );
   } finally {

@@ -6,7 +6,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import { DAY, messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { rest, restOn, say } from '../common/common.ts';
+import { rest, restMinutes, say } from '../common/common.ts';
 import {
   approach,
   doubt,
@@ -133,7 +133,7 @@ async function profileOf(
       return 'next';
     case 'slow-down':
       restAfterLimit(work);
-      say(work, `Reddit is showing rate-limit signs — backing off ${restOn('reddit')}.`, 'warn');
+      say(work, `Reddit is showing rate-limit signs — backing off ${restMinutes('reddit')} min.`, 'warn');
       return 'stop';
     case 'empty':
       say(work, `u/${handle}'s profile shows nothing — skipping.`);

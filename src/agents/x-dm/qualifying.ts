@@ -5,7 +5,7 @@ import { hasSecurityThreat } from '../../generation/generation.ts';
 import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
 import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
-import { heedLimit, type MeteredPage, rest, restOn, say } from '../common/common.ts';
+import { heedLimit, type MeteredPage, rest, restMinutes, say } from '../common/common.ts';
 import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
 import { beginGettingToKnow, mayGetToKnow, profileKey } from './getting-to-know.ts';
@@ -89,7 +89,7 @@ async function profileOf(
   const { profile, slowDown } = await x.readProfile(page, handle);
   if (slowDown) {
     heedLimit(work, 'twitter');
-    say(work, `X is showing rate-limit signs — backing off ${restOn('twitter')}.`, 'warn');
+    say(work, `X is showing rate-limit signs — backing off ${restMinutes('twitter')} min.`, 'warn');
     return 'stop';
   }
   if (!profile) {

@@ -62,7 +62,8 @@ export async function bringOut<Config, Own extends AgentState>(
     const earlier = await findEarlier(work, outlet, item, { claim, books });
     if (earlier) return earlier;
     const { way } = work.gate;
-    if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered(claim);
+    const holder = work.book.holderOf(claim, { onlySent: way !== 'run' });
+    if (holder) throw alreadyAnswered(claim, holder);
     work.gate.ask(item.type, account);
     if (way === 'run' && isLeftToUser(work, item)) {
       if (item.type === 'post') books.setAside();
@@ -232,6 +233,7 @@ async function send<Config, Own extends AgentState>(
 const isOfTheAccount = (error: unknown) =>
   error instanceof RateLimitError || (error as Error | undefined)?.name === 'RestrictionError';
 
+type Holder = ReturnType<PageWork['book']['holderOf']>;
 type Books = ReturnType<typeof booksOf>;
 
 /** The book of the account and what the agent itself remembers, kept together. */
@@ -310,11 +312,24 @@ function booksOf<Config, Own extends AgentState>(
   };
 }
 
-const alreadyAnswered = ({ kind }: Claim) =>
-  new SendError(
-    `This account has ${kind === 'post' ? 'posted' : 'answered'} there already.`,
-    ALREADY_ANSWERED,
+/** `holder` is what stands in the way. */
+function alreadyAnswered({ kind, target, targetRest, person }: Claim, holder?: Holder): SendError {
+  const day = (at: Ms) =>
+    new Date(at).toLocaleDateString([], { weekday: 'long', day: 'numeric', month: 'long' });
+  const say = (sentence: string) => new SendError(sentence, ALREADY_ANSWERED);
+  if (kind === 'post') {
+    const free =
+      holder && targetRest ? ` It may post there again from ${day(holder.at + targetRest)} on.` : '';
+    return say(`This account has posted there already.${free}`);
+  }
+  // A text that only waits has answered nobody yet.
+  const isElsewhere = holder && person && holder.target !== (target ?? '') && holder.stage !== 'taken';
+  return say(
+    isElsewhere
+      ? `This account has answered ${person} elsewhere, on ${day(holder.at)}.`
+      : 'This account has answered there already.',
   );
+}
 
 const refused = (error: string, reason?: string): PublishResult => ({ ok: false, error, reason });
 const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({
