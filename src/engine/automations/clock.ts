@@ -120,7 +120,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       stop(id);
     }
     onJobsChanged();
-    for (const id of atOnce) void enqueueAgentRun(id, { force: true });
+    for (const id of atOnce) void enqueueAgentRun(id, { force: true, askedAt: now });
     return () => {
       for (const id of late) void offer(id);
     };
