@@ -32,6 +32,9 @@ export interface Messenger<Config = AnyConfig> {
   /** How long to wait after this message before the next one: another time for each. */
   pauseAfter(message: StoredMessage): Ms;
 
+  /** Does what comes before `send` on the site, and heeds what the site says against it as `send` does. */
+  onSite?<T>(task: () => Promise<T>): Promise<T>;
+
   /**
    * Sends the text as it stands, in three steps. First the page must show the person's own conversation, under
    * the agent's account, with an empty editor and without an earlier message of these words: one that is there

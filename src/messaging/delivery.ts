@@ -85,7 +85,10 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     await confirmLogin(agent, page);
     const site = loginPlatform(agent.platform);
     // Conversations seldom show whose they are.
-    if (site) await confirmAccount(work, site, work.ownAccount, { mayLeave: true, isOld: true });
+    if (site) {
+      const confirm = () => confirmAccount(work, site, work.ownAccount, { mayLeave: true, isOld: true });
+      await (messenger.onSite?.(confirm) ?? confirm());
+    }
     let isGivenUp = false;
     let takeBack: ((reason: string) => void) | undefined;
 

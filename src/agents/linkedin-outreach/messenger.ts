@@ -68,6 +68,8 @@ export function createMessenger({
         ? `LinkedIn connection notes must be 1 to ${linkedin.MOST_IN_NOTE} characters`
         : undefined,
 
+    onSite: (task) => heedLinkedIn(account, task),
+
     send: (work, message, outgoing) =>
       heedLinkedIn(account, async () => {
         const url = profileOf(message);
