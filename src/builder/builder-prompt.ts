@@ -74,7 +74,10 @@ const FIELDS: [name: string, value: string][] = [
     'instagramSeedProfiles',
     '["optional Instagram handles that the user explicitly named, without the @; never invent handles (a curated source for instagram and instagram-dm)"]',
   ],
-  ['facebookHandle', `"the user's Facebook Page or profile name (optional) (only for facebook)"`],
+  [
+    'facebookHandle',
+    `"the Facebook profile or Page that is logged in and comments, by name (optional) (only for facebook)"`,
+  ],
   [
     'keywords',
     '["3-8 multi-word Facebook search phrases the agent should search for posts to comment on (only for facebook)"]',

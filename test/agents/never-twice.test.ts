@@ -4,7 +4,11 @@ import { expect, test, vi } from 'vitest';
 import { loginPlatform } from '../../src/browser/browser.ts';
 import { DAY } from '../../src/shared/shared.ts';
 import { hurry, setTimeout as later } from '../doubles/hurry.ts';
+import { openThreads } from '../sites/threads-setup.ts';
+import { openX } from '../sites/x-setup.ts';
 import { type Answerer, SITES } from './six-sites.ts';
+import { threadsAgent } from './threads-setup.ts';
+import { xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -47,4 +51,35 @@ test.each(SITES)('on %s a text of somebody else is not taken for the own one', a
   expect(answers()).toHaveLength(1);
   expect(await agent.publish(item)).toMatchObject({ ok: true });
   expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
+});
+
+test.each(SITES)('on %s an answer by hand is seen among 150 others', async (_name, open) => {
+  await using site = await open();
+  const { page, context, answerer, answers, answer, answerElsewhere } = site;
+  hurry(page);
+  for (const place of Array(75).keys()) answer('otto', `Answer ${place}`);
+  answer('ada', 'By hand.');
+  for (const place of Array(75).keys()) answer('otto', `Another answer ${place}`);
+  await later(DAY);
+  answerElsewhere('A later word');
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+  expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
+  expect(answers()).toHaveLength(151);
+});
+
+test.each([
+  ['X', () => openX().then((site) => ({ site, feed: site.x, agent: xAgent(site) }))],
+  ['Threads', () => openThreads().then((site) => ({ site, feed: site.threads, agent: threadsAgent(site) }))],
+] as const)('on %s a post is found after a long weekend, below 30 newer ones', async (_name, open) => {
+  const { site, feed, agent } = await open();
+  await using _closed = site;
+  hurry(site.page);
+  const content = 'See https://www.example.com/how-we-count-our-invoices for how we count.';
+  sendUnseen(agent, content);
+  const { id } = feed.post('ada', content);
+  for (const place of Array(30).keys()) feed.post('ada', `Post ${place}`);
+  await later(4 * DAY);
+  const found = await agent.publish({ id: 'i', type: 'post', content, context: {} });
+  expect(found).toMatchObject({ alreadyPosted: true, postUrl: expect.stringContaining(id) });
+  expect(feed.by('ada')).toHaveLength(31);
 });
