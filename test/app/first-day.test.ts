@@ -10,6 +10,7 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   const card = '#agent-card-a';
 
   await click(`${card} ::-p-text(Start)`);
+  await click('#sb-live');
   await shows('.browser-bar', 'Running: Ada');
   await shows('#browser-log', 'Replying to u/bea');
   await page.locator('[data-shown]').wait();
