@@ -108,7 +108,7 @@ test('agreed changes are made in their order', async () => {
     postFreqHrs: 1.5,
     nextRunAt: at(NOW) + 1.5 * HOUR,
   });
-  expect(enqueueAgentRun.mock.calls).toEqual([['a', { force: true }]]);
+  expect(enqueueAgentRun.mock.calls).toEqual([['a', { force: true, askedAt: expect.any(Number) }]]);
 
   await apply(
     { ...window, type: 'resume_schedule', expectedRevision: 2 },

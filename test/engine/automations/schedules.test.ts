@@ -288,7 +288,7 @@ test('automation is switched on and off, and started anew with a run at once', a
   });
   expect(await ask('start-automation-now', 'a')).toEqual({ ok: true, nextRunAt: at(NOW) + HOUR });
   expect(stored()).toMatchObject({ automationSchedule: null, automationRevision: at(NOW) });
-  expect(enqueueAgentRun.mock.calls).toEqual([['a', { force: true }]]);
+  expect(enqueueAgentRun.mock.calls).toEqual([['a', { force: true, askedAt: expect.any(Number) }]]);
   const agentInfo = { agent_id: 'a', platform: 'threads-reply' };
   expect(vi.mocked(host.trackEvent).mock.calls).toEqual([
     ['scheduler_enabled', { ...agentInfo, freq_hrs: 1, mode: 'review' }],
@@ -313,7 +313,9 @@ test.each([true, false])(
     const [madeWay, untouched] = runNow ? [withdraw, stopRun] : [stopRun, withdraw];
     expect(madeWay.mock.calls).toEqual([['a'], ['b']]);
     expect(untouched).not.toHaveBeenCalled();
-    expect(enqueueAgentRun.mock.calls).toEqual(runNow ? ['a', 'b'].map((id) => [id, { force: true }]) : []);
+    expect(enqueueAgentRun.mock.calls).toEqual(
+      runNow ? ['a', 'b'].map((id) => [id, { force: true, askedAt: expect.any(Number) }]) : [],
+    );
     for (const { nextRunAt } of store.loadAgents()) {
       expect((nextRunAt as number) - at(NOW)).toBeCloseTo(HOUR, -1);
     }
