@@ -14,7 +14,12 @@ import { launchTestBrowser } from '../doubles/chromium.ts';
 import { freePort } from '../doubles/port.ts';
 
 /** `page` is what the window shows: a piece of HTML. */
-export async function openWindowAndView(page: string, options: ViewOptions, launch: LaunchOptions = {}) {
+export async function openWindowAndView(
+  page: string,
+  options: ViewOptions,
+  launch: LaunchOptions = {},
+  listeners: Parameters<typeof createViewScreen>[1] = {},
+) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-view-'));
   const browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
   const view = await browser.openView(options);
@@ -23,6 +28,7 @@ export async function openWindowAndView(page: string, options: ViewOptions, laun
   // Not `setContent`: the page that the window starts with may still be on its way.
   await windowPage.goto(`data:text/html,${encodeURIComponent(page)}`);
   const screen = await createViewScreen({ page: windowPage } as AppWindow, {
+    ...listeners,
     ownWindow:
       launch.headless === false ? { open: browser.bringToFront, close: browser.sendToBack } : undefined,
   });

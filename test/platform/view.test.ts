@@ -1,6 +1,6 @@
 // A page of the background browser, used through the window in which it is shown.
 
-import type { Page } from 'puppeteer-core';
+import type { Dialog, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { serveLoopback, type View, type ViewScreen } from '../../src/platform/platform.ts';
 import { colorAt } from './color-at.ts';
@@ -24,16 +24,16 @@ const GREEN = [0, 4, 0];
 const BLACK = [0, 0, 0];
 const RING = [4, 4, 8];
 
+const onMissing = vi.fn();
 let opened: WindowAndView;
 let windowPage: Page;
 let screen: ViewScreen;
 let view: View;
 beforeAll(async () => {
   vi.stubEnv('TARVO_HEADLESS', '1');
-  opened = await openWindowAndView('<body style="background:black"><input id="field">', {
-    popups: 'here',
-    onDialog: (dialog) => void screen.ask(view, dialog),
-  });
+  const page = '<body style="background:black"><input id="field">';
+  const onDialog = (dialog: Dialog) => void screen.ask(view, dialog);
+  opened = await openWindowAndView(page, { popups: 'here', onDialog }, {}, { onMissing });
   ({ windowPage, screen, view } = opened);
 });
 afterAll(async () => {
@@ -135,6 +135,19 @@ test('a drop-down list opens over the view, and a choice counts once', async () 
   await expect
     .poll(() => inView('[document.querySelector("#color").value, ...seen]'))
     .toEqual(['blue', 'input color', 'change color']);
+});
+
+test('a wish for what pictures cannot carry is told', async () => {
+  await view.page.setContent(`${PAGE}<style>input { left: 20px; width: 200px; height: 20px }</style>
+    <input type="file" style="top:240px"><input type="date" style="top:280px">`);
+  for (const [y, button, wish] of [
+    [250, 'left', 'file'],
+    [290, 'left', 'picker'],
+    [400, 'right', 'menu'],
+  ] as const) {
+    await clickAt(40, y, { button });
+    await expect.poll(() => onMissing.mock.lastCall).toEqual([wish]);
+  }
 });
 
 test('the user answers what the page asks, and sees who asks', async () => {
