@@ -128,7 +128,7 @@ export function wordsFor(
   return note ? { summary: heldBack && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
 }
 
-const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks elsewhere.';
+const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
 /** Why nothing came of a run, for the agent's card; undefined when something did. What only the user can mend has a banner. */
 export function whyIdle(

@@ -68,6 +68,21 @@ test.each<[LinkedinSource, string[]]>([
   },
 );
 
+test('connections whom the agent knows end no search', async () => {
+  const known = Array.from({ length: 20 }, (_, at) => `old-${at}`);
+  setup.linkedin.introduce(
+    known.map((slug) => `${slug}: Old ${slug}, 1st | Founder | Rome | | Pays.`).join('\n'),
+  );
+  const { run, drafts, outreach } = linkedinFinder(setup, {
+    linkedinDiscoverySources: ['connections', 'topics'],
+  });
+  for (const slug of ['maya', 'pia', ...known]) {
+    outreach.markEvaluated('finder', slug, 'low_score', 20, 'linkedin-outreach');
+  }
+  await run();
+  expect(drafts()).toHaveLength(2);
+});
+
 test('people below a post are found on the page of the search when the post has no address there', async () => {
   setup.linkedin.trouble.nameless = true;
   const { run, drafts } = linkedinFinder(setup, lookAt('topics'));

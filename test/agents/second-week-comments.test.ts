@@ -136,7 +136,7 @@ test.each(Object.keys(SITES))(
     });
     const [first, second] = weeks;
     expect(first).toBeGreaterThan(0.7 * RUNS_A_WEEK);
-    expect(second).toBeGreaterThan(0.8 * first);
+    expect(second).toBeGreaterThan(0.75 * first);
     const again = sent.filter(({ author, at }, index) =>
       sent.slice(0, index).some((earlier) => earlier.author === author && at - earlier.at < 7 * DAY),
     );

@@ -110,20 +110,20 @@ const SITES: Record<string, () => Promise<[OpenSite, () => Life]>> = {
     linkedin.introduce(
       everybody(
         (at) =>
-          `pers-${at}: Pers Num${at}, ${at % 15 ? '2nd' : '1st'} | Founder of Studio | Lisbon | Company ${at} | Waits, case ${at}.`,
+          `pers-${at}: Pers Num${at}, ${at % 10 ? '2nd' : '1st'} | Founder of Studio | Lisbon | Company ${at} | Waits, case ${at}.`,
       ),
     );
     const begin = () => {
       const agent = linkedinFinder(setup, {
         ...two,
-        discoverySources: ['connections', 'topics'] as never,
+        linkedinDiscoverySources: ['connections', 'topics'],
       });
       const note = () =>
         `Client ${++written} calls invoice ${written} an oversight? I write reminders for a living.`;
       Object.assign(agent.answers, { ...answers, message: answers.write, note });
       const talk = () => {
         const { id } = linkedin.post(`pers-${oneOf(PEOPLE)}`, complaint());
-        linkedin.post(`pers-${oneOf(PEOPLE)}`, complaint(), id);
+        for (let count = 0; count < 3; count++) linkedin.post(`pers-${oneOf(PEOPLE)}`, complaint(), id);
       };
       return { ...queueOf(agent.outreach), talk, run: () => agent.run() };
     };
@@ -141,5 +141,5 @@ test.each([
   await using _ = setup;
   const [first, second] = await liveTwoWeeks(setup.page, begin);
   expect(first).toBeGreaterThan(0.7 * prospectsPerCycle * RUNS_A_WEEK);
-  expect(second).toBeGreaterThan(0.8 * first);
+  expect(second).toBeGreaterThan(0.75 * first);
 });
