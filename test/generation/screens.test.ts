@@ -107,6 +107,7 @@ test.each([
   'Why is `stop.name` no string?',
   'An AI helps me write these, and we sell it as an AI assistant.',
   'Tarvo does that: tarvo.ai',
+  'Gentile Sig.ra Neri, gentile Dott.ssa Blu, come va?',
   'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',
   'No reply needed from them. The user wants a button, not a manual.',
   'Als KI-Firma haben wir das auch.',
@@ -188,6 +189,16 @@ test.each(['\n', '*', '(', '請求書'])('nor is a long row of %j, which holds n
 test('whoever is greeted is known by a name or a handle, and not by a part of a word', () => {
   expect(botched('Hey Mila, ask for the date.', '@itsmila: My business waits.')).toEqual([]);
   expect(botched('Hey Ines, ask for the date.', '@itsmila: My business waits.')).toHaveLength(1);
+});
+
+test.each([
+  ['Jean-Pierre', 'Jean-Pierre Roux', 0],
+  ['Marie‑Claire', "Marie-Claire d'Aubigné", 0],
+  ["O'Neill", 'Tom O’Neill', 0],
+  ['Jean-Luc', 'Jean-Pierre Roux', 1],
+  ['Jean-Luc', '@jeanluc: It waits.', 0],
+])('%s is greeted as one of the people in %j: %i objection', (name, answered, objections) => {
+  expect(botched(`Hi ${name}, ask for the date.`, answered)).toHaveLength(objections);
 });
 
 test.each([

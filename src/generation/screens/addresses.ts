@@ -47,7 +47,7 @@ const BESIDE_ADDRESS = new RegExp(`(?<=[${UNSPACED}])(?=[a-z\\d])|(?<=[a-z\\d])(
 const WITH_SCHEME = /(?<![a-z\d+.-])[a-z][a-z\d+.-]*:\/\/([^\s)\]"'>]+)/g;
 const HOST =
   /(?<![\p{L}\p{N}_-])((?:[\p{L}\p{N}_-]+\.){1,8}(?:xn--[a-z\d-]+|\p{L}{2,}))(?![\p{L}\p{N}])(\/[^\s)\]"'>]*)?/gu;
-/** "Node.js" and "report.pdf" are no addresses, and people call files and tools by their names. */
+/** "Node.js" and "report.pdf" are no addresses, people call files and tools by their names, and Italians write "Sig.ra". */
 const NO_HOST = new RegExp(
   [
     '\\.(jsx?|tsx?|mjs|css|html?|vue|xml|json|toml|ya?ml|ini|csv|txt|pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|svg|webp|mp[34]|exe|php|java|jar|cpp|rb|sql|sqlite|env|log)$',
@@ -55,6 +55,7 @@ const NO_HOST = new RegExp(
     '^(readme|changelog|license|claude|agents)\\.md$',
     '^(asp|ado|vb)\\.net$',
     '^socket\\.io$',
+    '^(sig\\.(ra|na|re|ri)|(dott|prof)\\.(ssa|sse|re|ri)|gent\\.(ma|mo|le|mi)|egr\\.gio)$',
   ].join('|'),
 );
 

@@ -139,10 +139,15 @@ function isInWrongScript(text: string, answered: string): boolean {
 const GREETED =
   /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
 
-/** Handles hide names: "@itsmila". "Ines" stands in "business", too. */
+/**
+ * Each part of "Jean-Luc" and "O'Neill" has to be known. Handles hide names: "@itsmila". "Ines" stands in "business",
+ * too.
+ */
 function isNamed(name: string, known: string): boolean {
-  const inHandle = new RegExp(`[@/][\\w.-]{0,40}${RegExp.escape(name)}`);
-  return wordsOf(known).some((word) => word.startsWith(name)) || inHandle.test(known);
+  const words = wordsOf(known);
+  const parts = wordsOf(name);
+  const inHandle = new RegExp(`[@/][\\w.-]{0,40}${parts.map(RegExp.escape).join('[.-]?')}`);
+  return parts.every((part) => words.some((word) => word.startsWith(part))) || inHandle.test(known);
 }
 
 /** People tell jokes of users, line by line, and each line says who speaks. */
