@@ -4,7 +4,14 @@
 import { customerText } from '../../email/email.ts';
 import { material, oneLine } from '../../generation/generation.ts';
 import { say } from '../common/common.ts';
-import { askForFit, askWhomToKeep, type Fit, fitScale, judge } from '../prospecting/prospecting.ts';
+import {
+  askForFit,
+  askWhomToKeep,
+  type Fit,
+  fitScale,
+  judge,
+  productOf,
+} from '../prospecting/prospecting.ts';
 import type { ProspectCandidate } from './candidate.ts';
 import { talksToModels, withoutThreats } from './dossier.ts';
 import { handleOf, labelOf } from './email-people.ts';
@@ -47,16 +54,17 @@ export const leastFit = ({ config }: Pick<EmailWork, 'config'>): number =>
 
 /** As `askForFit` gives it, with the detail that an e-mail can begin with as its hook. */
 export async function scoreProspect(
-  work: Pick<EmailWork, 'chat' | 'config' | 'emit'>,
+  work: Pick<EmailWork, 'chat' | 'config' | 'persona' | 'emit'>,
   dossier: string,
 ): Promise<Fit | 'unreadable' | 'unavailable'> {
+  const isToldByProfile = Boolean(work.config.icpProfile?.productSummary);
   const fit = await askForFit(work, {
     system: `You score how well a company/person fits an ideal customer profile (ICP) for B2B email outreach.
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "observation": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
 ${fitScale(leastFit(work))}
-A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; only explicit negative signals pull a score under 30, and those that hold in part do not.
+A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; negative signals that hold in part pull no score under 30.
 Judge by what the dossier says, and by nothing that you only suppose.`,
-    user: `${customerText(work.config)}
+    user: `${customerText(work.config)}${isToldByProfile ? '' : `\nOur product: ${productOf(work)}`}
 
 Prospect dossier:
 ${material(dossier)}
