@@ -185,14 +185,15 @@ const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHin
 
 /** Whoever brings people along wants to write to each of them. */
 const LISTED = `THEIR PLACE ON YOUR LIST
-You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that, and answer them as far as you can. It does belong into the email, and nothing on their website is as good. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
+You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that, and answer them as far as you can: nothing on their website is as good. It is a note to yourself, so much of it may be none of the email's business. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
 
 const TRUTH = `WHAT IS TRUE
 - About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none.
 - About them you know what is given to you, and nothing else. Invent no facts, numbers, customers, problems or feelings. Never claim that you visited, bought, used or heard of anything.
 - What they do not mention they may have all the same: do not tell them that they lack something.
 - Suppose nothing that would embarrass them if it were true, such as carelessness, a record that is not kept, or a mistake to laugh at.
-- Ratings, searches and the way you found them are not for the email.`;
+- Ratings, searches and the way you found them are not for the email.
+- What is private stays out, wherever you know it from, your own notes included: health, family, a separation, faith, money troubles, what somebody told you in confidence. Do not hint at it either, and show no pity.`;
 
 const SUBJECT = `
 - Subject: at most ${LIMITS.subjectMaxWords} words, natural and specific: about THEM, not you. No clickbait, no "Re:" fakery, no ALL CAPS.`;
