@@ -1,6 +1,6 @@
 // What the model is told for the interview in which a new agent takes shape.
 
-import { material } from '../generation/generation.ts';
+import { material, PRACTICAL_FACTS } from '../generation/generation.ts';
 import {
   type AgentGoal,
   type KeptSite,
@@ -34,7 +34,7 @@ const GOALS: ReadonlySet<string> = new Set<AgentGoal>([
 const FIELDS: [name: string, value: string][] = [
   ['personaName', '"string"'],
   ['personaBio', '"1-2 sentences"'],
-  ['productDesc', '"1-2 sentences"'],
+  ['productDesc', `"1-3 sentences, with ${PRACTICAL_FACTS}"`],
   [
     'platform',
     '"twitter-post|twitter-reply|twitter-dm|instagram-dm|reddit-post|reddit-dm|linkedin-outreach|instagram|facebook|linkedin-post|linkedin-comment|threads-post|threads-reply|reddit-reply"',

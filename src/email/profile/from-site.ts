@@ -3,6 +3,7 @@
 import {
   type Llm,
   material,
+  PRACTICAL_FACTS,
   parseTaggedBlock,
   readJsonObject,
   type ScrapeSite,
@@ -26,7 +27,6 @@ export interface SiteServices {
 type Site = Omit<ScrapedSite, 'ok'>;
 type Drafted = Partial<ProfileFields>;
 
-const MOST_BODY = 3_500;
 const MOST_FALLBACK = 600;
 
 export async function profileFromSite(
@@ -70,7 +70,7 @@ const describe = ({ url, title, ogSiteName, description, headings, bodyText }: S
     ['Site name', ogSiteName],
     ['Description', description],
     ['Headings', headings.join(' | ')],
-    ['Page text', bodyText.slice(0, MOST_BODY)],
+    ['Page text', bodyText],
   ]
     .filter(([, text]) => text)
     .map(([name, text]) => `${name}: ${text}`)
@@ -131,7 +131,7 @@ Return one <OUTREACH_PROFILE> JSON object with exactly these string/boolean fiel
 businessName, businessDescription, proofPoints, offer, voiceProfile, emailTone, contactQualityRules, allowRoleAddresses.
 
 Rules:
-- businessDescription: 2-4 clear sentences covering product, target customer, and problem solved.
+- businessDescription: 2-5 clear sentences covering product, target customer, and problem solved, with ${PRACTICAL_FACTS}.
 - proofPoints: only claims explicitly supported by the page. Never invent customers, metrics, traction, or credentials; use an empty string if none are visible.
 - offer: a concise, low-pressure value proposition or next step grounded in the site.
 - voiceProfile: 3-5 short, actionable writing rules for outbound email.

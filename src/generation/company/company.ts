@@ -15,6 +15,7 @@ import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
 import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
+export { PRACTICAL_FACTS } from './form.ts';
 export { attributesOf, lowered, plain, readableText, readMarkup, visibleText } from './markup.ts';
 export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';

@@ -3,6 +3,10 @@
 import { isRecord, textIn } from '../../shared/shared.ts';
 import { readJsonObject } from '../json.ts';
 
+/** What a stranger asks first. Texts that are written from a description know nothing else of the product. */
+export const PRACTICAL_FACTS =
+  'its price or how it is charged, the place or area that it serves, and its days or hours, each as the site has it and only where the site tells it';
+
 /** The object that has this member, inside another one perhaps, or else whatever object there is. */
 export function readForm(answer: string, member: string): Record<string, unknown> | undefined {
   const found = readJsonObject(answer);

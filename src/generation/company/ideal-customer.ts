@@ -2,7 +2,7 @@
 
 import type { IcpProfile, ScrapedSite } from '../../shared/shared.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
-import { listOf, readForm, textOf } from './form.ts';
+import { listOf, PRACTICAL_FACTS, readForm, textOf } from './form.ts';
 
 export interface CustomerInput {
   userIcpHint?: string;
@@ -60,8 +60,8 @@ const TEMPLATE: Record<Key, { x?: string } & Partial<Record<Variant, string>>> =
     'email-outreach': '2-4 one-line archetypes of ideal target companies',
   },
   productSummary: {
-    x: '1-2 sentence digest of what the product does and for whom',
-    'instagram-dm': '1-2 sentence factual product summary',
+    x: `1-3 sentence digest of what the product does and for whom, with ${PRACTICAL_FACTS}`,
+    'instagram-dm': `1-3 sentence factual product summary, with ${PRACTICAL_FACTS}`,
   },
 };
 
@@ -93,7 +93,7 @@ export function buildIcpPrompts(
     title && `Title: ${title}`,
     description && `Description: ${description}`,
     headings.length > 0 && `Headings: ${headings.slice(0, 8).join(' | ')}`,
-    bodyText && `Body excerpt: ${bodyText.slice(0, 2_500)}`,
+    bodyText && `Body excerpt: ${bodyText}`,
   ];
   const lines = [
     material(site.filter(Boolean).join('\n')),

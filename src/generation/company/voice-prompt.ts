@@ -2,7 +2,7 @@
 
 import type { KeptSite, PlatformKey, ScrapedSite, VoiceProfile } from '../../shared/shared.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
-import { listOf, readForm, textOf } from './form.ts';
+import { listOf, PRACTICAL_FACTS, readForm, textOf } from './form.ts';
 import { EMAIL_VOICE_PROFILE_EXEMPLAR, VOICE_PROFILE_EXEMPLAR } from './voice-examples.ts';
 
 export interface VoiceInput {
@@ -63,7 +63,7 @@ function siteBlock({ title, description, headings, bodyText }: ScrapedSite | Kep
     title && `Site title: ${title}`,
     description && `Site description: ${description}`,
     headings?.length && `Headings: ${headings.slice(0, 8).join(' | ')}`,
-    bodyText && `Body excerpt: ${bodyText.slice(0, 2_000)}`,
+    bodyText && `Body excerpt: ${bodyText}`,
   ];
   return `
 Scraped content from their website (use this as the source of truth for what the business does):
@@ -73,7 +73,7 @@ ${material(lines.filter(Boolean).join('\n'))}
 
 const TEMPLATE = `{
   "persona": "A compressed voice card, 150-220 words, with EXACTLY these four sections in this order, each preceded by a '--- SECTION NAME ---' header: WHO THEY ARE (2-3 sentences grounded in the actual bio), TONE (4-6 short bullets describing how they sound, no worked examples), SIGNATURE PHRASES (4-7 short phrases invented fresh for this person, in their voice), WHAT TO AVOID (5-7 explicit never-do rules tuned to this person, including formatting rules like 'no em dashes' or 'no filler affirmations'). No other sections. No CORE PERSONALITY, no SENTENCE STRUCTURE, no HOW THEY ENGAGE, no HOW THEY POST, no worked example replies. Signature phrases must be invented fresh — never reuse any phrase from the example.",
-  "productDesc": "A 2-4 line plain-language description of what the business/product does and who it serves, grounded in the scraped website content above (or the rough notes if no site was provided). It decides which social posts are worth replying to, so be concrete about the offering and the target customer. No marketing fluff, no banned words.",
+  "productDesc": "A 2-4 line plain-language description of what the business/product does and who it serves, with ${PRACTICAL_FACTS}, grounded in the scraped website content above (or the rough notes if no site was provided). It decides which social posts are worth replying to, so be concrete about the offering and the target customer. No marketing fluff, no banned words.",
   "topics": ["6-10 specific topics this person would naturally and credibly post about, derived directly from their background and work. Concrete, not broad categories."],
   "keywords": ["8-12 specific keywords or short phrases (2-4 words each) representing conversations this person would want to join on social media. They are search terms: concrete, not generic, derived from the person's background, audience and expertise. Examples: 'founder led growth', 'AI in production', 'early stage SaaS'."]
 }`;
