@@ -22,6 +22,7 @@ export * from './phone-number.ts';
 export * from './platforms.ts';
 export * from './quietly.ts';
 export type * from './records/records.ts';
+export * from './reply-protection.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';
 export * from './settings/proposed.ts';

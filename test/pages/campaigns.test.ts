@@ -151,14 +151,15 @@ test.each([
   expect(contactQuality({ email_method, email: address, phone })).toBe(text);
 });
 
-test('whoever may not be written to for another reason keeps his standing', () => {
+test('what keeps e-mails back stands before how far a campaign has come with somebody', () => {
   const of = (campaign_status: 'no_email' | 'drafted', kind?: 'manual' | 'held', last_sent_at = '') =>
     standing({
       campaign_status,
       last_sent_at,
       replyProtection: kind ? { kind, reason: '', updated_at: '' } : null,
     });
-  expect(of('no_email', 'manual')).toBe('No email');
+  expect(of('no_email')).toBe('No email');
+  expect(of('drafted', 'manual')).toBe('Suppressed');
   expect(of('drafted', 'held')).toBe('Follow-ups paused');
   expect(of('drafted', undefined, '2026-03-05T08:00:00.000Z')).toBe('Sent');
 });

@@ -1,6 +1,6 @@
 // Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an answer.
 
-import type { EmailAccount, ReplyProtection } from '../../shared/shared.ts';
+import { type EmailAccount, type ReplyProtection, stopsStep } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
 
 /** A refusal is no failed sending: the e-mail stays as it is. */
@@ -29,7 +29,7 @@ export function eligibility(
   const refuse = (error: string): SendCheck => ({ ok: false, protectionBlocked: true, error });
   const isFollowUp = message.sequence_step > 0;
   if (!account) return refuse('Sending account is unavailable.');
-  if (protection && (protection.kind !== 'replied' || isFollowUp)) return refuse(protection.reason);
+  if (protection && stopsStep(protection.kind, message.sequence_step)) return refuse(protection.reason);
   if (!account.inbox_enabled) {
     return isFollowUp || message.scheduled_at || account.auth_type === 'google'
       ? refuse('Connect the inbox before sending scheduled outreach or follow-ups.')

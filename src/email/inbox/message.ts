@@ -1,5 +1,7 @@
 // One inbound mail as every kind of mailbox is read into it, and what it means for outreach.
 
+import type { ProtectionKind } from '../../shared/shared.ts';
+
 export interface InboundMessage {
   /** Its identity in its mailbox. */
   providerId: string;
@@ -37,8 +39,7 @@ export interface ReplyDecision {
   /** The e-mail of ours that it is about. */
   messageId: string | null;
   prospectId: string | null;
-  /** A hold concerns its campaign alone, all others every campaign. */
-  kind: 'replied' | 'unsubscribed' | 'bounced' | 'held';
+  kind: Extract<ProtectionKind, 'replied' | 'unsubscribed' | 'bounced' | 'held'>;
   reason: string;
   /** When a hold ends by itself; null: when the user releases it. */
   until: string | null;

@@ -1,11 +1,12 @@
 // Which e-mails have been without an answer for long enough that the next one of their sequence is due. Nothing is
 // sent or drafted by the clock: agents ask here when they run.
 
-import { DAY, type SequenceOverview } from '../../shared/shared.ts';
+import { DAY, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { ADDRESSED, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP } from './protection.ts';
+import { sqlList } from './values.ts';
 
 /** An e-mail that was sent, and the step that comes after it. */
 export interface DueFollowUp extends AddressedEmail {
@@ -127,7 +128,7 @@ const MEANT = `SELECT count(*) FROM sequence_steps s WHERE s.campaign_id = m.cam
 /** Steps move up when the user takes one out: whoever got the last e-mail does not get it again once that one is back. */
 const MAY_GET_IT = `
   NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
-    AND e.type IN ('replied', 'bounced', 'unsubscribed', 'complained'))
+    AND e.type IN ${sqlList(protectionsThat((facts) => !facts.isHold))})
   AND (${SAID}) <= (${MEANT})
   AND NOT ${NO_FOLLOW_UP}`;
 

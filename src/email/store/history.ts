@@ -8,7 +8,8 @@ import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { json } from './values.ts';
 
-export type EmailEventType = 'sent' | 'opened' | 'replied' | 'bounced' | 'unsubscribed' | 'complained';
+export const EVENT_TYPES = ['sent', 'opened', 'replied', 'bounced', 'unsubscribed', 'complained'] as const;
+export type EmailEventType = (typeof EVENT_TYPES)[number];
 
 export interface EmailEventInput {
   messageId?: string | null;

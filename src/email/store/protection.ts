@@ -1,18 +1,29 @@
 // Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached, or
 // because the user should look first. A decision stops what is already drafted to them.
 
-import type { ReplyProtection } from '../../shared/shared.ts';
+import {
+  isHold,
+  isListed,
+  protectionFacts,
+  protectionsThat,
+  REPLY_PROTECTIONS,
+  type ReplyProtection,
+} from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { ReplyDecision } from '../inbox/message.ts';
 import type { Connection } from './connection.ts';
 import { enterEvent } from './history.ts';
 import { suppress } from './suppression.ts';
-import { normEmail } from './values.ts';
+import { normEmail, sqlList } from './values.ts';
 
 /** What an incoming e-mail, the user or an uncertain delivery means for an address. */
 export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> & Partial<ReplyDecision>;
 
 export const UNCERTAIN_DELIVERY = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+
+const HOLDS = sqlList(protectionsThat((facts) => facts.isHold === true));
+const LETS_FIRST_GO = sqlList(protectionsThat(({ stops }) => stops === 'follow-ups'));
+const RANKS = Object.entries(REPLY_PROTECTIONS).map(([kind, { rank }]) => `WHEN '${kind}' THEN ${rank}`);
 
 /** Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign back. */
 const counts = (
@@ -20,9 +31,9 @@ const counts = (
 ) => `(r.campaign_id IN ('', ${campaign}) OR r.reason = '${UNCERTAIN_DELIVERY}')
   AND (r.until_at IS NULL OR r.until_at > :now)`;
 
-/** Whom of a campaign the user should look at first: 2 are held until then, 1 have answered. Of a person `p`. */
+/** How far up a person `p` stands among those of a campaign. */
 export const ANSWERED = (campaign: string) => `coalesce((
-  SELECT max(CASE r.kind WHEN 'held' THEN 2 WHEN 'replied' THEN 1 END) FROM email_reply_protection r
+  SELECT max(CASE r.kind ${RANKS.join(' ')} END) FROM email_reply_protection r
   WHERE r.email = p.email AND ${counts(campaign)}), 0)`;
 
 const keptBack = (except = '') => `(
@@ -32,8 +43,8 @@ const keptBack = (except = '') => `(
 
 /** At the time `:now`, for a message `m` to the person `p`. */
 export const NO_FOLLOW_UP = keptBack();
-/** The same for a draft: somebody's answer does not keep another campaign from a first e-mail. */
-export const NO_SENDING = keptBack(`AND (r.kind <> 'replied' OR m.sequence_step > 0)`);
+/** The same for a draft, which may be a first e-mail. */
+export const NO_SENDING = keptBack(`AND (r.kind NOT IN ${LETS_FIRST_GO} OR m.sequence_step > 0)`);
 
 export type Protection = ReturnType<typeof createProtection>;
 
@@ -89,7 +100,7 @@ export function createProtection({ getDb }: Connection) {
     /** Only what waits for the user's look can be released; gives the number of holds that went. */
     releaseReplyHold: (email: unknown, campaignId?: string | null): number =>
       getDb().run(
-        `DELETE FROM email_reply_protection WHERE email = ? AND campaign_id = coalesce(?, '') AND kind = 'held'`,
+        `DELETE FROM email_reply_protection WHERE email = ? AND campaign_id = coalesce(?, '') AND kind IN ${HOLDS}`,
         normEmail(email),
         campaignId,
       ).changes,
@@ -99,25 +110,26 @@ export function createProtection({ getDb }: Connection) {
 const OF_ADDRESS = `FROM email_reply_protection r WHERE r.email = :address AND ${counts(':campaignId')}`;
 
 const HOLD = `
-  SELECT campaign_id, reason ${OF_ADDRESS} AND kind = 'held' ORDER BY campaign_id = :campaignId DESC LIMIT 1`;
+  SELECT campaign_id, reason ${OF_ADDRESS} AND kind IN ${HOLDS} ORDER BY campaign_id = :campaignId DESC LIMIT 1`;
 
 const GOVERNING = `
-  SELECT * ${OF_ADDRESS} ORDER BY (kind = 'replied') <> :isFirst DESC, updated_at DESC LIMIT 1`;
+  SELECT * ${OF_ADDRESS} ORDER BY (kind IN ${LETS_FIRST_GO}) <> :isFirst DESC, updated_at DESC LIMIT 1`;
 
 function decide(db: Database, decision: Decision): number {
   const { kind, reason, messageId, prospectId } = decision;
-  if (kind === 'held') {
+  const { ofAddressAlone, stops } = protectionFacts(kind);
+  if (isHold(kind)) {
     protect(db, decision);
     return 0;
   }
-  if (kind === 'replied' && messageId) settleDoubt(db, messageId);
+  if (!ofAddressAlone && messageId) settleDoubt(db, messageId);
   let stopped = 0;
   for (const email of addressesOf(db, decision)) {
     protect(db, { ...decision, email });
-    if (kind !== 'replied') {
+    if (isListed(kind)) {
       suppress(db, { email, domain: email.split('@')[1], reason: kind, sourceMessageId: messageId });
     }
-    stopped += db.run(kind === 'replied' ? SKIP_FOLLOW_UPS : CANCEL_ALL, {
+    stopped += db.run(stops === 'follow-ups' ? SKIP_FOLLOW_UPS : CANCEL_ALL, {
       email,
       reason,
       now: isoTime(),
@@ -147,7 +159,7 @@ function settleDoubt(db: Database, messageId: string): void {
 /** What people say of themselves holds as well where they are written to since the user corrected their address. */
 function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<string> {
   const addresses = new Set([normEmail(email)]);
-  if (kind === 'bounced') return addresses;
+  if (protectionFacts(kind).ofAddressAlone) return addresses;
   const present = db.get<{ email: string | null }>('SELECT email FROM prospects WHERE id = ?', prospectId);
   if (present?.email) addresses.add(normEmail(present.email));
   return addresses;
@@ -161,10 +173,10 @@ export function protect(db: Database, decision: Decision): void {
      VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :now)
      ON CONFLICT (email, campaign_id) DO UPDATE SET kind = excluded.kind, reason = excluded.reason,
        until_at = excluded.until_at, message_id = excluded.message_id, updated_at = excluded.updated_at
-     WHERE excluded.kind <> 'held' OR (kind = 'held' AND until_at IS NOT NULL)`,
+     WHERE excluded.kind NOT IN ${HOLDS} OR (kind IN ${HOLDS} AND until_at IS NOT NULL)`,
     {
       email: normEmail(email),
-      campaign: kind === 'held' ? (campaignId ?? '') : '',
+      campaign: isHold(kind) ? (campaignId ?? '') : '',
       kind,
       reason,
       until,

@@ -2,8 +2,11 @@
 // texts, whatever changes says when, and what the user deletes stays, marked. Times are ISO-8601 UTC texts of one
 // length, so that texts compare as times.
 
+import { protectionsThat } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
+import { EVENT_TYPES } from './history.ts';
 import { noteRecipients, protectEarlierReplies, rebuildAccounts } from './upgrades.ts';
+import { sqlList } from './values.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
@@ -135,7 +138,7 @@ CREATE TABLE IF NOT EXISTS events (
   id TEXT PRIMARY KEY,
   message_id TEXT REFERENCES messages(id),
   prospect_id TEXT REFERENCES prospects(id),
-  type TEXT NOT NULL CHECK (type IN ('sent', 'opened', 'replied', 'bounced', 'unsubscribed', 'complained')),
+  type TEXT NOT NULL CHECK (type IN ${sqlList(EVENT_TYPES)}),
   meta_json TEXT,
   at TEXT DEFAULT ${NOW}
 );
@@ -145,7 +148,8 @@ CREATE INDEX IF NOT EXISTS idx_events_prospect_type ON events(prospect_id, type)
 CREATE TABLE IF NOT EXISTS suppression (
   email TEXT PRIMARY KEY COLLATE NOCASE,
   domain TEXT COLLATE NOCASE,
-  reason TEXT NOT NULL CHECK (reason IN ('unsubscribed', 'bounced', 'complained', 'manual')),
+  reason TEXT NOT NULL CHECK (reason IN
+    ${sqlList(protectionsThat(({ isListed }) => isListed === true))}),
   source_message_id TEXT,
   created_at TEXT DEFAULT ${NOW},
   updated_at TEXT DEFAULT ${NOW}

@@ -47,6 +47,10 @@ export function json(value: unknown): string | null {
   return value == null ? null : JSON.stringify(value);
 }
 
+/** Words of the code's own, for `IN`. */
+export const sqlList = (words: readonly string[]): string =>
+  `(${words.map((word) => `'${word}'`).join(', ')})`;
+
 /** Null also when the text is no JSON. */
 export function parsed<T>(text: string | null | undefined): T | null {
   try {

@@ -1,6 +1,7 @@
 // Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
 
 import type { Ms } from '../records/records.ts';
+import type { ProtectionKind, SuppressionReason } from '../reply-protection.ts';
 import type { SkippedMessages } from './messaging.ts';
 import { anything, id, listOf, oneOf, optional, positive, text } from './needs.ts';
 import { answers } from './request.ts';
@@ -10,7 +11,7 @@ export type EmailStatus =
 
 /** Why an address gets no more e-mail, or none for now. */
 export interface ReplyProtection {
-  kind: 'replied' | 'unsubscribed' | 'bounced' | 'held' | 'complained' | 'manual';
+  kind: ProtectionKind;
   /** A sentence for the user. */
   reason: string;
   updated_at: string;
@@ -125,7 +126,7 @@ export interface SequenceOverview {
 export interface SuppressedEmail {
   email: string;
   domain: string | null;
-  reason: 'unsubscribed' | 'bounced' | 'complained' | 'manual';
+  reason: SuppressionReason;
   source_message_id: string | null;
   created_at: string;
   updated_at: string;

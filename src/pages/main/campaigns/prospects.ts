@@ -6,6 +6,8 @@ import {
   answerTo,
   type CampaignOverview,
   type CampaignProspect,
+  isHold,
+  protectionFacts,
   type SentEmailText,
 } from '../../../shared/shared.ts';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
@@ -67,7 +69,8 @@ function row(one: CampaignProspect) {
   const { name, company, domain, location, email, phone, replyProtection: protection } = one;
   const where = [name && company, location].filter(Boolean).join(' · ');
   // The e-mail itself may have been cleared from the queue.
-  const held = protection?.kind === 'held' && protection.message_id;
+  const facts = protection && protectionFacts(protection.kind);
+  const held = protection && isHold(protection.kind) && protection.message_id;
   const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
   const isOpen = book.open === one.id;
   const mayAnswer = one.last_message_id && (!protection || held);
@@ -75,7 +78,7 @@ function row(one: CampaignProspect) {
     ${cell(name || company || domain || 'Prospect', where)}
     ${cell(email || phone || 'No usable contact found', contactQuality(one))}
     <td>
-      <span class="badge ${protection ? (protection.kind === 'replied' ? 'good' : 'waiting') : ''}">${standing(one)}</span>
+      <span class="badge ${facts?.tone ?? ''}">${standing(one)}</span>
       ${protection ? html`<small>${protection.reason}${since}</small>` : nothing}
       ${
         one.last_sent_at

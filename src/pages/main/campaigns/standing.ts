@@ -1,6 +1,6 @@
 // How somebody of a campaign can be reached, and how far it has come with him. Values in, values out.
 
-import type { CampaignProspect } from '../../../shared/shared.ts';
+import { type CampaignProspect, protectionFacts } from '../../../shared/shared.ts';
 
 export function contactQuality({
   email,
@@ -14,18 +14,12 @@ export function contactQuality({
   return phone ? 'Phone found' : 'Research only';
 }
 
-const PROTECTIONS: Record<string, string> = {
-  replied: 'Replied',
-  unsubscribed: 'Unsubscribed',
-  bounced: 'Bounced',
-  held: 'Follow-ups paused',
-};
-
 export function standing({
   replyProtection,
   campaign_status: status,
   last_sent_at: lastSent,
 }: Pick<CampaignProspect, 'replyProtection' | 'campaign_status' | 'last_sent_at'>): string {
+  if (replyProtection) return protectionFacts(replyProtection.kind).label;
   const [first, ...rest] = lastSent ? 'sent' : (status || 'researched').replaceAll('_', ' ');
-  return PROTECTIONS[replyProtection?.kind ?? ''] ?? first.toUpperCase() + rest.join('');
+  return first.toUpperCase() + rest.join('');
 }

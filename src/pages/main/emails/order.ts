@@ -1,6 +1,6 @@
 // Which e-mails the list shows, and in which order. Values in, values out.
 
-import type { EmailQueueItem, EmailQueuePart } from '../../../shared/shared.ts';
+import { type EmailQueueItem, type EmailQueuePart, stopsStep } from '../../../shared/shared.ts';
 
 /** Signed off, with a time to go out by itself. */
 export function emailIsScheduled({
@@ -53,8 +53,8 @@ export function heldOrder(shown: string[], wanted: string[]): string[] {
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-/** Whether something on record forbids to write to this address. An answer stops follow-ups, not another first e-mail. */
+/** Whether something on record forbids to send it to this address. */
 export function isBlocked(item: Pick<EmailQueueItem, 'replyProtection' | 'sequenceStep'>): boolean {
-  const { replyProtection: protection } = item;
-  return protection !== null && (protection.kind !== 'replied' || isFollowUp(item));
+  const { replyProtection: protection, sequenceStep } = item;
+  return protection !== null && stopsStep(protection.kind, sequenceStep);
 }

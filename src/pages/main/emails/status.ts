@@ -1,7 +1,7 @@
 // Where an e-mail stands, in a few words, and what forbids it to go out.
 
 import { html } from 'lit-html';
-import type { EmailQueueItem, ReplyProtection } from '../../../shared/shared.ts';
+import { type EmailQueueItem, protectionFacts, type ReplyProtection } from '../../../shared/shared.ts';
 import { emailIsScheduled } from './order.ts';
 import { emailSendState, secondsLeft } from './send-state.ts';
 import { fmtEoWhen } from './times.ts';
@@ -30,16 +30,7 @@ export function emailStatus(email: EmailQueueItem) {
 
 const live = (text: unknown) => html`<span class="status"><i class="dot good live"></i>${text}</span>`;
 
-const PROTECTIONS: Record<string, string> = {
-  replied: 'Replied',
-  unsubscribed: 'Unsubscribed',
-  bounced: 'Bounced',
-  held: 'Follow-ups paused',
-  manual: 'Suppressed',
-  complained: 'Suppressed',
-};
-
 export function replyProtectionLabel({ kind, reason, updated_at: since, until_at: until }: ReplyProtection) {
-  return html`<b>${PROTECTIONS[kind] ?? 'Outreach stopped'}</b> ${reason}
+  return html`<b>${protectionFacts(kind).label}</b> ${reason}
     <small>${fmtEoWhen(since)}${until ? ` · Until ${fmtEoWhen(until)}` : ''}</small>`;
 }
