@@ -221,8 +221,6 @@ function withRelationship(message: OutreachMessage, relationship: XRelationship)
   return {
     ...message,
     relationship,
-    // The relationship tells what is waited for.
-    lastError: message.lastError === 'Waiting for follow-back' ? null : message.lastError,
     followState: isReady ? 'ready' : 'waiting',
   };
 }

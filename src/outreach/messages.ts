@@ -227,7 +227,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     setFollowWait: (id: number, dueAt?: string | null) =>
       change(
         `UPDATE messages SET follow_state = 'waiting', followed_at = coalesce(followed_at, ?),
-           next_follow_check_at = ?, last_error = 'Waiting for follow-back' WHERE id = ?`,
+           next_follow_check_at = ?, last_error = NULL WHERE id = ?`,
         isoTime(),
         dueAt || isoTime(Date.now() + DAY),
         id,

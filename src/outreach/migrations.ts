@@ -118,6 +118,14 @@ const enterMessages: Migration = {
   failed: (error) => console.warn('[outreach-db] messages of today were not taken over:', error.message),
 };
 
+/** Messages that wait for a follow-back once said so in place of an error; their state tells it. */
+const clearWaitingNotes: Migration = {
+  run(db) {
+    db.run(`UPDATE messages SET last_error = NULL WHERE last_error = 'Waiting for follow-back'`);
+  },
+  failed: (error) => console.warn('[outreach-db] notes about follow-backs stay:', error.message),
+};
+
 export const migrations = [
   returnFailedSends,
   scopeInstagramPeople,
@@ -125,6 +133,7 @@ export const migrations = [
   separateRedditPeople,
   enterXReplies,
   enterMessages,
+  clearWaitingNotes,
 ];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */

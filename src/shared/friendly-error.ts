@@ -27,7 +27,7 @@ export function friendlyBacklogError(message: unknown): string {
 export const friendlySendError = (message: string): string =>
   orPlain(message, 'The browser lost its page before the text went out');
 
-/** The user did it. With a planned e-mail this stays until they send it or plan it anew. */
+/** What the user reads after they have stopped it. */
 export const SENDING_STOPPED = 'Sending was stopped.';
 
 /** A run loses its page when the computer sleeps, and when it hangs. */

@@ -10,7 +10,7 @@ test('a new file is whole after the first operation, and opened once', () => {
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
   expect(outreach.getDb()).toBe(db);
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 6 });
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
   expect(db.get('PRAGMA journal_mode')).toMatchObject({ journal_mode: 'wal' });
   const columns = db.all<{ name: string }>("SELECT name FROM pragma_table_info('messages')");
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
@@ -152,7 +152,7 @@ test('without an agent store only messages that name their account are scoped', 
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
-  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 6 });
+  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
 });
 
 test('LinkedIn people of earlier versions are known by every writing of their address', () => {

@@ -110,7 +110,7 @@ test('a sent message keeps what is known of it and clears what no longer counts'
   const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
   setFollowWait(id);
   setStatus(id, 'skipped');
-  expect(getMessage(id)).toMatchObject({ follow_state: 'waiting', last_error: 'Waiting for follow-back' });
+  expect(getMessage(id)).toMatchObject({ follow_state: 'waiting', last_error: null });
   setStatus(id, 'sent', { finalText: 'Hi there', conversationUrl: 'https://x.com/messages/1' });
   setLastError(id, 'Not confirmed');
   at('2026-03-01T11:00:00.000Z');

@@ -6,9 +6,9 @@ import type { Inbox } from '../inbox/inbox.ts';
 import {
   type AddressedEmail,
   type EmailStore,
+  IN_DOUBT,
   normEmail,
   type StoredEmailAccount,
-  UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
 import { isMailboxFault } from './mailbox-check.ts';
@@ -151,8 +151,13 @@ export function createDelivery(services: DeliveryServices) {
     const error = protectionBlocked ? failure.message : friendlySmtpError(failure);
     if (isUncertain) {
       // First of all: a failed e-mail that nothing holds could be sent again.
-      const hold = { kind: 'held', reason: UNCERTAIN_DELIVERY, messageId: id } as const;
-      db.recordReplyDecision({ email: normEmail(taken.email), campaignId, prospectId, ...hold });
+      db.recordReplyDecision({
+        ...IN_DOUBT,
+        email: normEmail(taken.email),
+        campaignId,
+        prospectId,
+        messageId: id,
+      });
       // The provider counts it if it arrived.
       db.bumpAccountSent(account.id);
     }

@@ -23,7 +23,14 @@ export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
 type Agents = { store: Pick<Host['store'], 'loadAgents'> };
 type Held = Pick<
   AddressedEmail,
-  'id' | 'agent_id' | 'campaign_id' | 'parent_message_id' | 'email' | 'body_text' | 'scheduled_at' | 'error'
+  | 'id'
+  | 'agent_id'
+  | 'campaign_id'
+  | 'parent_message_id'
+  | 'email'
+  | 'body_text'
+  | 'scheduled_at'
+  | 'stopped_at'
 >;
 
 /** Of many e-mails one after the other, for a list of them: the agents are read once for all. */
@@ -38,7 +45,7 @@ export function createHold(
 ): HeldBack {
   return (message, isAsked = false) => {
     // First of all: any other reason would take its place, and pass.
-    if (!isAsked && message.scheduled_at && message.error === SENDING_STOPPED) return SENDING_STOPPED;
+    if (!isAsked && message.scheduled_at && message.stopped_at) return SENDING_STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
     if (!message.body_text.trim()) return NO_TEXT;
@@ -61,5 +68,5 @@ export function createHold(
 const DOUBTFUL =
   'An email of another campaign may have reached this address. Check Sent mail before you resume this one.';
 const unseenAnswers = (mailbox: string) =>
-  `An answer to the email before this one would be at ${mailbox}, which was removed here. Look there, then send this one by itself.`;
+  `An answer to the email before this one would be at ${mailbox}, which no connected inbox reads any more. Look there, then send this one by itself.`;
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

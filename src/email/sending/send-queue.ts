@@ -187,9 +187,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       // Their time has come: a later look would send them after all, also those that only wait for their mailbox.
       for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
         const message = db.getMessage(messageId);
-        if (message?.status !== 'approved' || !message.scheduled_at) continue;
+        if (!message?.scheduled_at || !['approved', 'sending'].includes(message.status)) continue;
         if (taken.has(messageId) || !heldBack(message)) {
-          db.setStatus(messageId, 'approved', { error: SENDING_STOPPED });
+          db.stopPlanned(messageId, SENDING_STOPPED);
         }
       }
       return dropped.length;

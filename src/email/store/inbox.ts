@@ -6,7 +6,7 @@ import { type InboundMessage, norm } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
-import { type Protection, UNCERTAIN_DELIVERY } from './protection.ts';
+import type { Protection } from './protection.ts';
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -67,9 +67,9 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 
     inboxSentMessages,
 
-    /** The address at which answers to an e-mail arrive, if its mailbox was removed and nobody reads it any more. */
+    /** The address at which answers to an e-mail arrive, if no mailbox of the user is read there any more. */
     lostMailbox: (messageId: string | null): string | undefined =>
-      getDb().get<{ from_email: string }>(LOST, messageId)?.from_email,
+      getDb().get<{ sent_from: string }>(LOST, messageId)?.sent_from,
 
     /** When the first e-mail went out from a mailbox; now when none did. */
     inboxSince: (accountId: string): string =>
@@ -120,7 +120,7 @@ const IS_DECIDED = `
  * that was sent.
  */
 const HAS_LEFT = `(+m.status IN ('sent', 'sending') OR m.id IN (
-  SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND reason = '${UNCERTAIN_DELIVERY}'))`;
+  SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND in_doubt))`;
 
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
 
@@ -136,10 +136,12 @@ const SENT_AS = `
   WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${HAS_LEFT}
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
+/** Its own mailbox is not lost while only its inbox is not connected. */
 const LOST = `
-  SELECT gone.from_email FROM messages m JOIN email_accounts gone ON gone.id = m.account_id
-  WHERE m.id = ? AND gone.deleted_at IS NOT NULL AND NOT EXISTS (
-    SELECT 1 FROM email_accounts WHERE lower(from_email) = lower(gone.from_email) AND inbox_enabled AND deleted_at IS NULL)`;
+  SELECT m.sent_from FROM messages m
+  WHERE m.id = ? AND m.sent_from IS NOT NULL AND NOT EXISTS (
+    SELECT 1 FROM email_accounts a
+    WHERE a.from_email = m.sent_from COLLATE NOCASE AND a.deleted_at IS NULL AND (a.inbox_enabled OR a.id = m.account_id))`;
 
 const SINCE = `
   WITH mailboxes AS (${MAILBOXES})

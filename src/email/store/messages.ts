@@ -38,6 +38,10 @@ export interface EmailMessage {
   gmail_thread_id: string | null;
   /** The address that it went to; the person may have another by now. */
   sent_to: string | null;
+  /** The address that it left from; its mailbox may have another by now. */
+  sent_from: string | null;
+  /** With a time to send: the user has stopped it, until they send it or plan it anew. */
+  stopped_at: string | null;
   /** What the step of the sequence was about when it was drafted. */
   step_hint: string | null;
 }
@@ -99,6 +103,7 @@ export type ScheduledEmail = Pick<
   | 'subject'
   | 'body_text'
   | 'error'
+  | 'stopped_at'
   | 'email'
   | 'prospect_name'
   | 'company'
@@ -140,11 +145,19 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     setSchedule: (id: string, scheduledAt: string | null) =>
       change(
         scheduledAt
-          ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, updated_at = :now
+          ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL,
+               updated_at = :now
              WHERE id = :id`
           : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', updated_at = :now WHERE id = :id`,
         { id, scheduledAt },
       ),
+
+    /** The user has stopped a planned e-mail at its time; `error` tells them so. */
+    stopPlanned: (id: string, error: string) =>
+      change('UPDATE messages SET stopped_at = :now, error = :error, updated_at = :now WHERE id = :id', {
+        id,
+        error,
+      }),
 
     clearSchedule: (id: string) =>
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
@@ -218,6 +231,9 @@ const SET_STATUS = `
       WHEN 'sending' THEN ${PRESENT_ADDRESS}
       WHEN 'sent' THEN coalesce(sent_to, ${PRESENT_ADDRESS})
       ELSE sent_to END,
+    sent_from = CASE :status
+      WHEN 'sending' THEN (SELECT from_email FROM email_accounts WHERE id = coalesce(:accountId, account_id))
+      ELSE sent_from END,
     updated_at = :now
   WHERE id = :id`;
 
@@ -235,7 +251,7 @@ const PLANNED = `
   WHERE scheduled_at IS NOT NULL AND status = 'approved' AND archived_at IS NULL AND deleted_at IS NULL`;
 
 const SCHEDULED = `
-  SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.scheduled_at,
+  SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.stopped_at, m.scheduled_at,
     p.email, p.name AS prospect_name, p.company, p.location
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
   WHERE m.agent_id = ? AND m.status = 'approved' AND m.scheduled_at IS NOT NULL

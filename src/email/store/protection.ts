@@ -17,18 +17,25 @@ import { suppress } from './suppression.ts';
 import { normEmail, sqlList } from './values.ts';
 
 /** What an incoming e-mail, the user or an uncertain delivery means for an address. */
-export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> & Partial<ReplyDecision>;
+export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> &
+  Partial<ReplyDecision> & {
+    /** With `held`: an e-mail may have reached the address, and nobody knows. */
+    isInDoubt?: boolean;
+  };
 
-export const UNCERTAIN_DELIVERY = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+/** The hold on somebody whose e-mail may have arrived. */
+export const IN_DOUBT = {
+  kind: 'held',
+  isInDoubt: true,
+  reason: 'Delivery is uncertain after a timeout. Check Sent mail before retrying.',
+} as const;
 
 const HOLDS = sqlList(protectionsThat((facts) => facts.isHold === true));
 const LETS_FIRST_GO = sqlList(protectionsThat(({ stops }) => stops === 'follow-ups'));
 const RANKS = Object.entries(REPLY_PROTECTIONS).map(([kind, { rank }]) => `WHEN '${kind}' THEN ${rank}`);
 
 /** Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign back. */
-const counts = (
-  campaign: string,
-) => `(r.campaign_id IN ('', ${campaign}) OR r.reason = '${UNCERTAIN_DELIVERY}')
+const counts = (campaign: string) => `(r.campaign_id IN ('', ${campaign}) OR r.in_doubt)
   AND (r.until_at IS NULL OR r.until_at > :now)`;
 
 /** How far up a person `p` stands among those of a campaign. */
@@ -142,9 +149,8 @@ function decide(db: Database, decision: Decision): number {
 /** An e-mail that was answered has arrived. */
 function settleDoubt(db: Database, messageId: string): void {
   const hold = db.run(
-    `DELETE FROM email_reply_protection WHERE message_id = ? AND kind = 'held' AND reason = ?`,
+    `DELETE FROM email_reply_protection WHERE message_id = ? AND kind = 'held' AND in_doubt`,
     messageId,
-    UNCERTAIN_DELIVERY,
   );
   if (hold.changes === 0) return;
   db.run(
@@ -167,12 +173,13 @@ function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<s
 
 /** A hold neither shortens an open-ended one nor takes the place of what counts for good. */
 export function protect(db: Database, decision: Decision): void {
-  const { email, campaignId, kind, reason, until, messageId } = decision;
+  const { email, campaignId, kind, reason, until, messageId, isInDoubt = false } = decision;
   db.run(
-    `INSERT INTO email_reply_protection (email, campaign_id, kind, reason, until_at, message_id, updated_at)
-     VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :now)
+    `INSERT INTO email_reply_protection (email, campaign_id, kind, reason, until_at, message_id, in_doubt, updated_at)
+     VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :isInDoubt, :now)
      ON CONFLICT (email, campaign_id) DO UPDATE SET kind = excluded.kind, reason = excluded.reason,
-       until_at = excluded.until_at, message_id = excluded.message_id, updated_at = excluded.updated_at
+       until_at = excluded.until_at, message_id = excluded.message_id, in_doubt = excluded.in_doubt,
+       updated_at = excluded.updated_at
      WHERE excluded.kind NOT IN ${HOLDS} OR (kind IN ${HOLDS} AND until_at IS NOT NULL)`,
     {
       email: normEmail(email),
@@ -181,6 +188,7 @@ export function protect(db: Database, decision: Decision): void {
       reason,
       until,
       messageId,
+      isInDoubt,
       now: isoTime(),
     },
   );

@@ -5,7 +5,14 @@
 import { protectionsThat } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
 import { EVENT_TYPES } from './history.ts';
-import { noteRecipients, protectEarlierReplies, rebuildAccounts } from './upgrades.ts';
+import {
+  markDoubts,
+  markStopped,
+  noteRecipients,
+  noteSenders,
+  protectEarlierReplies,
+  rebuildAccounts,
+} from './upgrades.ts';
 import { sqlList } from './values.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
@@ -323,6 +330,9 @@ export function setUpTables(db: Database): void {
     db.exec(TABLES);
     for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
     if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) noteRecipients(db);
+    if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) noteSenders(db);
+    if (db.addColumn('messages', 'stopped_at', 'TEXT')) markStopped(db);
+    if (db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0')) markDoubts(db);
   });
   rebuildAccounts(db);
   try {

@@ -41,7 +41,7 @@ export type {
   StatusDetails,
 } from './messages.ts';
 export type { EmailProspect, EmailProspectInput } from './prospects.ts';
-export { type Decision, UNCERTAIN_DELIVERY } from './protection.ts';
+export { type Decision, IN_DOUBT } from './protection.ts';
 export type { QueuedEmail } from './queue.ts';
 export type { EarlierEmail, SuppressionInput } from './suppression.ts';
 export { companyDomainOf, isFreeMailDomain, normDomain, normEmail } from './values.ts';

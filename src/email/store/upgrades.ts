@@ -1,7 +1,7 @@
 // What files of earlier versions need beside new columns. Each looks for itself whether there is anything to do.
 
 import { type Database, isoTime } from '../../store/store.ts';
-import { protect, UNCERTAIN_DELIVERY } from './protection.ts';
+import { IN_DOUBT, protect } from './protection.ts';
 
 /** Mailboxes were once all reached by SMTP with a password. A column's rule changes only with the whole table. */
 export function rebuildAccounts(db: Database): void {
@@ -38,6 +38,24 @@ export function noteRecipients(db: Database): void {
     WHERE status IN ('sent', 'sending')`);
 }
 
+/** From where e-mails went was once known by their mailbox alone, whose address the user may change. */
+export function noteSenders(db: Database): void {
+  db.exec(`UPDATE messages SET sent_from = (SELECT from_email FROM email_accounts WHERE id = account_id)
+    WHERE status IN ('sent', 'sending')`);
+}
+
+/** Doubtful deliveries were once known by the sentence that the user reads. */
+export function markDoubts(db: Database): void {
+  db.exec(`UPDATE email_reply_protection SET in_doubt = 1
+    WHERE reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.'`);
+}
+
+/** So were planned e-mails that the user had stopped. */
+export function markStopped(db: Database): void {
+  db.exec(`UPDATE messages SET stopped_at = updated_at
+    WHERE status = 'approved' AND scheduled_at IS NOT NULL AND error = 'Sending was stopped.'`);
+}
+
 /** Replies were once known by their events alone. */
 export function protectEarlierReplies(db: Database): void {
   db.run(
@@ -56,7 +74,6 @@ export function protectEarlierReplies(db: Database): void {
  * user has looked.
  */
 export function settleInterruptedSends(db: Database): void {
-  const reason = UNCERTAIN_DELIVERY;
   db.transaction(() => {
     const cutOff = db.all<{ id: string; campaign_id: string; sent_to: string | null }>(
       `SELECT id, campaign_id, sent_to FROM messages WHERE status = 'sending'`,
@@ -64,11 +81,11 @@ export function settleInterruptedSends(db: Database): void {
     for (const { id, campaign_id: campaignId, sent_to: email } of cutOff) {
       db.run(
         `UPDATE messages SET status = 'failed', error = ?, updated_at = ? WHERE id = ?`,
-        reason,
+        IN_DOUBT.reason,
         isoTime(),
         id,
       );
-      if (email) protect(db, { email, campaignId, kind: 'held', reason, messageId: id });
+      if (email) protect(db, { ...IN_DOUBT, email, campaignId, messageId: id });
     }
   });
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { UNCERTAIN_DELIVERY } from '../../../src/email/store/store.ts';
+import { IN_DOUBT } from '../../../src/email/store/store.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { at, MAILBOX } from '../store/temporary.ts';
@@ -163,13 +163,13 @@ test('a delivery in doubt is shown and settled wherever it keeps an e-mail back,
   const email = 'bob@cafe.example';
   const doubtful = campaign.draft(email).id;
   db.setStatus(doubtful, 'failed');
-  const doubt = { email, kind: 'held', reason: UNCERTAIN_DELIVERY, messageId: doubtful } as const;
+  const doubt = { ...IN_DOUBT, email, messageId: doubtful };
   db.recordReplyDecision({ ...doubt, campaignId: campaign.campaignId });
   const campaignId = db.createCampaign({ agentId: 'a', name: 'Cups' });
   const { id: messageId } = campaign.draft(email, { campaignId });
   db.deleteCampaign(campaign.campaignId);
   const shown = () => db.listQueue('a').find(({ id }) => id === messageId)?.replyProtection;
-  expect(shown()).toMatchObject({ kind: 'held', reason: UNCERTAIN_DELIVERY });
+  expect(shown()).toMatchObject({ kind: 'held', reason: IN_DOUBT.reason });
   expect(await ask('email-release-reply-hold', { messageId })).toEqual({ ok: true });
   expect([shown(), db.holdOn(email, campaignId)]).toEqual([null, undefined]);
 });

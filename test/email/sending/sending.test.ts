@@ -299,6 +299,22 @@ test('a follow-up waits for a look where its answer would be, once that mailbox 
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('a follow-up waits as well once its mailbox has another address, which its reader does not know', async () => {
+  const { mailbox, send, draft, ask, outcome, db } = senderAt(server());
+  const accountId = mailbox('ada@old.example');
+  const bo = person();
+  const { id: parentMessageId, prospectId } = send(bo, { accountId });
+  const { id: messageId } = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 });
+  db.getDb().run("UPDATE email_accounts SET from_email = 'ada@new.example'");
+  await ask('email-approve', { agentId: 'a', messageId });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual([expect.stringContaining('would be at ada@old.example')]);
+  // The old address is read again, in a mailbox of its own.
+  mailbox('ada@old.example');
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('what is planned for today keeps its share of the limit, whatever else is sent first', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const account = mailbox();

@@ -51,6 +51,29 @@ test('a new file takes a mailbox without server and password', () => {
   expect(store.getAccount(id)).toMatchObject({ smtp_host: null, secret_enc: null });
 });
 
+test('what the user had stopped, and what is in doubt, is known whatever sentence told it once', () => {
+  const folder = temporaryFolder();
+  const earlier = temporaryEmails(folder);
+  const { draft, send } = campaignIn(earlier);
+  const accountId = earlier.saveAccount(MAILBOX);
+  const sent = send('cy@pots.example', { accountId });
+  const { id } = draft('bo@pots.example');
+  earlier.setSchedule(id, '2026-01-01T10:00:00.000Z');
+  earlier.setStatus(id, 'approved', { error: 'Sending was stopped.' });
+  const reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+  earlier.recordReplyDecision({ email: 'di@pots.example', campaignId: 'one', kind: 'held', reason });
+  earlier
+    .getDb()
+    .exec(`ALTER TABLE messages DROP COLUMN stopped_at; ALTER TABLE messages DROP COLUMN sent_from;
+    ALTER TABLE email_reply_protection DROP COLUMN in_doubt`);
+  earlier.close();
+
+  const store = temporaryEmails(folder);
+  expect(store.getMessage(id)?.stopped_at).toBeTruthy();
+  expect(store.getMessage(sent.id)?.sent_from).toBe(MAILBOX.fromEmail);
+  expect(store.holdOn('di@pots.example', 'another')).toMatchObject({ reason });
+});
+
 test('an e-mail that was on its way when the application ended is not sent again unseen', () => {
   const folder = temporaryFolder();
   const ended = temporaryEmails(folder);
