@@ -30,6 +30,7 @@ export { mayWriteAgain } from './campaigns/recontact.ts';
 export { mostUnreviewed } from './campaigns/settings-reader.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
 export type { ListDrain, ListDrains } from './lists/row-requests.ts';
+export { asLocalPart, isNamedAfter } from './name-in-address.ts';
 export {
   type EmailStore,
   isFreeMailDomain,

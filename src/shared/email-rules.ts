@@ -2,8 +2,9 @@
 
 import type { EmailAccount } from './requests/requests.ts';
 
-/** Of an address, in whatever case. */
-export const EMAIL_SYNTAX = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+/** Of an address, in whatever case, such as "tom.o'neill@acme.ie". */
+export const EMAIL_SYNTAX =
+  /^(?:[a-z\d._%+-]|(?<=[a-z])'(?=[a-z]))+@[a-z\d.-]+\.(?:[a-z]{2,}|xn--[a-z\d-]+)$/i;
 
 export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';

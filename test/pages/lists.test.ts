@@ -25,6 +25,8 @@ const NO_COLUMNS: ColumnMapping = {
   linkedinUrl: null,
   externalRef: null,
   location: null,
+  moreEmails: [],
+  morePlaces: [],
   signals: [],
 };
 const FILE: ParsedFile = {
@@ -50,19 +52,40 @@ const PROBLEMS: Problems = {
   suppressed: 0,
 };
 
-test('of two columns for one field the first counts', () => {
+test('of two columns for one field the first counts, but all addresses and places do', () => {
   expect(suggestedTargets(FILE)).toEqual(['contactName', 'signals', 'email', '']);
-  expect(readMapping(['signals', 'email', '', 'email', 'signals'])).toEqual({
+  const targets: Target[] = [
+    'signals',
+    'email',
+    'title',
+    'email',
+    'signals',
+    'location',
+    'title',
+    'location',
+  ];
+  const suggestedMapping = readMapping(targets);
+  expect(suggestedMapping).toEqual({
     ...NO_COLUMNS,
     email: 1,
+    moreEmails: [3],
+    title: 2,
+    location: 5,
+    morePlaces: [7],
     signals: [0, 4],
   });
+  expect(suggestedTargets({ ...FILE, headers: targets, suggestedMapping })).toEqual(targets.with(6, ''));
 });
 
 test.each<[ListImport['listType'], Target[], string]>([
   ['company', ['email'], 'A company list needs a company name or website column.'],
   ['company', ['website'], ''],
-  ['contact', ['firstName', 'email'], 'A contact list needs a name column (full name, or first + last).'],
+  [
+    'contact',
+    ['firstName', 'company'],
+    'A contact list needs a name column (full name, or first + last) or an email column.',
+  ],
+  ['contact', ['email'], ''],
   ['contact', ['firstName', 'lastName'], ''],
 ])('a %s list with %o', (listType, targets, missing) => {
   expect(missingColumns({ listType, targets })).toBe(missing);
@@ -250,8 +273,10 @@ test('a file becomes a campaign that is worked on at once', async () => {
   await main.click('#list-import button::-p-text(Choose CSV file…)');
   await main.reads('#list-import .remark', 'Line 3: Row has 5 columns, expected 4');
   await main.page.select('.file-columns tr:nth-child(1) select', '');
+  await main.page.select('.file-columns tr:nth-child(3) select', '');
   await main.page.click(next);
-  await main.reads(error, 'A contact list needs a name column (full name, or first + last).');
+  await main.reads(error, /^A contact list needs a name column/);
+  await main.page.select('.file-columns tr:nth-child(3) select', 'email');
   await main.page.select('.file-columns tr:nth-child(1) select', 'contactName');
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
   // Whoever clicks twice has not read the last step.

@@ -1,7 +1,7 @@
 // From a business to the address that its e-mail goes to: what it shows itself, then what follows from the name of
 // whoever runs it, then a shared inbox where the user allows those.
 
-import { type EmailStore, enrichEmail } from '../../email/email.ts';
+import { type EmailStore, enrichEmail, isNamedAfter } from '../../email/email.ts';
 import { several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import {
@@ -16,7 +16,6 @@ import type { ProspectCandidate, ResearchContext, SiteContacts } from './candida
 import { labelOf } from './email-people.ts';
 import { bareName, isName } from './people/names.ts';
 import {
-  asLocalPart,
   detectPatternKey,
   findDecisionMaker,
   findPersonForCompany,
@@ -164,14 +163,6 @@ export function readerOf({ verified, person }: Choice, { knownEmail }: ProspectC
     email === knownEmail?.trim().toLowerCase() ||
     isNamedAfter(email, person.name);
   return isTheirs ? person : null;
-}
-
-export function isNamedAfter(email: string, name: string): boolean {
-  const [local, domain = ''] = email.toLowerCase().split('@');
-  const words = name.toLowerCase().split(/\s+/);
-  // Müller is "mueller" in some addresses and "muller" in others.
-  const spellings = words.flatMap((word) => [asLocalPart(word, domain), asLocalPart(word, '')]);
-  return spellings.some((word) => word !== null && word.length > 2 && local.includes(word));
 }
 
 /** Why this address, as a sentence for the user: what was guessed is called a guess. */

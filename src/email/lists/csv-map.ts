@@ -1,17 +1,15 @@
 // Which column of a list holds what, and what one row says then.
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
-import { companyDomainOf, type ListRowInput, normDomain } from '../store/store.ts';
+import { isNamedAfter } from '../name-in-address.ts';
+import { companyDomainOf, isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
+import { addressesInCell, nameBesideAddress } from './cell-addresses.ts';
 import { cellText } from './cell-text.ts';
-import { isCalled, partNames } from './other-headers.ts';
+import { type Field, isCalled, partNames } from './other-headers.ts';
 
-/** No address is longer, and a cell can hold millions of characters. */
-export const EMAIL_RE = /^(?=\S{1,320}$)[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
 export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
 const LINKEDIN = /linkedin\.com\//i;
 const SNIFFED_SHARE = 0.6;
-
-type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence'>;
 
 /** In the order in which fields choose their columns: what is said precisely wins over what fits much. */
 const HEADERS: Record<Field, RegExp> = {
@@ -31,10 +29,10 @@ const SIGNALS =
   /funding|round|raised|amount|invest|series|note|signal|description|about|industry|news|announce/i;
 
 const CONTENTS = {
-  email: EMAIL_RE,
-  linkedinUrl: LINKEDIN,
-  website: URL_RE,
-} satisfies Partial<Record<Field, RegExp>>;
+  email: (value: string) => addressesInCell(value).length > 0,
+  linkedinUrl: (value: string) => LINKEDIN.test(value),
+  website: (value: string) => URL_RE.test(value),
+} satisfies Partial<Record<Field, (value: string) => boolean>>;
 const TOLD_BY_CONTENT = Object.keys(CONTENTS) as (keyof typeof CONTENTS)[];
 const NAMES: Field[] = ['company', 'contactName', 'firstName', 'lastName'];
 /** Phones, dates and the keys of databases: nobody is called so, whatever stands above them. */
@@ -43,6 +41,10 @@ const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of customer books it is often the user's own colleague who looks after somebody. */
 const NO_OWNER = /^(?!.*owner)/is;
+const PLACES = /location|city|town|state|province|country|region/g;
+/** What a place belongs to: "Company City" stands beside "Company Country", and not beside "City". */
+const placeOf = (header: string) =>
+  isCalled('location', header) ? '' : header.toLowerCase().replace(PLACES, '').replace(/\P{L}/gu, '');
 
 export function suggestMapping(headers: string[], sampleRows: string[][] = []): ColumnMapping {
   const kinds = headers.map((_, column) => sniffColumn(sampleRows.map((row) => row[column] ?? '')));
@@ -83,7 +85,9 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
         if (hasParts || mapping[field] !== null) continue;
       }
       // Exports have "Company Name for Emails" before "Email".
-      take(field, (column) => kinds[column] === field && isMeant(column));
+      const isSure = (column: number) => kinds[column] === field && isMeant(column);
+      take(field, (column) => isSure(column) && NO_OWNER.test(headers[column]));
+      if (mapping[field] === null) take(field, isSure);
       if (mapping[field] === null) take(field, isMeant);
     }
   };
@@ -93,12 +97,36 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   }
   takeByHeader(isCalled);
   partNames(mapping, headers, sampleRows);
+
+  const takeMore = (isMeant: (header: string, column: number) => boolean) => {
+    const columns = [...headers.keys()].filter(
+      (column) => !claimed.has(column) && isMeant(headers[column], column),
+    );
+    for (const column of columns) claimed.add(column);
+    return columns;
+  };
+  const { email, location } = mapping;
+  if (email !== null) {
+    // Few people have a second address, and perhaps none of the first ones has.
+    const isEmpty = (column: number) => sampleRows.every((row) => !cellText(row[column]));
+    mapping.moreEmails = takeMore(
+      (header, column) =>
+        /e-?mail/i.test(header) && NO_OWNER.test(header) && (kinds[column] === 'email' || isEmpty(column)),
+    );
+  }
+  if (location !== null) {
+    const place = placeOf(headers[location]);
+    const isPlace = (header: string) => HEADERS.location.test(header) || isCalled('location', header);
+    mapping.morePlaces = takeMore(
+      (header, column) => kinds[column] === undefined && isPlace(header) && placeOf(header) === place,
+    );
+  }
   mapping.signals = [...headers.keys()].filter(
     (column) =>
       !claimed.has(column) && (SIGNALS.test(headers[column]) || isCalled('signals', headers[column])),
   );
 
-  const { company, website, email, contactName, firstName, lastName } = mapping;
+  const { company, website, contactName, firstName, lastName } = mapping;
   const points =
     [company, website, email, contactName].filter((column) => column !== null).length +
     (firstName !== null && lastName !== null ? 1 : 0);
@@ -110,18 +138,19 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
 function sniffColumn(values: string[]): Field | 'number' | undefined {
   const filled = values.map((value) => cellText(value)).filter(Boolean);
   if (filled.length === 0) return undefined;
-  const are = (what: RegExp) =>
-    filled.filter((value) => what.test(value)).length / filled.length >= SNIFFED_SHARE;
-  return TOLD_BY_CONTENT.find((field) => are(CONTENTS[field])) ?? (are(NUMBER) ? 'number' : undefined);
+  const are = (isSo: (value: string) => boolean) =>
+    filled.filter(isSo).length / filled.length >= SNIFFED_SHARE;
+  const isNumber = (value: string) => NUMBER.test(value);
+  return TOLD_BY_CONTENT.find((field) => are(CONTENTS[field])) ?? (are(isNumber) ? 'number' : undefined);
 }
 
-/** Lists of companies may have a column for their founders, too, in which few are known. */
+/** Lists of companies may have a column for their founders, too, in which few are known. Bare addresses are people. */
 export function guessListType(
-  { contactName, firstName, lastName }: ColumnMapping,
+  { contactName, firstName, lastName, email, company, website }: ColumnMapping,
   sampleRows: string[][] = [],
 ): ListType {
   const column = contactName ?? (firstName === null ? null : lastName);
-  if (column === null) return 'company';
+  if (column === null) return email !== null && company === null && website === null ? 'contact' : 'company';
   const named = sampleRows.filter((row) => cellText(row[column]));
   return named.length * 2 >= sampleRows.length ? 'contact' : 'company';
 }
@@ -147,6 +176,12 @@ export function applyMapping(row: string[], headers: string[], mapping: ColumnMa
     typeof column === 'number' ? cellText(row[column], wantsLink) : '';
   const value = (field: Field) => cell(mapping[field], field in CONTENTS) || null;
   const names = [cell(mapping.firstName), cell(mapping.lastName)].filter(Boolean);
+  const emails = [mapping.email, ...(mapping.moreEmails ?? [])]
+    .map((column) => cell(column, true))
+    .filter(Boolean);
+  const contactName =
+    (value('contactName') ?? names.join(' ')) || emails.map(nameBesideAddress).find(Boolean) || null;
+  const places = [mapping.location, ...(mapping.morePlaces ?? [])].map((column) => cell(column));
   const signals = (mapping.signals ?? []).flatMap((column) =>
     cell(column) ? [`${headers[column]}: ${cell(column)}`] : [],
   );
@@ -156,14 +191,22 @@ export function applyMapping(row: string[], headers: string[], mapping: ColumnMa
     ),
     company: value('company'),
     website: value('website'),
-    contactName: value('contactName') ?? (names.join(' ') || null),
-    contactEmail: value('email'),
+    contactName,
+    // What is no address stays, so that the user is told of it.
+    contactEmail: ownAddress(emails.flatMap(addressesInCell), contactName) ?? emails[0] ?? null,
     title: value('title'),
     linkedinUrl: value('linkedinUrl'),
     externalRef: value('externalRef'),
-    location: value('location'),
+    location: [...new Set(places.filter(Boolean))].join(', ') || null,
     signals: signals.join('\n') || null,
   };
+}
+
+/** Cells also name a colleague or an assistant, and private addresses beside those at work. */
+function ownAddress(addresses: string[], name: string | null): string | undefined {
+  const fit = (address: string) =>
+    (name && isNamedAfter(address, name) ? 2 : 0) + (isFreeMailDomain(address.split('@')[1]) ? 0 : 1);
+  return addresses.toSorted((one, other) => fit(other) - fit(one))[0];
 }
 
 /** As the list keeps it; where no website is given, the address may tell the company's. */
@@ -174,9 +217,11 @@ export function mapCsvRow(
   rowIndex: number,
 ): ListRowInput {
   const { website, ...mapped } = applyMapping(row, headers, mapping);
+  // Some companies have several.
+  const site = website?.split(/[\s,;|]+/).find((word) => URL_RE.test(word)) ?? website;
   return {
     rowIndex,
     ...mapped,
-    domain: normDomain(website ?? companyDomainOf(mapped.contactEmail)) || null,
+    domain: normDomain(site ?? companyDomainOf(mapped.contactEmail)) || null,
   };
 }

@@ -1,11 +1,17 @@
 // What an import makes of the rows of a file. None is left out: one that cannot be worked on says why, and the user
 // can mend it.
 
-import { ANONYMOUS_ROW, type ColumnMapping, csvRowKey, type ListType } from '../../shared/shared.ts';
+import {
+  ANONYMOUS_ROW,
+  type ColumnMapping,
+  csvRowKey,
+  EMAIL_SYNTAX,
+  type ListType,
+} from '../../shared/shared.ts';
 import { inTurns } from '../../store/store.ts';
 import type { EmailStore, ListRowInput } from '../store/store.ts';
 import type { ParsedCsv } from './csv.ts';
-import { EMAIL_RE, mapCsvRow } from './csv-map.ts';
+import { mapCsvRow } from './csv-map.ts';
 
 export interface ChosenColumns {
   mapping: ColumnMapping;
@@ -21,13 +27,15 @@ async function eachRow({ headers, rows }: Rows, mapping: ColumnMapping, take: (r
 }
 
 const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;
-const isAddress = (email: string | null | undefined): email is string => EMAIL_RE.test(email ?? '');
+const isAddress = (email: string | null | undefined): email is string => EMAIL_SYNTAX.test(email ?? '');
+
+const hasNobody = ({ contactName, contactEmail }: ListRowInput) => !contactName && !isAddress(contactEmail);
 
 /** Tells whether a row with the same key came before; rows without any key are all different. */
 function createRepeats() {
   const seen = new Set<string>();
   return (row: ListRowInput) => {
-    const key = csvRowKey(row, EMAIL_RE);
+    const key = csvRowKey(row, EMAIL_SYNTAX);
     const isRepeated = key !== ANONYMOUS_ROW && seen.has(key);
     seen.add(key);
     return isRepeated;
@@ -56,7 +64,7 @@ export async function countProblems(
     const isSuppressed = isAddress(email) && db.isSuppressed(email) !== null;
     const problems = {
       missingDomain: listType === 'company' && hasNoCompany(row),
-      missingName: listType === 'contact' && !row.contactName,
+      missingName: listType === 'contact' && hasNobody(row),
       invalidEmail: Boolean(email) && !isAddress(email),
       duplicatesInFile: isRepeated(row),
       suppressed: isSuppressed,
@@ -80,7 +88,7 @@ export async function rowsToImport(
     if (listType === 'company' && hasNoCompany(row)) {
       return { status: 'no_domain', failReason: 'No company website or name in this row' };
     }
-    if (listType === 'contact' && !row.contactName) {
+    if (listType === 'contact' && hasNobody(row)) {
       return { status: 'failed', failReason: 'No contact name in this row' };
     }
     return isRepeated(row)

@@ -2,7 +2,8 @@
 
 import type { ColumnMapping } from '../../shared/shared.ts';
 
-type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence'>;
+/** What one column holds. */
+export type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence' | 'moreEmails' | 'morePlaces'>;
 
 /** Without accents. */
 const WORDS: Partial<Record<Field | 'signals', string>> = {

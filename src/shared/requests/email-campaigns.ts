@@ -32,6 +32,10 @@ export interface ColumnMapping {
   linkedinUrl: number | null;
   externalRef: number | null;
   location: number | null;
+  /** Further columns with addresses, in the order in which they are tried. */
+  moreEmails?: number[];
+  /** What else tells the place: city, state and country stand in columns of their own. */
+  morePlaces?: number[];
   signals: number[];
   confidence?: 'high' | 'medium' | 'low';
 }

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { isNamedAfter } from '../../../src/agents/email-outreach/address-ladder.ts';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { addressesIn } from '../../../src/agents/email-outreach/people/addresses-in.ts';
 import { extractOwnerName } from '../../../src/agents/email-outreach/people/names.ts';
@@ -198,14 +197,6 @@ test('the text of several pages has a limit, and stops there', async () => {
 
 const guesses = (name: string, known: Parameters<typeof namePatternCandidates>[2] = null) =>
   namePatternCandidates(name, 'a.example', known).map(({ email }) => email.split('@')[0]);
-
-test.each([
-  ['mueller@mill.de', true],
-  ['jmuller@mill.example', true],
-  ['mill@mill.de', false],
-])('%s being named after Jörg Müller is %s', (email, isNamed) => {
-  expect(isNamedAfter(email, 'Jörg Müller')).toBe(isNamed);
-});
 
 test('a name becomes addresses, the site’s own pattern first', () => {
   expect(guesses('Mary Jane O’Brien')).toEqual([

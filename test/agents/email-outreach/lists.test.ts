@@ -71,6 +71,12 @@ test.each<[string, Partial<ListRowInput>, Partial<ListMeta>, object]>([
     { status: 'drafted', foundEmail: 'ada@pots.example' },
   ],
   [
+    'somebody whose company shows a colleague',
+    { contactName: 'Anna Weber', domain: 'acme.example', signals: 'Notes: getting divorced' },
+    {},
+    { status: 'drafted', foundEmail: 'anna@acme.example' },
+  ],
+  [
     'a company whose site shows somebody',
     { domain: 'acme.example' },
     { listType: 'company' },
@@ -112,6 +118,14 @@ test.each<[string, Partial<ListRowInput>, Partial<ListMeta>, object]>([
   const { work, emails, campaignId } = listOf([row], meta);
   const [claimed] = emails.claimListRows(campaignId, 1);
   expect(await processListRow(work, claimed)).toMatchObject(result);
+});
+
+test('where nobody can be guessed either, a colleague gets nothing', async () => {
+  mailServers.set('acme.example', 'none');
+  const { work, emails, outcomes } = listOf([{ contactName: 'Anna Weber', domain: 'acme.example' }]);
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(["no_email: Couldn't find a verified email for Anna Weber"]);
+  expect(emails.listQueue('a')).toEqual([]);
 });
 
 test('others are asked about somebody by the bare name, and by the profile that the list means', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MAX_ROWS, parseCsv } from '../../../src/email/lists/csv.ts';
-import { applyMapping, guessListType, suggestMapping } from '../../../src/email/lists/csv-map.ts';
+import { applyMapping, guessListType, mapCsvRow, suggestMapping } from '../../../src/email/lists/csv-map.ts';
 
 test.each([
   ['a comma', 'Name,City\nMila,Bern'],
@@ -148,6 +148,37 @@ test('a row says what its columns hold, and what else is worth knowing', () => {
   });
 });
 
+test.each([
+  ['Anna Weber <Anna.Weber@acme.example>', '', 'anna.weber@acme.example'],
+  ['peter@acme.example; anna@acme.example', '', 'anna@acme.example'],
+  ['mailto:anna@acme.example?subject=Hi', '', 'anna@acme.example'],
+  ["'anna@acme.example'.", '', 'anna@acme.example'],
+  ["anna.o'neill@acme.example", '', "anna.o'neill@acme.example"],
+  ['anna@groß.de', '', 'anna@xn--gro-7ka.de'],
+  ['', 'anna@acme.example', 'anna@acme.example'],
+  ['anna.weber@gmail.com', 'anna@acme.example', 'anna@acme.example'],
+  ['peter@acme.example', 'anna.weber@gmail.com', 'anna.weber@gmail.com'],
+  ['ask Peter', '', 'ask Peter'],
+])('of %j and %j, Anna Weber is written to at %s', (first, second, address) => {
+  const headers = ['Name', 'Owner Email', 'Email 1', 'Email 2', 'Email Status'];
+  const sample = ['Bo Li', 'me@own.example', 'bo@pots.example', '', 'valid'];
+  const mapping = suggestMapping(headers, [sample]);
+  const row = ['Anna Weber', 'me@own.example', first, second, 'valid'];
+  expect(applyMapping(row, headers, mapping).contactEmail).toBe(address);
+});
+
+test('of several websites the first is the company’s', () => {
+  const headers = ['Company', 'Website'];
+  const mapping = suggestMapping(headers);
+  expect(mapCsvRow(['Five', 'v.io, v.com'], headers, mapping, 0).domain).toBe('v.io');
+});
+
+test('city, state and country are one place', () => {
+  const headers = ['Name', 'City', 'State', 'Country', 'Company City'];
+  const row = ['Mila', 'Fresno', 'CA', 'USA', 'Kiel'];
+  expect(applyMapping(row, headers, suggestMapping(headers, [row])).location).toBe('Fresno, CA, USA');
+});
+
 test('what spreadsheets leave in cells is no name', () => {
   const headers = ['Name', 'Company', 'LinkedIn', 'E-Mail', 'Phone notes'];
   const profile = '=HYPERLINK("https://www.linkedin.com/in/mila";"Mila Roth")';
@@ -160,6 +191,11 @@ test('what spreadsheets leave in cells is no name', () => {
     linkedinUrl: 'https://www.linkedin.com/in/mila',
     contactEmail: 'mila@acme.io',
     signals: 'Phone notes: 0049',
+  });
+  expect(read('=> Mila', '=) Pots', '', '', '== call her')).toMatchObject({
+    contactName: '=> Mila',
+    company: '=) Pots',
+    signals: 'Phone notes: == call her',
   });
   expect(read('Null', '#REF!', '-', 'NULL', '=A1+1')).toMatchObject({
     contactName: 'Null',

@@ -6,7 +6,7 @@ const PEOPLE = `Name;Firma;E-Mail;Notiz
 Jonas Brandt;Praxis Brandt;jonas@brandt.example;"fragt nach dem Preis;
 für zwei Standorte"
 JONAS BRANDT;Praxis Brandt;Jonas@Brandt.example;
-;Ohne Namen;wer@wo.example;
+;Ohne Namen;;
 Anna Keller;Keller;anna(at)keller.example;
 Gone Girl;Gone;gone@gone.example;
 Known Bo;Pots;bo@pots.example;
@@ -55,7 +55,7 @@ test('a file is matched, looked through, and taken over with every row', async (
   expect(rows.map(({ status, failReason, contactEmail }) => [status, failReason, contactEmail])).toEqual([
     ['pending', null, 'jonas@brandt.example'],
     ['duplicate', 'Duplicate of another row in this file', 'jonas@brandt.example'],
-    ['failed', 'No contact name in this row', 'wer@wo.example'],
+    ['failed', 'No contact name in this row', null],
     ['pending', null, null],
     ['pending', null, 'gone@gone.example'],
     ['pending', null, 'bo@pots.example'],
@@ -64,6 +64,19 @@ test('a file is matched, looked through, and taken over with every row', async (
   expect(await ask('email-csv-import', { agentId: 'a', ...chosen, campaign })).toMatchObject({
     error: 'File expired — please pick it again',
   });
+});
+
+test('a list of nothing but addresses is a list of people', async () => {
+  const { ask, pick, db } = lists();
+  const { chosen } = await pick(file('emails.csv', 'Email\nmila@pots.example\nBo Li <bo@gmail.com>\n-'));
+  expect(chosen.listType).toBe('contact');
+  const answer = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
+  const { rows } = db.listRowsPage((answer as { campaignId: string }).campaignId);
+  expect(rows.map(({ status, contactName, contactEmail }) => [status, contactName, contactEmail])).toEqual([
+    ['pending', null, 'mila@pots.example'],
+    ['pending', 'Bo Li', 'bo@gmail.com'],
+    ['failed', null, null],
+  ]);
 });
 
 test('of a list of companies, a row needs a name or a website', async () => {

@@ -1,8 +1,8 @@
 // Where the e-mail to somebody on the user's list goes: to the address that stands there, then to what their company
-// shows, then to what follows from their name.
+// shows, then to what follows from their name. A list of people has notes about each of them: they are for nobody else.
 
-import type { StoredListRow } from '../../../email/email.ts';
-import { addressOf, firstVerified, isNamedAfter, type Looking, type Person } from '../address-ladder.ts';
+import { isNamedAfter, type StoredListRow } from '../../../email/email.ts';
+import { addressOf, firstVerified, type Looking, type Person } from '../address-ladder.ts';
 import { type EmailCandidate, personalAddresses, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
 
@@ -22,8 +22,8 @@ export async function resolveEmailForRow(
   const listed: EmailCandidate[] = row.contact_email
     ? [{ email: row.contact_email, method: 'csv', confidence: 0.9 }]
     : [];
-  const shown = contacts.emails.filter(({ method }) => method !== 'pattern');
   const isTheirs = ({ email }: EmailCandidate) => person !== null && isNamedAfter(email, person.name);
+  const shown = contacts.emails.filter((one) => one.method !== 'pattern' && (isOfCompanies || isTheirs(one)));
   const personal = personalAddresses(shown).sort(
     (one, other) => Number(isTheirs(other)) - Number(isTheirs(one)),
   );

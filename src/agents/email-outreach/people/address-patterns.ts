@@ -1,5 +1,6 @@
 // Addresses that a person may have at a company, built from the name.
 
+import { asLocalPart } from '../../../email/email.ts';
 import type { EmailCandidate } from '../addresses.ts';
 import { bareName } from './names.ts';
 
@@ -38,21 +39,6 @@ export function namePatternCandidates(
     foundOn: null,
   }));
   return candidates.sort((one, other) => other.confidence - one.confidence);
-}
-
-const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
-/** Everywhere else the dots are left out. */
-const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
-
-/** Null when the word has letters that no address would have. */
-export function asLocalPart(word: string, domain: string): string | null {
-  const letters = /\.(de|at|ch)$/.test(domain) ? { ...PLAIN, ...GERMAN } : PLAIN;
-  const plain = word
-    .normalize('NFC')
-    .replace(/\P{ASCII}/gu, (letter) => letters[letter] ?? letter)
-    .normalize('NFD')
-    .replace(/[^\p{L}]/gu, '');
-  return /^[a-z]*$/.test(plain) ? plain : null;
 }
 
 /** How the company's own addresses are built, as far as the first telling one shows it. */

@@ -1,7 +1,7 @@
 // Who runs a company, how to reach them, and what is known about them, from pages that everybody can read.
 
 export { normDomain } from '../../../email/email.ts';
-export { asLocalPart, detectPatternKey, namePatternCandidates } from './address-patterns.ts';
+export { detectPatternKey, namePatternCandidates } from './address-patterns.ts';
 export { fetchPagesText } from './company-site.ts';
 export { mayGuess } from './contact-rules.ts';
 export { findContacts, withAddressesIn } from './contacts.ts';

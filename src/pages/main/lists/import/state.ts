@@ -90,13 +90,17 @@ export const newImport = (): ListImport => ({
 export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
   const single = TARGET_FIELDS.map(([field]) => field).filter((field) => field && field !== 'signals');
   return headers.map((_, column) => {
+    const { signals, moreEmails, morePlaces } = suggestedMapping;
+    if (moreEmails?.includes(column)) return 'email';
+    if (morePlaces?.includes(column)) return 'location';
     const field = single.find((field) => suggestedMapping[field as keyof ColumnMapping] === column);
-    return field ?? (suggestedMapping.signals.includes(column) ? 'signals' : '');
+    return field ?? (signals.includes(column) ? 'signals' : '');
   });
 }
 
-/** Of several columns for one field the first counts. */
+/** Of several columns for one field the first counts, but for addresses and places. */
 export function readMapping(targets: readonly Target[]): ColumnMapping {
+  const all = (field: Target) => [...targets.keys()].filter((column) => targets[column] === field);
   const first = (field: Target) => {
     const column = targets.indexOf(field);
     return column < 0 ? null : column;
@@ -112,7 +116,9 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
     linkedinUrl: first('linkedinUrl'),
     externalRef: first('externalRef'),
     location: first('location'),
-    signals: [...targets.keys()].filter((column) => targets[column] === 'signals'),
+    moreEmails: all('email').slice(1),
+    morePlaces: all('location').slice(1),
+    signals: all('signals'),
   };
 }
 
@@ -122,9 +128,9 @@ export function missingColumns({ listType, targets }: Pick<ListImport, 'listType
   if (listType === 'company') {
     return has('company') || has('website') ? '' : 'A company list needs a company name or website column.';
   }
-  return has('contactName') || (has('firstName') && has('lastName'))
+  return has('contactName') || (has('firstName') && has('lastName')) || has('email')
     ? ''
-    : 'A contact list needs a name column (full name, or first + last).';
+    : 'A contact list needs a name column (full name, or first + last) or an email column.';
 }
 
 /** Nothing when every row is fine. */

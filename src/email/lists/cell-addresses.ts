@@ -1,0 +1,26 @@
+// The e-mail addresses in a cell, in whatever form people and programs write them.
+
+import { domainToASCII } from 'node:url';
+import { EMAIL_SYNTAX } from '../../shared/shared.ts';
+
+/** As in "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
+const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
+const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
+/** Cells can hold whole documents. */
+const LOOKED_AT = 2_000;
+
+export function addressesInCell(cell: string): string[] {
+  const found = cell.slice(0, LOOKED_AT).split(AROUND).flatMap(addressIn);
+  return [...new Set(found)];
+}
+
+/** Domains with other letters have a form for mail servers, which works everywhere. */
+function addressIn(word: string): string[] {
+  const [local, domain, more] = word.replace(AT_THE_EDGES, '').toLowerCase().split('@');
+  const address = `${local}@${domainToASCII(domain ?? '')}`;
+  return more === undefined && EMAIL_SYNTAX.test(address) ? [address] : [];
+}
+
+/** Who an address belongs to, as mail programs write it: "Anna Weber <anna@…>". */
+export const nameBesideAddress = (cell: string): string | undefined =>
+  /^["'\s]*([^"<>@]{2,200}?)["'\s]*<[^<>\s]+@/.exec(cell)?.[1];

@@ -1,0 +1,36 @@
+// Whether an address bears somebody's name.
+
+const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
+/** Everywhere else the dots are left out. */
+const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
+
+/** Null when the word has letters that no address would have. */
+export function asLocalPart(word: string, domain: string): string | null {
+  const letters = /\.(de|at|ch)$/.test(domain) ? { ...PLAIN, ...GERMAN } : PLAIN;
+  const plain = word
+    .normalize('NFC')
+    .replace(/\P{ASCII}/gu, (letter) => letters[letter] ?? letter)
+    .normalize('NFD')
+    .replace(/[^\p{L}]/gu, '');
+  return /^[a-z]*$/.test(plain) ? plain : null;
+}
+
+/** "p.weber@" is not Anna Weber's: what stands beside one of her names has to be another one, or the beginning of it. */
+export function isNamedAfter(email: string, name: string): boolean {
+  const [local, domain = ''] = email.toLowerCase().split('@');
+  const words = name
+    .toLowerCase()
+    .split(/[\s-]+/)
+    .filter(Boolean);
+  // Müller is "mueller" in some addresses and "muller" in others.
+  const spellings = words
+    .flatMap((word) => [asLocalPart(word, domain), asLocalPart(word, ''), asLocalPart(word, '.de')])
+    .filter((word) => word !== null && word !== '') as string[];
+  const whole = spellings.filter((word) => word.length > 2).sort((one, other) => other.length - one.length);
+  const rest = whole.reduce((left, word) => left.replace(word, '.'), local);
+  if (rest === local) return false;
+  const initials = spellings.map((word) => word[0]);
+  const isTheirs = (part: string) =>
+    spellings.some((word) => word.startsWith(part)) || [...part].every((letter) => initials.includes(letter));
+  return words.length === 1 || (rest.match(/[a-z]+/g) ?? []).every(isTheirs);
+}
