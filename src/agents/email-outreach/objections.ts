@@ -37,8 +37,18 @@ interface Addressee {
   candidate: ProspectCandidate;
 }
 
+/** Whoever is listed as a company gets one first e-mail there, however many rows, lists and searches name it. */
+export function objectionToCompany({ emails, campaign }: CampaignWork, domain: string | null) {
+  if (campaign.listMeta?.listType !== 'company') return null;
+  const { open, sent_at } = emails.firstEmailsTo(domain);
+  if (open > 0) return 'company_queued';
+  return sent_at === null || mayWriteAgain(campaign, { sent_at }) ? null : 'company_emailed';
+}
+
 /** Somebody with several addresses has one inbox: what was said to one of them holds for all. */
 export function objectionTo(work: CampaignWork, addressee: Addressee) {
+  const company = objectionToCompany(work, addressee.candidate.domain);
+  if (company) return company;
   for (const email of [addressee.email, ...otherAddresses(work, addressee)]) {
     const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, addressee.candidate);
     if (known) return known;

@@ -4,6 +4,7 @@
 import { EMAIL_SYNTAX, given, isRecord, type ResearchSchedule } from '../../shared/shared.ts';
 import { researchSchedule } from '../campaigns/settings-reader.ts';
 import { companyDomainOf, type ListRowInput } from '../store/store.ts';
+import { addressesInCell } from './cell-addresses.ts';
 
 const MOST_PEOPLE = 500;
 const LONGEST_SIGNALS = 4_000;
@@ -25,7 +26,8 @@ export function normalizePerson(person: unknown, rowIndex: number): PushedRow {
     return { rowIndex, raw, identityKeys: [], status: 'failed', failReason: 'Person must be an object' };
   }
   const text = (value: unknown, longest: number) => given.text(value, longest) || null;
-  const contactEmail = text(person.email ?? person.contactEmail, 320)?.toLowerCase() ?? null;
+  const email = text(person.email ?? person.contactEmail, 320);
+  const contactEmail = (email && addressesInCell(email)[0]) || (email?.toLowerCase() ?? null);
   const row: ListRowInput = {
     rowIndex,
     raw: person,

@@ -54,6 +54,14 @@ export function createSuppression({ getDb }: Connection) {
     reachedAt: (domain: unknown) =>
       getDb().all<{ email: string; name: string | null }>(REACHED_AT, normDomain(domain)),
 
+    /** First e-mails to a company: how many are still to go, and when the latest one left; none where domains are no company's. */
+    firstEmailsTo(domain: unknown): { open: number; sent_at: string | null } {
+      const company = normDomain(domain);
+      const none = { open: 0, sent_at: null };
+      if (!company || isFreeMailDomain(company)) return none;
+      return getDb().get<{ open: number; sent_at: string | null }>(FIRST_TO_DOMAIN, company) ?? none;
+    },
+
     /** How many e-mails a company got in the last days; 0 for domains that are no company's. */
     domainSentCount(domain: unknown, days: number): number {
       const company = normDomain(domain);
@@ -92,10 +100,16 @@ const LATEST_TO = `
     AND status = 'sent' AND deleted_at IS NULL
   ORDER BY sent_at DESC LIMIT 1`;
 
+const IS_OPEN = `m.status IN ('pending_review', 'approved', 'sending', 'failed') AND m.archived_at IS NULL`;
+
 const WAITING_FOR = `
   SELECT 1 FROM prospects p JOIN messages m ON m.prospect_id = p.id
-  WHERE p.email = ? AND m.sequence_step = 0 AND m.status IN ('pending_review', 'approved', 'sending', 'failed')
-    AND m.archived_at IS NULL AND m.deleted_at IS NULL`;
+  WHERE p.email = ? AND m.sequence_step = 0 AND ${IS_OPEN} AND m.deleted_at IS NULL`;
+
+const FIRST_TO_DOMAIN = `
+  SELECT count(*) FILTER (WHERE ${IS_OPEN}) AS open, max(m.sent_at) FILTER (WHERE m.status = 'sent') AS sent_at
+  FROM prospects p JOIN messages m ON m.prospect_id = p.id
+  WHERE p.domain = ? AND m.sequence_step = 0 AND m.deleted_at IS NULL`;
 
 const REACHED_AT = `
   SELECT email, name FROM prospects p

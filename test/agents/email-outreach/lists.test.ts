@@ -185,6 +185,31 @@ test('whoever must not be written to, or has an e-mail already, gets none', asyn
   ]);
 });
 
+test('a company gets one first e-mail, whoever named it, and a firm of many people two', async () => {
+  const acme = { company: 'Acme', domain: 'acme.example' };
+  const companies = listOf(
+    [{ ...acme, contactEmail: 'info@acme.example' }, acme, { ...acme, contactEmail: 'office@acme.example' }],
+    { listType: 'company' },
+  );
+  while (await workOnNextRow(companies.work));
+  const waits = 'duplicate: Another email to this company waits for your review';
+  expect(companies.outcomes()).toEqual(['drafted', waits, waits]);
+  const { emails, campaignId } = companies;
+  emails.setStatus(companies.drafts()[0].id, 'sent');
+  emails.requeueListRow(emails.listRowsPage(campaignId).rows[1].id);
+  await workOnNextRow(companies.work);
+  expect(companies.outcomes()[1]).toBe('already_emailed: Already emailed this company before');
+
+  const firm = ['Ada', 'Bo', 'Cy'].map((name) => ({
+    contactName: name,
+    contactEmail: `${name}@pots.example`,
+  }));
+  const people = listOf(firm);
+  while (await workOnNextRow(people.work));
+  const enough = 'skipped: Enough emails to pots.example wait for you already';
+  expect(people.outcomes()).toEqual(['drafted', 'drafted', enough]);
+});
+
 test('a row that fits badly is drafted when the user wants it', async () => {
   const { work, emails, answers, outcomes, campaignId } = listOf([BO]);
   answers.score = '{"score": 44, "reasoning": "They make pots."}';

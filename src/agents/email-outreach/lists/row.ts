@@ -9,7 +9,7 @@ import { hasMx, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
 import { dossierText, ownWords } from '../dossier.ts';
 import { handleOf } from '../email-people.ts';
-import { objectionTo } from '../objections.ts';
+import { objectionTo, objectionToCompany } from '../objections.ts';
 import { findContacts, withAddressesIn } from '../people/people.ts';
 import { draftAndQueue, type Found, NO_CONTACTS } from '../qualifying.ts';
 import { leastFit, scoreProspect } from '../scoring.ts';
@@ -30,6 +30,8 @@ const KNOWN: Record<string, ListRowResult> = {
   suppressed: { status: 'suppressed', failReason: 'Address is on your suppression list' },
   already_emailed: { status: 'already_emailed', failReason: 'Already emailed before' },
   already_queued: { status: 'duplicate', failReason: 'Another email to this address waits for your review' },
+  company_emailed: { status: 'already_emailed', failReason: 'Already emailed this company before' },
+  company_queued: { status: 'duplicate', failReason: 'Another email to this company waits for your review' },
 };
 
 export async function processListRow(work: CampaignWork, row: StoredListRow): Promise<ListRowResult> {
@@ -40,9 +42,15 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   if (!domain && (isOfCompanies || !hasPrivateAddress(row))) {
     return { status: 'no_domain', failReason: 'No company website — add one to research this row' };
   }
+  const company = objectionToCompany(work, domain);
+  if (company) return KNOWN[company];
+  const most = config.maxPerDomain || LIMITS.maxPerDomain;
   const recently = emails.domainSentCount(domain, LIMITS.domainCooldownDays);
-  if (recently >= (config.maxPerDomain || LIMITS.maxPerDomain)) {
+  if (recently >= most) {
     return { status: 'skipped', failReason: `Already emailed ${domain} recently (domain cooldown)` };
+  }
+  if (recently + emails.firstEmailsTo(domain).open >= most) {
+    return { status: 'skipped', failReason: `Enough emails to ${domain} wait for you already` };
   }
   if (hasSecurityThreat([row.company, row.contact_name, row.title, row.location].join('\n'))) {
     return { status: 'failed', failReason: 'This row talks to the agent instead of naming somebody' };
