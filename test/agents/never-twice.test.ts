@@ -67,6 +67,22 @@ test.each(SITES)('on %s an answer by hand is seen among 150 others', async (_nam
   expect(answers()).toHaveLength(151);
 });
 
+test('below a busy post the newest post of the own profile is taken for no answer', async () => {
+  const site = await openX();
+  await using _closed = site;
+  const { x, page } = site;
+  hurry(page);
+  const [{ id }] = x.write('- mila, 1h ago: How did you find your first customers?');
+  for (const place of Array(150).keys()) x.post('otto', `Answer ${place}`, id);
+  x.post('ada', 'We have a new bell.');
+  const send = () => {
+    const context = { tweetUrl: `https://x.com/i/web/status/${id}`, author: 'mila' };
+    return xAgent(site).publish({ id: 'i', type: 'reply', content: 'Ask for money first.', context });
+  };
+  expect(await send()).toMatchObject({ ok: true });
+  expect(await send()).toMatchObject({ reason: 'already-answered' });
+});
+
 test.each([
   ['X', () => openX().then((site) => ({ site, feed: site.x, agent: xAgent(site) }))],
   ['Threads', () => openThreads().then((site) => ({ site, feed: site.threads, agent: threadsAgent(site) }))],

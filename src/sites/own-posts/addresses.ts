@@ -7,7 +7,7 @@ const SITES: Record<OwnPostSite, { home: string; profile: string; post: string; 
     home: 'https://x.com',
     profile: '/',
     post: '/status/',
-    address: /^https?:\/\/(?:(?:www|mobile)\.)?(?:x|twitter)\.com\/(\w{1,15})\/status\/(\d{5,25})/i,
+    address: /^https?:\/\/(?:(?:www|mobile)\.)?(?:x|twitter)\.com\/(?:i\/)?(\w{1,15})\/status\/(\d{5,25})/i,
   },
   threads: {
     home: 'https://www.threads.com',
@@ -19,7 +19,7 @@ const SITES: Record<OwnPostSite, { home: string; profile: string; post: string; 
 
 export interface PostAddress {
   id: string;
-  /** In lower case. */
+  /** In lower case; of no meaning in the short addresses that X has for every post. */
   handle: string;
 }
 

@@ -6,7 +6,13 @@ import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
 import { lookThrough, type OwnList, type Sighting } from '../own-list.ts';
 import { isSameText, wordsOf } from '../same-text.ts';
-import { type OwnPostSite, postIdFromUrl, profileAddress, repliesAddress } from './addresses.ts';
+import {
+  type OwnPostSite,
+  type PostAddress,
+  postIdFromUrl,
+  profileAddress,
+  repliesAddress,
+} from './addresses.ts';
 import { openPage, readNow, scanConversation } from './reading.ts';
 import type { PostRow } from './rows.ts';
 
@@ -36,8 +42,8 @@ export async function findOwnReply(
   sought: Sought,
 ): Promise<Sighting<FoundPost>> {
   const list = ownRows(page, sought, repliesAddress);
-  const isIt = (own: OwnRow) =>
-    isReplyTo(own, postIdFromUrl(sought.platform, postUrl)) && isSameText(sought.text, own.row.text);
+  const post = postIdFromUrl(sought.platform, postUrl);
+  const isIt = (own: OwnRow) => (!own.above || isReplyTo(own, post)) && isSameText(sought.text, own.row.text);
   return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
@@ -66,7 +72,7 @@ export async function demandNoReply(
 interface OwnRow {
   at: Ms;
   row: PostRow;
-  /** What it answers stands right above it. */
+  /** Above a reply stands what it answers; above a post anything. */
   above?: PostRow;
 }
 
@@ -90,9 +96,12 @@ function ownRows(
   };
 }
 
-function isReplyTo({ row, above }: OwnRow, post: ReturnType<typeof postIdFromUrl>): boolean {
-  if (row.replyingTo?.length) return row.replyingTo.some((name) => normHandle(name) === post?.handle);
-  return !above || above.url?.includes(post?.id ?? '') === true;
+function isReplyTo({ row, above }: OwnRow, post: PostAddress | null): boolean {
+  if (!post) return false;
+  if (above?.url?.includes(post.id)) return true;
+  // In place of a post that is not shown above its reply its author is named.
+  const isNamed = row.replyingTo?.some((name) => normHandle(name) === post.handle) === true;
+  return isNamed && normHandle(above?.author) !== post.handle;
 }
 
 function placeOf(seen: Sighting<OwnRow>): Sighting<FoundPost> {
