@@ -129,6 +129,10 @@ test('the second click of a double click counts only on what the first one met',
   // Not the dimmed page either, which would close the dialog at once.
   await twice('#open-plain');
   expect(await sample.has('#form-modal')).toBe(true);
+  expect(
+    await inPage(`document.activeElement.closest('#form-modal') !== null`),
+    'it keeps the keyboard',
+  ).toBe(true);
   await sample.page.keyboard.press('Escape');
 
   await twice('#count-up');

@@ -1,5 +1,6 @@
 // The first click of a double click may change the page. The second one counts only where it meets the same thing again,
 // and never presses what has just come under the pointer: "Stop" where "Start" stood, or the same button of the next row.
+// Nor does it take the keyboard from the field that the first click led to.
 
 const PRESSABLE = 'button, a, input, select, textarea, label, summary, [role="menuitem"], [tabindex]';
 
@@ -12,18 +13,22 @@ interface Thing {
 let first: Thing | undefined;
 
 export function startSecondClicks(): void {
+  document.addEventListener('mousedown', stopStray, { capture: true });
   document.addEventListener('click', onClick, { capture: true });
 }
 
 function onClick(event: MouseEvent): void {
+  if (!stopStray(event)) first = thingAt(event.target);
+}
+
+function stopStray(event: MouseEvent): boolean {
   const met = thingAt(event.target);
-  const isFurther = event.detail > 1;
-  if (isFurther && (first?.element !== met.element || first?.meaning !== met.meaning)) {
+  const isStray = event.detail > 1 && (first?.element !== met.element || first?.meaning !== met.meaning);
+  if (isStray) {
     event.preventDefault();
     event.stopImmediatePropagation();
-  } else {
-    first = met;
   }
+  return isStray;
 }
 
 function thingAt(target: EventTarget | null): Thing {
