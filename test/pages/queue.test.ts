@@ -416,6 +416,33 @@ describe('with a mouse on a small screen', () => {
   });
 });
 
+test('what is under the pointer stays there when a draft above it has gone out, also at either end of the list', async () => {
+  const { told, remove } = await open({ maya: ['d1', 'd2', 'd3', 'd4', 'd5', 'd6'].map((id) => draft(id)) });
+  const goesOut = async (id: string, left: number) => {
+    remove('maya', id);
+    await told('maya', id, 'deleted');
+    await main.reads('#queue-count', `· ${left} to review`);
+  };
+  const pointed = () =>
+    main.page.evaluate(() => {
+      const row = document.querySelector('.queue-row:hover');
+      return [row?.querySelector('.text')?.textContent, document.querySelector('button:hover')?.textContent];
+    });
+  await main.click('.queue-row:nth-of-type(2) header');
+  await main.page.hover(`${current} .primary`);
+  const before = await pointed();
+  expect(before[0]).toBe('Text of d2');
+  await goesOut('d1', 5);
+  expect(await pointed()).toEqual(before);
+
+  // Another row than the current one shows its buttons to the pointer as well.
+  await main.page.hover('.queue-row:nth-of-type(3)');
+  await goesOut('d3', 4);
+  expect((await pointed())[0]).toBe('Text of d4');
+  await main.page.mouse.move(5, 5);
+  expect(await main.page.$eval('.queue-rows', (list) => getComputedStyle(list).paddingTop)).toBe('0px');
+});
+
 test('a double click starts one batch, which the same button ends', async () => {
   let active = false;
   const batch = Promise.withResolvers<{ ok: true; cancelled: boolean }>();

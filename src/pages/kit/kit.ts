@@ -87,7 +87,7 @@ export {
   timeZoneMark,
 } from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
-export { inPlace } from './in-place.ts';
+export { closeUp, inPlace } from './in-place.ts';
 export { keyField } from './key-field.ts';
 export { listInput } from './list-input.ts';
 export { logIn } from './log-in.ts';

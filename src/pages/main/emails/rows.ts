@@ -193,9 +193,10 @@ export function holding(change: () => void): void {
   const [start, end] = [field?.selectionStart ?? null, field?.selectionEnd ?? null];
   const pointed = document.querySelector('.mail-row:hover:not(.current)');
   const isHeld = isInUse();
+  const list = document.querySelector<HTMLElement>('.mail-rows');
   inPlace(
-    () => (pointed?.isConnected ? pointed : isHeld && rowOf(view.current)),
-    () => document.querySelector('.mail-rows')?.closest('.tab'),
+    [() => (pointed?.isConnected ? pointed : null), () => (isHeld ? rowOf(view.current) : null)],
+    { list, scroller: list?.closest('.tab') },
     change,
   );
   // A row that changed its place was taken out of the page for a moment.

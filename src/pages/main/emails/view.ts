@@ -1,5 +1,6 @@
 // Which e-mail the user is at, and the order in which they stand.
 
+import { closeUp } from '../../kit/kit.ts';
 import { hasDecided } from '../bounce.ts';
 import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
@@ -78,6 +79,7 @@ export function moveTo(id: string | null | undefined): void {
   if (!id) return;
   makeCurrent(id);
   const row = rowOf(id);
+  closeUp(document.querySelector('.mail-rows'));
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
 }

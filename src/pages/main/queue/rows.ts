@@ -7,6 +7,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import {
   ageText,
   COMMAND_KEY,
+  closeUp,
   icon,
   inPlace,
   logo,
@@ -191,7 +192,7 @@ export function makeCurrent(key: string | null): void {
   const before = view.current;
   if (before === key) return;
   view.hasMoved = true;
-  holding(key, () => {
+  holding([key], () => {
     view.current = key;
     for (const one of [before, key]) if (one) queueRow.draw(one);
   });
@@ -208,6 +209,7 @@ export function moveTo(key: string | null | undefined): void {
   if (!key) return;
   makeCurrent(key);
   const row = rowElement(key);
+  closeUp(rowList());
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
 }
@@ -217,10 +219,10 @@ onDecided((from) => {
   moveTo(next === from ? neighbour(-1) : next);
 });
 
-/** Items came or went. What the user is reading stays where it is. */
+/** Items came or went. What is under the pointer stays there, or else what the user is reading. */
 export function drawRows(): void {
   const before = view.current;
-  holding(isInUse() ? before : null, () => {
+  holding(isInUse() ? [view.pointed, before] : [], () => {
     updateItems();
     rows.draw();
     if (view.current !== before) for (const key of [before, view.current]) if (key) queueRow.draw(key);
@@ -231,13 +233,15 @@ function isInUse(): boolean {
   return document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
 }
 
-function holding(key: string | null, change: () => void): void {
+function holding(keys: (string | null)[], change: () => void): void {
   inPlace(
-    () => key && rowElement(key),
-    () => document.querySelector('.queue-rows'),
+    keys.map((key) => () => (key ? rowElement(key) : null)),
+    { list: rowList() },
     change,
   );
 }
+
+const rowList = () => document.querySelector<HTMLElement>('.queue-rows');
 
 function rowElement(key: string): HTMLElement | null {
   return document.querySelector<HTMLElement>(`.queue-row[data-key="${CSS.escape(key)}"]`);
