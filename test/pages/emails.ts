@@ -28,6 +28,7 @@ export function email(id: string, fields: Partial<EmailQueueItem> = {}): EmailQu
     subject: `Subject ${id}`,
     bodyText: `Text ${id}`,
     footerText: '',
+    fromEmail: 'ada@shop.example',
     status: 'pending_review',
     error: null,
     createdAt: '2026-03-05T08:00:00.000Z',

@@ -74,7 +74,7 @@ async function draftOne(work: EmailWork, due: DueFollowUp): Promise<Outcome> {
       campaignId,
       agentId,
       prospectId,
-      accountId: due.account_id ?? own.config.emailAccountId,
+      accountId: emails.successorOf(due.account_id)?.id ?? own.config.emailAccountId,
       sequenceStep: step,
       parentMessageId: due.id,
       stepHint: due.next_prompt_hint,

@@ -69,6 +69,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
       db.getDb().transaction(() => {
         db.updateCampaign(campaignId, { name, goal, settings: settingsWith(campaign, settings) });
         if (steps) db.replaceSteps(campaignId, steps);
+        if (settings.emailAccountId) db.moveUnsent(campaignId, settings.emailAccountId);
       });
       host.trackEvent('outreach_campaign_ai_edited', {
         agent_id: agentId,

@@ -73,6 +73,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
       db.getDb().transaction(() => {
         db.updateCampaign(id, { ...campaign, name: name || undefined });
         if (hasNewSteps) db.replaceSteps(id, steps);
+        if (input.settings?.emailAccountId) db.moveUnsent(id, input.settings.emailAccountId);
       });
       if (campaign.status && campaign.status !== 'active') stopCampaign(id);
     }

@@ -1,14 +1,14 @@
 // The user's look at drafted e-mails: reading the queue, changing texts and recipients, and signing off. Nothing is
 // sent here, and a text that is on its way or out stays as it was sent.
 
-import { type Handlers, orRefusal, type SkippedMessages } from '../../shared/shared.ts';
+import { type EmailQueueItem, type Handlers, orRefusal, type SkippedMessages } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { buildFooter, ownedEmailMessage, type Sending } from '../sending/sending.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface ReviewServices {
   db: EmailStore;
-  sending: Pick<Sending, 'withdraw' | 'reasonsToWait'>;
+  sending: Pick<Sending, 'withdraw' | 'reasonsToWait' | 'mailboxOf'>;
 }
 
 type Verdict = string | undefined;
@@ -54,22 +54,31 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
           agentId && part
             ? db.reviewQueue({ agentId, campaignId }, part, limit)
             : db.listQueue(agentId, null, limit);
-        const footers = new Map<string, string>();
-        const footerText = ({ accountId, campaignId }: (typeof items)[number]) => {
+        const senders = new Map<string, Pick<EmailQueueItem, 'fromEmail' | 'footerText'>>();
+        const senderOf = ({ accountId, campaignId, agentId }: (typeof items)[number]) => {
           const key = `${accountId} ${campaignId}`;
-          const known = footers.get(key);
-          if (known !== undefined) return known;
-          const account = db.getAccount(accountId);
-          const footer = account ? buildFooter(account, db.getCampaign(campaignId)) : '';
-          footers.set(key, footer);
-          return footer;
+          const known = senders.get(key);
+          if (known) return known;
+          const account = sending.mailboxOf({
+            account_id: accountId,
+            campaign_id: campaignId,
+            agent_id: agentId,
+          });
+          const footerText = account ? buildFooter(account, db.getCampaign(campaignId)) : '';
+          const sender = { fromEmail: account?.from_email ?? null, footerText };
+          senders.set(key, sender);
+          return sender;
         };
         const reasonToWait = sending.reasonsToWait();
         const errorOf = ({ id, status, scheduledAt, error }: (typeof items)[number]) =>
           (status === 'approved' && scheduledAt && reasonToWait(id)) || error;
         return {
           ok: true,
-          messages: items.map((item) => ({ ...item, error: errorOf(item), footerText: footerText(item) })),
+          messages: items.map((item) => {
+            const { fromEmail, footerText } = senderOf(item);
+            const hasLeft = item.status === 'sent' && item.fromEmail;
+            return { ...item, error: errorOf(item), fromEmail: hasLeft || fromEmail, footerText };
+          }),
         };
       },
       { messages: [] },

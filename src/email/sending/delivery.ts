@@ -12,6 +12,7 @@ import {
 } from '../store/store.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
 import { isMailboxFault } from './mailbox-check.ts';
+import type { MailboxChoice } from './mailbox-choice.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { Handed, WaysOut } from './ways-out.ts';
 
@@ -39,6 +40,7 @@ export interface DeliveryServices {
   db: EmailStore;
   inbox: Pick<Inbox, 'checkSend'>;
   ways: WaysOut;
+  mailboxes: MailboxChoice;
   /** Why it must not leave, as things stand now. */
   heldBack(message: AddressedEmail): string | undefined;
 }
@@ -52,7 +54,7 @@ class Withheld extends Error {}
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, ways, heldBack } = services;
+  const { db, inbox, ways, mailboxes, heldBack } = services;
 
   /** Throws when an e-mail must not go out as it was when it was taken up. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -62,7 +64,8 @@ export function createDelivery(services: DeliveryServices) {
       now.subject === taken.subject &&
       now.body_text === taken.body_text &&
       now.scheduled_at === taken.scheduled_at &&
-      normEmail(now.email) === normEmail(taken.email);
+      normEmail(now.email) === normEmail(taken.email) &&
+      mailboxes.resolveSendingAccount(now)?.id === account.id;
     if (!isSame) throw new Changed('This draft was changed before it went out.');
     const reason = heldBack(now);
     if (reason) throw new Withheld(reason);

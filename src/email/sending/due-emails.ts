@@ -8,7 +8,7 @@ import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
-import { noSender, type Sender } from './sender.ts';
+import type { Sender } from './sender.ts';
 
 export interface DueEmailServices {
   db: EmailStore;
@@ -27,7 +27,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     const reason = heldBack(message);
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
-    if (!account) return noSender(db);
+    if (!account) return mailboxes.whyNone(message);
     const trouble = queue.restOf(account);
     if (trouble) return `Your mailbox is tried again every 15 minutes. Last time: ${trouble}`;
     const answer = inbox.checkSend(message, account.id);

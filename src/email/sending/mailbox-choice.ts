@@ -1,4 +1,4 @@
-// From which mailbox an e-mail goes out.
+// From which mailbox an e-mail goes out. One that has none gets it when it is sent; nobody but the user changes it.
 
 import type { Agent, EmailAccount } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -8,7 +8,7 @@ export type MailboxChoice = ReturnType<typeof createMailboxChoice>;
 
 export function createMailboxChoice(
   { store }: Pick<Host, 'store'>,
-  db: Pick<EmailStore, 'getAccount' | 'listAccounts' | 'getCampaign'>,
+  db: Pick<EmailStore, 'getAccount' | 'successorOf' | 'listAccounts' | 'getCampaign'>,
 ) {
   /** The only one that comes into question; among several the user chooses. */
   function onlyAccount(): EmailAccount | undefined {
@@ -18,22 +18,23 @@ export function createMailboxChoice(
     return accounts.length === 1 ? accounts[0] : undefined;
   }
 
+  /** The user has chosen it for the e-mail, or for its campaign. */
+  const chosenFor = (message: Sent) =>
+    message.account_id || orNothing(() => db.getCampaign(message.campaign_id)?.settings?.emailAccountId);
+
   return {
-    /** The one of the e-mail, its campaign or its agent; a mailbox that is gone counts as none. */
-    resolveSendingAccount(
-      message: Pick<EmailMessage, 'account_id' | 'campaign_id' | 'agent_id'>,
-    ): StoredEmailAccount | null {
-      const candidates = [
-        () => message.account_id,
-        () => orNothing(() => db.getCampaign(message.campaign_id)?.settings?.emailAccountId),
-        () => orNothing(() => findAgent(store, message.agent_id)?.emailAccountId),
-        () => onlyAccount()?.id,
-      ];
-      for (const candidate of candidates) {
-        const account = db.getAccount(candidate());
-        if (account) return account;
-      }
-      return null;
+    /** Where nobody has chosen one, that of the agent or the only one. */
+    resolveSendingAccount(message: Sent): StoredEmailAccount | null {
+      const chosen = chosenFor(message);
+      if (chosen) return db.successorOf(chosen);
+      const ofAgent = orNothing(() => findAgent(store, message.agent_id)?.emailAccountId);
+      return db.successorOf(ofAgent) ?? db.getAccount(onlyAccount()?.id);
+    },
+
+    /** Why it has none, as a sentence. */
+    whyNone(message: Sent): string {
+      if (db.listAccounts().length === 0) return NO_MAILBOX;
+      return chosenFor(message) ? REMOVED : CHOOSE_MAILBOX;
     },
 
     /** For a new campaign whose creator chose none. */
@@ -41,6 +42,13 @@ export function createMailboxChoice(
       orNothing(() => db.getAccount(agent?.emailAccountId)?.id ?? onlyAccount()?.id) ?? null,
   };
 }
+
+type Sent = Pick<EmailMessage, 'account_id' | 'campaign_id' | 'agent_id'>;
+
+const NO_MAILBOX = 'No email account configured for this draft. Add a sending account first.';
+const REMOVED = 'The mailbox of this email was removed. Pick another one in the campaign settings.';
+const CHOOSE_MAILBOX =
+  'This campaign has no sending account set, and you have more than one mailbox. Pick one in the campaign settings.';
 
 /** What cannot be read names no mailbox. */
 function orNothing<T>(read: () => T): T | undefined {

@@ -8,12 +8,10 @@ import type { DailyRoom } from './daily-room.ts';
 import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
 import { isOneAddress } from './letter.ts';
 import type { MailboxCheck } from './mailbox-check.ts';
-import type { MailboxChoice } from './mailbox-choice.ts';
 
 export interface SenderServices extends DeliveryServices {
   db: EmailStore;
   inbox: Pick<Inbox, 'beforeSend' | 'checkSend'>;
-  mailboxes: MailboxChoice;
   check: MailboxCheck;
   room: DailyRoom;
 }
@@ -43,7 +41,7 @@ export function createSender(services: SenderServices) {
       if (!email) return refused('Prospect has no email address');
       if (!isOneAddress(email)) return refused('That does not look like a valid email address.');
       const account = mailboxes.resolveSendingAccount(message);
-      if (!account) return refused(noSender(db));
+      if (!account) return refused(mailboxes.whyNone(message));
 
       if (db.isSuppressed(email)) {
         db.setStatus(messageId, 'cancelled', { error: 'suppressed' });
@@ -72,13 +70,6 @@ export function createSender(services: SenderServices) {
   };
 }
 
-/** Why no mailbox comes into question. */
-export const noSender = (db: Pick<EmailStore, 'listAccounts'>): string =>
-  db.listAccounts().length > 0 ? CHOOSE_MAILBOX : NO_MAILBOX;
-
 const refused = (error: string) => ({ ok: false, error });
 
-const CHOOSE_MAILBOX =
-  'This campaign has no sending account set, and you have more than one mailbox. Pick one in the campaign settings.';
-const NO_MAILBOX = 'No email account configured for this draft. Add a sending account first.';
 const NOT_VERIFIED = 'Email account has not passed Test connection yet';

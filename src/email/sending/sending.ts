@@ -54,6 +54,8 @@ export function createSending(host: Host, options: SendingOptions) {
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,
     withdrawCampaign: queue.withdrawCampaign,
+    /** The mailbox that an e-mail leaves from, as things stand. */
+    mailboxOf: mailboxes.resolveSendingAccount,
     /** Tells why e-mails could not go out by themselves now. */
     reasonsToWait() {
       const reasonOf = heldNow();

@@ -99,6 +99,10 @@ export function createAccounts({ getDb }: Connection) {
         id,
       ) ?? null,
 
+    /** The same, or after its removal one with the same address, such as one that was added again. */
+    successorOf: (id: string | null | undefined): StoredEmailAccount | null =>
+      getDb().get<StoredEmailAccount>(SUCCESSOR, id) ?? null,
+
     deleteAccount(id: string): void {
       getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
     },
@@ -158,6 +162,12 @@ export function createAccounts({ getDb }: Connection) {
     },
   };
 }
+
+const SUCCESSOR = `
+  SELECT present.* FROM email_accounts named JOIN email_accounts present
+    ON present.id = named.id OR present.from_email = named.from_email COLLATE NOCASE
+  WHERE named.id = ? AND present.deleted_at IS NULL
+  ORDER BY present.id = named.id DESC LIMIT 1`;
 
 const LISTED = `id, label, from_name, from_email, smtp_host, smtp_port, smtp_secure, imap_host, imap_port,
   imap_secure, username, physical_address, signature_text, daily_cap, unsubscribe_enabled, unsubscribe_text,

@@ -176,6 +176,10 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
+    /** The user has chosen another mailbox. Follow-ups stay where their conversation is, unless that mailbox is gone. */
+    moveUnsent: (campaignId: string, accountId: string) =>
+      getDb().run(MOVE_UNSENT, { campaignId, accountId, now: isoTime() }).changes,
+
     deleteCampaign,
 
     /** For an agent that is gone: what it has scheduled stays where it is. */
@@ -292,6 +296,15 @@ const WITHDRAW = `
     archived_at = ?1, updated_at = ?1
   WHERE campaign_id = ?2 AND status IN ('pending_review', 'approved', 'failed') AND id NOT IN (
     SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND message_id IS NOT NULL)`;
+
+const MOVE_UNSENT = `
+  UPDATE messages SET account_id = :accountId, updated_at = :now
+  WHERE campaign_id = :campaignId AND status IN ('pending_review', 'approved', 'failed') AND deleted_at IS NULL
+    AND account_id IS NOT :accountId
+    AND (sequence_step = 0 OR NOT EXISTS (
+      SELECT 1 FROM email_accounts named JOIN email_accounts present
+        ON present.id = named.id OR present.from_email = named.from_email COLLATE NOCASE
+      WHERE named.id = messages.account_id AND present.deleted_at IS NULL))`;
 
 const LINKED_PROSPECTS = `
   SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at, m.sent_at AS last_sent_at,

@@ -87,6 +87,7 @@ const queueItem = (row: QueueRow): Omit<QueuedEmail, 'replyProtection'> => ({
   agentId: row.agent_id,
   prospectId: row.prospect_id,
   accountId: row.account_id,
+  fromEmail: row.sent_from,
   sequenceStep: row.sequence_step,
   parentMessageId: row.parent_message_id,
   subject: row.subject,

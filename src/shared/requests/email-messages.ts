@@ -29,6 +29,8 @@ export interface EmailQueueItem {
   prospectId: string;
   /** Null: chosen when it is sent. */
   accountId: string | null;
+  /** The address that it leaves from, or has left from; null while no mailbox can send it. */
+  fromEmail: string | null;
   /** 0 is the first e-mail, 1 the first follow-up. */
   sequenceStep: number;
   parentMessageId: string | null;

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { campaignRequests } from '../../../src/email/campaigns/requests.ts';
 import { type ContextSnapshot, DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
 import { at, MAILBOX } from '../store/temporary.ts';
@@ -313,6 +314,57 @@ test('a follow-up waits as well once its mailbox has another address, which its 
   mailbox('ada@old.example');
   await ask('email-send-all', { agentId: 'a' });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
+test('an e-mail whose mailbox was removed leaves from no other address', async () => {
+  const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
+  mailbox('private@home.example');
+  const accountId = mailbox('ada@work.example');
+  const [planned, unplanned] = ['planned', 'unplanned'].map((name) => draft(person(name), { accountId }).id);
+  db.setSchedule(planned, new Date().toISOString());
+  await ask('email-delete-account', { accountId, force: true });
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  await ask('email-send-now', { agentId: 'a', messageId: unplanned });
+  expect((await outcome()).at(-1)).toContain('was removed. Pick another one in the campaign settings.');
+  const senders = async () =>
+    (await ask('get-email-queue', { agentId: 'a' })).messages?.map(({ fromEmail }) => fromEmail);
+  expect(await senders()).toEqual([null, null]);
+  // Added again, it is the same one.
+  mailbox('ada@work.example');
+  expect(await senders()).toEqual(['ada@work.example', 'ada@work.example']);
+  sending.jobs[0].run();
+  expect(await outcome()).toContain('sent planned');
+});
+
+test('a new mailbox of a campaign takes its first e-mails along, and no conversation', async () => {
+  const { mailbox, draft, send, ask, outcome, db, inbox, host, campaignId } = senderAt(server());
+  const accountId = mailbox('ada@wrong.example');
+  const right = mailbox('ada@right.example');
+  const campaigns = campaignRequests(host, {
+    db,
+    stopCampaign: () => {},
+    searchNow: () => ({ ok: true }),
+    isPaused: () => false,
+  });
+  const bo = person();
+  const { id: parentMessageId, prospectId } = send(bo, { accountId });
+  const followUp = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 }).id;
+  const first = draft(person('first'), { accountId }).id;
+  // The user corrects the mailbox while the inbox of the wrong one is read.
+  const { beforeSend } = inbox;
+  inbox.beforeSend = async (message, account) => {
+    inbox.beforeSend = beforeSend;
+    const campaign = { id: campaignId, settings: { emailAccountId: right } };
+    await campaigns['email-save-campaign']?.({ agentId: 'a', campaign }, { via: 'app' });
+    return beforeSend(message, account);
+  };
+  await ask('email-send-now', { agentId: 'a', messageId: first });
+  expect((await outcome()).at(-1)).toContain('This draft was changed before it went out.');
+  await ask('email-send-now', { agentId: 'a', messageId: first });
+  await outcome();
+  expect(db.getMessage(first)).toMatchObject({ status: 'sent', sent_from: 'ada@right.example' });
+  expect(db.getMessage(followUp)?.account_id).toBe(accountId);
 });
 
 test('what is planned for today keeps its share of the limit, whatever else is sent first', async () => {

@@ -78,7 +78,7 @@ const DONE: Record<Card, string> = {
   sending: 'Schedule saved.',
   research: 'Research schedule saved.',
   strategy: 'Campaign saved.',
-  account: 'Sending account saved. New drafts will send from it.',
+  account: 'Sending account saved. Emails that have not left yet send from it as well.',
 };
 
 export async function saveCard(card: Card): Promise<void> {

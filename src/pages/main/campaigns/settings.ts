@@ -112,7 +112,7 @@ function account(campaign: CampaignOverview) {
   const isGone = isMailboxGone(campaign.settings?.emailAccountId);
   return html`<section class="card campaign-form">
     <h2>Sending account</h2>
-    <p class="dim">Every email in this campaign sends from this mailbox. Change it any time; drafts already sent keep their original sender.</p>
+    <p class="dim">Every email in this campaign sends from this mailbox. Another one takes along what has not left yet; follow-ups stay with the mailbox of their conversation.</p>
     ${isGone ? html`<p class="remark waiting">This campaign points at a mailbox that no longer exists. Pick another one.</p>` : nothing}
     ${
       mailboxesKnown() === 'known' && mailboxes().length === 0

@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
 import { openOutside } from '../../kit/kit.ts';
+import { mailboxes } from '../mailboxes/mailboxes.ts';
 import { nowWith, underWayWith } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
@@ -45,10 +46,19 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
       place ? html`<span class="cut" data-tip=${place}>${place}</span>` : nothing
     }${isCurrent || (isFollowUp(email) && !mayEdit) ? stepLabel(email, mayEdit) : nothing}</header>
     ${addressLine(email, mayEdit && isCurrent)} ${confidence(email)}
+    ${sender(email, isCurrent)}
     ${isCurrent && score !== null ? html`<p class="fit"><b>${score}/100</b> ${reasoning}</p>` : nothing}
     ${isCurrent ? html`${links(email)} ${evidence(email)}` : nothing}
     ${isFollowUp(email) && mayEdit ? sequenceSteps(email) : nothing}
   </div>`;
+}
+
+/** On every row: whoever has two mailboxes sees from which one it leaves before they send many. */
+function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
+  if (!fromEmail)
+    return status === 'sent' ? nothing : html`<p class="sender waiting">No mailbox to send from</p>`;
+  if (!isCurrent && mailboxes().length < 2) return nothing;
+  return html`<p class="sender cut" data-tip=${fromEmail}>From ${fromEmail}</p>`;
 }
 
 /** Where it stands in its sequence, unless that is a single e-mail. Somebody who got it is new no longer. */

@@ -31,7 +31,7 @@ async function ask(
   if (!what) return mayGo('Remove this email account? Queued drafts stay, but sending from it stops.');
   if (!target) {
     return mayGo(
-      `${what} still send from this mailbox and you have no other one. Remove it anyway? Those emails cannot send until you add a new account.`,
+      `${what} still send from this mailbox and you have no other one. Remove it anyway? Those emails cannot send until you add a new account and pick it in their campaigns.`,
     );
   }
   const way = await chooseDialog(`${what} still send from this mailbox. Move them to "${nameOf(target)}"?`, {
