@@ -34,6 +34,8 @@ export interface SiteWithPost extends OpenSite {
   /** Of mila's post. */
   context: DraftContext;
   answerer(settings?: Partial<Agent>): Answerer;
+  /** What the site does to everybody; to be changed at any time. */
+  trouble: { tooManyRequests?: boolean };
   /** What stands below the post, oldest first. */
   answers(): { author: string; text: string }[];
   /** Somebody answers there now. */
@@ -60,7 +62,13 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
       const site = await openX();
       const [{ id }] = site.x.write(`- mila, 1h ago: ${ASKED}`);
       const context = { tweetUrl: `https://x.com/mila/status/${id}`, author: 'mila' };
-      return { ...site, context, answerer: (more) => xAgent(site, more), ...below(site.x, id) };
+      return {
+        ...site,
+        context,
+        answerer: (more) => xAgent(site, more),
+        trouble: site.x.trouble,
+        ...below(site.x, id),
+      };
     },
   ],
   [
@@ -69,7 +77,13 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
       const site = await openThreads();
       const [{ id }] = site.threads.write(`- mila, 1h ago: ${ASKED}`);
       const context = { postUrl: `https://www.threads.com/@mila/post/${id}`, author: 'mila' };
-      return { ...site, context, answerer: (more) => threadsAgent(site, more), ...below(site.threads, id) };
+      return {
+        ...site,
+        context,
+        answerer: (more) => threadsAgent(site, more),
+        trouble: site.threads.trouble,
+        ...below(site.threads, id),
+      };
     },
   ],
   [
@@ -82,6 +96,7 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
         ...site,
         context,
         answerer: (more) => instagramAgent(site, more),
+        trouble: site.instagram.trouble,
         ...below(site.instagram, id),
       };
     },
@@ -94,7 +109,13 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
         `\n## Bike shops (groups/48213)\n- mila.hartmann, 2h ago, 12 likes: ${ASKED}\n`,
       );
       const context = { postUrl: `https://www.facebook.com/groups/48213/posts/${id}/`, postKey: `fb:${id}` };
-      return { ...site, context, answerer: (more) => facebookAgent(site, more), ...below(site.facebook, id) };
+      return {
+        ...site,
+        context,
+        answerer: (more) => facebookAgent(site, more),
+        trouble: site.facebook.trouble,
+        ...below(site.facebook, id),
+      };
     },
   ],
   [
@@ -103,7 +124,13 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
       const site = await openLinkedIn();
       const [{ id }] = site.linkedin.write(`- mila-kowalski, 1h ago: ${ASKED}`);
       const context = { postUrl: `https://www.linkedin.com/feed/update/urn:li:activity:${id}` };
-      return { ...site, context, answerer: (more) => commentAgent(site, more), ...below(site.linkedin, id) };
+      return {
+        ...site,
+        context,
+        answerer: (more) => commentAgent(site, more),
+        trouble: site.linkedin.trouble,
+        ...below(site.linkedin, id),
+      };
     },
   ],
   [
@@ -122,6 +149,7 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
         ...site,
         context,
         answerer: (more) => redditReplyAgent(site, more),
+        trouble: site.reddit.trouble,
         answers: () => post.comments,
         answer: (author, text) => void post.comments.push(comment(author, text)),
         answerElsewhere: (text) => void other.comments.push(comment('ada', text)),

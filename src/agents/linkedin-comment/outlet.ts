@@ -4,7 +4,7 @@ import type { Outlet } from '../../engine/engine.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
 import { type DraftContext, type LinkedinCommentConfig, linkedinProfileAt } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { ANSWERED_PERSON_REST_MS, linkedInRest, onLinkedIn } from '../common/common.ts';
+import { ANSWERED_PERSON_REST_MS, heedLinkedIn, linkedInRest, onLinkedIn } from '../common/common.ts';
 import type { LinkedInCommentServices } from './settings.ts';
 import { engage, enterPerson, keysOf, type State } from './state.ts';
 
@@ -26,6 +26,7 @@ export const createOutlet = ({
   ...ANSWERS,
   hasFullNames: true,
   rest: () => linkedInRest(account),
+  onSite: (task) => heedLinkedIn(account, task),
 
   async send(work, { context }, outgoing, own) {
     const { page, gate } = work;

@@ -7,6 +7,7 @@ import { drawPicture } from '../../generation/generation.ts';
 import { linkedin } from '../../sites/sites.ts';
 import {
   aboutPost,
+  heedLinkedIn,
   type LinkedInAccount,
   linkedInRest,
   onLinkedIn,
@@ -21,6 +22,7 @@ export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State
   site: 'linkedin',
   hasFullNames: true,
   rest: () => linkedInRest(account),
+  onSite: (task) => heedLinkedIn(account, task),
 
   async send(work, { context }, outgoing) {
     const { page } = work;

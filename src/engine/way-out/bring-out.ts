@@ -53,7 +53,8 @@ export async function bringOut<Config, Own extends AgentState>(
     // Even a look whether it is out already would cost a page.
     const rest = outlet.rest?.(work) ?? siteRestFor(work.book, 'asked', work)?.sentence;
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
-    const account = await confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
+    const confirm = () => confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
+    const account = await (outlet.onSite?.(confirm) ?? confirm());
     const claim = claimOf(work, outlet, item, account);
     const drafted = work.book.accountOf(item.id);
     if (drafted && work.ownAccount && drafted !== accountKey(work.ownAccount)) {
@@ -188,6 +189,9 @@ async function send<Config, Own extends AgentState>(
     text: item.content,
     async release() {
       account = await confirmAccount(work, outlet.site, work.ownAccount, { isOld: true });
+      // Another agent may have heard of a limit while this text was typed.
+      const rest = outlet.rest?.(work);
+      if (rest) throw new SendError(rest, ACCOUNT_RESTS);
       gate.ask(entered === undefined ? item.type : undefined, account);
       if (entered !== undefined) return;
       entered = books.release({ ...claim, account }, item.content);

@@ -25,6 +25,8 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   hasFullNames?: true;
   /** Why its account rests, as a sentence, where a site has rests of another kind than `account-rests.ts` knows. */
   rest?(work: PageWork<Config>): string | undefined;
+  /** There: does what comes before `send` on the site, and heeds what the site says against the account meanwhile. */
+  onSite?<T>(task: () => Promise<T>): Promise<T>;
   /** Absent where it answers nobody. */
   answers?(context: DraftContext, config: Config): Answered;
 

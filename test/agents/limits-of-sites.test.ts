@@ -1,0 +1,22 @@
+// A site that wants less of an account gets a rest from it, whatever the agent was about to do there.
+
+import { expect, test, vi } from 'vitest';
+import { hurry } from '../doubles/hurry.ts';
+import { SITES } from './six-sites.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+test.each(SITES)('on %s nothing leaves once the site has refused a page', async (_name, open) => {
+  await using site = await open();
+  const { page, context, answerer, answers, trouble } = site;
+  hurry(page);
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+  const agent = answerer();
+  trouble.tooManyRequests = true;
+  await expect(agent.publish(item)).rejects.toMatchObject({ name: 'RateLimitError' });
+  trouble.tooManyRequests = false;
+  for (const way of ['asked', 'planned', 'trial', 'run'] as const) {
+    expect(await agent.publish(item, way)).toMatchObject({ reason: 'account-rests' });
+  }
+  expect(answers()).toEqual([]);
+});
