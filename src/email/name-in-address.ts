@@ -28,7 +28,9 @@ export function isNamedAfter(email: string, name: string): boolean {
     .filter((word) => word !== null && word !== '') as string[];
   const whole = spellings.filter((word) => word.length > 2).sort((one, other) => other.length - one.length);
   const rest = whole.reduce((left, word) => left.replace(word, '.'), local);
-  if (rest === local) return false;
+  // "Bo" stands in many words.
+  const isShort = (part: string) => part.length === 2 && spellings.includes(part);
+  if (rest === local && !local.split(/[^a-z]+/).some(isShort)) return false;
   const initials = spellings.map((word) => word[0]);
   const isTheirs = (part: string) =>
     spellings.some((word) => word.startsWith(part)) || [...part].every((letter) => initials.includes(letter));

@@ -11,6 +11,8 @@ test.each([
   ['jp.roux@four.example', 'Jean-Pierre Roux', true],
   ['jeanpierre@four.example', 'Jean-Pierre Roux', true],
   ['jean.petit@four.example', 'Jean-Pierre Roux', false],
+  ['bo.li@pots.example', 'Bo Li', true],
+  ['robot@pots.example', 'Bo Li', false],
   ['mila.roth@pots.example', 'Mila', true],
 ])('%s is an address of %s: %s', (email, name, isTheirs) => {
   expect(isNamedAfter(email, name)).toBe(isTheirs);

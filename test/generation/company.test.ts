@@ -11,7 +11,7 @@ const SHOP = page(
   `<title> Ferry Desk </title><meta content="Booking for island ferries &amp; boats" name="Description">
    <meta property="og:site_name" content='Ferry Desk'>`,
   `<nav><h2>Menu</h2>Home <nav>Prices</nav></nav><h1>Every seat<br>sold</h1><h2> </h2><script>var a = "<h1>no</h1>";</script>
-   <p>Für Reedereien</p><p>caf&eacute; &#8364;5</p><noscript>Switch on scripts</noscript><footer>Imprint</footer>`,
+   <p>Für Reedereien</p><p>caf&eacute; Pawe&lstrok; &#8364;5</p><noscript>Switch on scripts</noscript><footer>Imprint</footer>`,
 );
 const MANY = page(
   '<title>Many</title>',
@@ -93,7 +93,7 @@ test.each(ways)('a site is reduced to what it says about itself, %s', async (_, 
     ogTitle: '',
     ogSiteName: 'Ferry Desk',
     headings: ['Menu', expect.stringMatching(/^Every seat ?sold$/)],
-    bodyText: 'Every seat sold Für Reedereien café €5',
+    bodyText: 'Every seat sold Für Reedereien café Paweł €5',
   });
   expect(await reader()(`http://${world}:${port}/hops`)).toMatchObject({ title: 'Ferry Desk' });
   const many = await reader()(`http://${world}:${port}/many`);

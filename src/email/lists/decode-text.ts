@@ -1,5 +1,7 @@
 // Text files of other programs, in the encoding that each of them writes.
 
+import { inOldEncoding } from './old-encodings.ts';
+
 const MARKED: [bytes: number[], encoding: string][] = [
   [[0xef, 0xbb, 0xbf], 'utf-8'],
   [[0xff, 0xfe], 'utf-16le'],
@@ -16,7 +18,7 @@ export function decodeText(bytes: Uint8Array): string | undefined {
   return text.slice(0, LOOKED_AT).includes(NUL) ? undefined : text;
 }
 
-/** Without a mark it is UTF-8, or what older spreadsheets write. */
+/** Without a mark it is UTF-8, or what spreadsheets write that are older or set so. */
 function decoded(bytes: Uint8Array): string {
   const as = (encoding: string) => new TextDecoder(encoding).decode(bytes);
   const marked = MARKED.find(([mark]) => mark.every((byte, at) => bytes[at] === byte));
@@ -29,6 +31,6 @@ function decoded(bytes: Uint8Array): string {
     // Files that were put together of several hold a few broken letters among many whole ones.
     const text = as('utf-8');
     const count = (signs: RegExp) => text.match(signs)?.length ?? 0;
-    return count(/\uFFFD/g) * 2 < count(/\P{ASCII}/gu) ? text : as('windows-1252');
+    return count(/\uFFFD/g) * 2 < count(/\P{ASCII}/gu) ? text : inOldEncoding(bytes);
   }
 }

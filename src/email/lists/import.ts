@@ -45,7 +45,8 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
   const csvImports = new Map<string, HeldImport>();
 
   async function parse(): Promise<AnswerOf<'email-csv-parse'>> {
-    const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt'] });
+    // Who looks for a workbook finds it, and is told what to do with it.
+    const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls', 'ods'] });
     if (!filePath) return { ok: false, cancelled: true, errors: [] };
     host.trackEvent('outreach_list_import_started');
     const { headers, rows, errors } = await readAside('readList', filePath);

@@ -7,6 +7,7 @@ import { messageOf } from '../../shared/shared.ts';
 import { MAX_BYTES, type ParsedCsv, parseCsv } from './csv.ts';
 import { decodeText } from './decode-text.ts';
 import { extractDocs } from './documents.ts';
+import { withHeader } from './without-header.ts';
 
 const tasks = {
   extractDocs,
@@ -14,12 +15,17 @@ const tasks = {
     // In UTF-16 a text takes up to twice the room.
     if ((await stat(path)).size > 2 * MAX_BYTES + 2) return refused('File is larger than 5 MB');
     const hasTabs = extname(path).toLowerCase() === '.tsv';
-    const list = withoutEmptyColumns(
-      parseCsv(decodeText(await readFile(path)), { hasTabs, skipsEmpty: true }),
-    );
+    const bytes = await readFile(path);
+    if (WORKBOOKS.some((beginning) => bytes.toString('latin1', 0, 4) === beginning)) return refused(WORKBOOK);
+    const list = withHeader(withoutEmptyColumns(parseCsv(decodeText(bytes), { hasTabs, skipsEmpty: true })));
     return list.headers.length > MOST_COLUMNS ? refused(`File has more than ${MOST_COLUMNS} columns`) : list;
   },
 };
+
+/** How the files of spreadsheet programs begin, new and old ones, whatever they are called. */
+const WORKBOOKS = ['PK\x03\x04', '\xd0\xcf\x11\xe0'];
+const WORKBOOK =
+  'This is a workbook. Open it in your spreadsheet program, save it as CSV, and choose that file.';
 
 /** The user looks at each of them; what has more is no list of people. */
 const MOST_COLUMNS = 500;

@@ -1,6 +1,8 @@
 // The markup of web pages, taken apart. Goes through a page once, whatever it holds: half a megabyte of broken markup
 // must not hold anything up.
 
+import { decodeHTMLStrict } from 'entities';
+
 /** A text and the tag after it. */
 export interface Piece {
   /** With a space for the tag itself. */
@@ -95,54 +97,9 @@ export function attributesOf(tag: string): Record<string, string | undefined> {
   );
 }
 
-const NAMED: Record<string, string> = {
-  amp: '&',
-  lt: '<',
-  gt: '>',
-  quot: '"',
-  apos: "'",
-  nbsp: ' ',
-  szlig: 'ß',
-  euro: '€',
-  pound: '£',
-  ndash: '–',
-  mdash: '—',
-  lsquo: '‘',
-  rsquo: '’',
-  ldquo: '“',
-  rdquo: '”',
-  hellip: '…',
-  aelig: 'æ',
-  AElig: 'Æ',
-  oslash: 'ø',
-  Oslash: 'Ø',
-  copy: '©',
-  reg: '®',
-  trade: '™',
-};
-const ACCENTS: Record<string, string> = {
-  grave: '\u0300',
-  acute: '\u0301',
-  circ: '\u0302',
-  tilde: '\u0303',
-  uml: '\u0308',
-  ring: '\u030a',
-  caron: '\u030c',
-  cedil: '\u0327',
-};
+/** Nobody sees where a word may be parted. */
+const UNSEEN = /[\u00ad\u200b]/g;
 
-export function plain(markup: string): string {
-  return markup
-    .replace(/&(#x[\da-f]{1,6}|#\d{1,7}|\w{2,8});/gi, (_, name: string) => characterOf(name) ?? ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-}
-
-function characterOf(name: string): string | undefined {
-  if (name.startsWith('#')) {
-    const code = Number(name.slice(1).replace(/^x/i, '0x'));
-    return code > 0 && code < 0x11_00_00 ? String.fromCodePoint(code) : undefined;
-  }
-  const accent = ACCENTS[name.slice(1)];
-  return accent ? (name[0] + accent).normalize('NFC') : NAMED[name];
-}
+/** As people read it: signs that are written by their names or numbers stand for themselves. */
+export const plain = (markup: string): string =>
+  decodeHTMLStrict(markup).replace(UNSEEN, '').replace(/\s+/g, ' ').trim();

@@ -76,8 +76,29 @@ test('a list is read in the encoding that its program wrote', async () => {
 });
 
 test.each([
+  ['macintosh', 'Jürgen Müller, Zoé Petit'],
+  ['windows-1250', 'Łukasz Wiśniewski, Jiří Dvořák'],
+  ['windows-1252', 'João Conceição, Zoé d’Aubigné, Søren Kjærgård, Sœur Cœur'],
+])('names in %s are read for what they are', (encoding, text) => {
+  const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
+  expect(decodeText(Uint8Array.from(text, (letter) => letters.indexOf(letter)))).toBe(text);
+});
+
+test.each([
+  ['Anna Keller,Keller,anna@keller.example\nBo Li,Pots,bo@pots.example', ['Name', 'Column 2', 'Email 3']],
+  ['Anna,Keller,anna.keller@a.example\nBo,Li,bo.li@b.example', ['First name', 'Last name', 'Email 3']],
+  ['Pots & Co,pots.example\nCups,cups.example', ['Column 1', 'Website 2']],
+  ['Name,Booking.com\nPots,9.1\nCups,8', null],
+])('a list without a header line keeps its first row: %j', async (text, headers) => {
+  const list = await readAside('readList', put('bare.csv', text));
+  const lines = text.split('\n').map((line) => line.split(','));
+  expect(list).toEqual({ headers: headers ?? lines.shift(), rows: lines, errors: [] });
+});
+
+test.each([
   ['huge.csv', Buffer.alloc(11 * 2 ** 20, 'x'), 'File is larger than 5 MB'],
-  ['workbook.csv', Buffer.from('PK\x03\x04\x14\0\x06\0,\n,'), 'Not a text file'],
+  ['workbook.xlsx', Buffer.from('PK\x03\x04\x14\0\x06\0,\n,'), expect.stringContaining('save it as CSV')],
+  ['picture.csv', Buffer.from('\x89PNG\0\0,\n,'), 'Not a text file'],
   ['matrix.csv', `${'x,'.repeat(500)}x\n1`, 'File has more than 500 columns'],
 ])('%s is no list', async (name, content, msg) => {
   expect(await readAside('readList', put(name, content))).toEqual({

@@ -1,0 +1,45 @@
+// Which of the encodings from before UTF-8 a text is in: the one in which its words look like those of some language.
+
+/** Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Poland, Hungary and their neighbours. */
+const ENCODINGS = ['windows-1252', 'macintosh', 'windows-1250'];
+/** The letters that stand beside "a" to "z" in the words of one language, or of near ones. */
+const LETTERS = [
+  'äöüß',
+  'àâçéèêëîïôœùûü',
+  'áàéèíïóòúüñç',
+  'àèéìíòóù',
+  'ãáâàçéêíóôõú',
+  'æøåéäöü',
+  'ąćęłńóśźż',
+  'áäčďéěíĺľňóôŕřšťúůýž',
+  'áéíóöőúüű',
+  'čćđšž',
+  'ăâîşţ',
+];
+const WORDS = LETTERS.map((letters) => new RegExp(`^[a-z${letters}]+$`));
+/** What stands beside words in any language, and between the parts of "D’Angelo". */
+const SIGNS = /[‘’‚“”„–—…•«»®©™°]+/;
+const ENOUGH = 5_000;
+
+export function inOldEncoding(bytes: Uint8Array): string {
+  const texts = ENCODINGS.map((encoding) => new TextDecoder(encoding).decode(bytes));
+  const odd = texts.map(oddWords);
+  return texts[odd.indexOf(Math.min(...odd))];
+}
+
+function oddWords(text: string): number {
+  const words = text
+    .matchAll(/[\p{L}\P{ASCII}]+/gu)
+    .flatMap(([run]) => run.split(SIGNS))
+    .filter((word) => /\P{ASCII}/u.test(word))
+    .take(ENOUGH);
+  return words.reduce((count, word) => count + (isWord(word) ? 0 : 1), 0);
+}
+
+/** "JŸrgen" has a capital letter where nobody writes one, "õ" and "œ" stand as in "Camões" and "Cœur". */
+const NOWHERE = /\p{L}(?=\P{ASCII})\p{Lu}\p{Ll}|õ(?!e)|œ(?!u)/u;
+
+function isWord(word: string): boolean {
+  const small = word.toLowerCase();
+  return WORDS.some((form) => form.test(small)) && !NOWHERE.test(word);
+}

@@ -1,0 +1,50 @@
+// Lists that begin with their first person. Columns are known by their names, so these get some by what they hold.
+
+import { isNamedAfter } from '../name-in-address.ts';
+import { addressesInCell } from './cell-addresses.ts';
+import type { ParsedCsv } from './csv.ts';
+import { URL_RE } from './csv-map.ts';
+
+/** Tells of a cell, and of the address in its row, whether it is what a column may hold. */
+type Test = (cell: string, address: string) => boolean;
+
+const LOOKED_AT = 20;
+const hasAddress: Test = (cell) => addressesInCell(cell).length > 0;
+const isSite: Test = (cell) => URL_RE.test(cell);
+const isInAddress: Test = (cell, address) => isNamedAfter(address, cell);
+const isLikeName: Test = (cell) => /^\p{Lu}[\p{L}'’.-]+(?: \p{L}[\p{L}'’.-]*){1,3}$/u.test(cell);
+
+export function withHeader(list: ParsedCsv): ParsedCsv {
+  const { headers: first, rows, errors } = list;
+  // "Booking.com" can be the name of a column.
+  const isRow = first.some(
+    (cell, column) => hasAddress(cell, '') || (isSite(cell, '') && are(rows, column, isSite)),
+  );
+  if (!isRow) return list;
+  const isOneLine = rows.length === 0 && first.every((cell) => hasAddress(cell, ''));
+  const all = isOneLine ? first.map((cell) => [cell]) : [first, ...rows];
+  return { headers: namesFor(all), rows: all, errors };
+}
+
+/** Whether most cells of a column that hold something pass. */
+function are(rows: string[][], column: number, test: Test): boolean {
+  const filled = rows.slice(0, LOOKED_AT).filter((row) => row[column]);
+  const passed = filled.filter((row) => test(row[column], row.flatMap(addressesInCell)[0] ?? ''));
+  return passed.length * 2 > filled.length;
+}
+
+function namesFor(rows: string[][]): string[] {
+  const names = rows[0].map((_, column) => {
+    const kind = are(rows, column, hasAddress) ? 'Email' : are(rows, column, isSite) ? 'Website' : 'Column';
+    return `${kind} ${column + 1}`;
+  });
+  const others = [...names.keys()].filter((column) => names[column].startsWith('Column'));
+  const inAddress = others.filter((column) => are(rows, column, isInAddress));
+  const isOneWord = (column: number) => are(rows, column, (cell) => !cell.includes(' '));
+  const [first, last] = inAddress;
+  if (last !== undefined && isOneWord(first) && isOneWord(last)) {
+    return names.with(first, 'First name').with(last, 'Last name');
+  }
+  const name = first ?? others.find((column) => are(rows, column, isLikeName));
+  return name === undefined ? names : names.with(name, 'Name');
+}
