@@ -25,6 +25,7 @@ interface SyncFailure {
   reconnect?: boolean;
   code?: string;
   serverResponseCode?: string;
+  authenticationFailed?: boolean;
 }
 
 interface Job {
@@ -40,6 +41,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
   /** Grows with every cancellation: what began before has no say any more. */
   const revisions = new Map<string, number>();
   const revisionOf = (accountId: string) => revisions.get(accountId) ?? 0;
+  /** With which login a mailbox was refused. Many refused logins lock it, for the user's own mail program as well. */
+  const refused = new Map<string, string>();
+  const isRefused = (account: StoredEmailAccount | null) =>
+    account !== null && refused.get(account.id) === inboxLoginOf(account);
   let isStarted = false;
   let notify: (status: EmailInboxStatus | null) => void = () => {};
 
@@ -107,6 +112,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
         },
       });
       check();
+      refused.delete(id);
       store.updateInboxAccount(id, {
         inbox_status: 'ready',
         inbox_last_sync: new Date().toISOString(),
@@ -115,7 +121,9 @@ export function createMonitor({ store, readers }: MonitorServices) {
       return { ok: true };
     } catch (failure) {
       const { reconnect, code, serverResponseCode } = failure as SyncFailure;
-      const error = reconnect ? RECONNECT : SYNC_FAILED[account.auth_type];
+      const hasWrongPassword = isLoginRefused(failure as SyncFailure);
+      if (reconnect || hasWrongPassword) refused.set(id, inboxLoginOf(account));
+      const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
       quietly('inbox', () => {
         if (!isWanted()) return;
         // Only its code: a server may repeat in words what it was told.
@@ -128,22 +136,26 @@ export function createMonitor({ store, readers }: MonitorServices) {
 
   /** A sync under way may have passed the folder before an answer came into it: then there is another one. */
   async function lookNow(accountId: string): Promise<void> {
+    if (isRefused(store.getAccount(accountId))) return;
     const isUnderWay = jobs.has(accountId);
     const { ok } = await sync(accountId);
     if (isUnderWay && ok) await sync(accountId);
   }
 
-  const enabledAccounts = () =>
-    (quietly('inbox', store.listAccounts) ?? []).filter(({ inbox_enabled }) => inbox_enabled);
+  /** A refused login is tried again once it is changed, or when the user asks for a sync. */
+  const readableAccounts = () =>
+    (quietly('inbox', store.listAccounts) ?? []).filter(
+      ({ id, inbox_enabled }) => inbox_enabled && !isRefused(store.getAccount(id)),
+    );
 
   /** Looks into every connected inbox; one that fails does not touch the others. */
   async function tick(): Promise<void> {
-    await Promise.all(enabledAccounts().map(({ id }) => sync(id)));
+    await Promise.all(readableAccounts().map(({ id }) => sync(id)));
   }
 
   /** Nothing leaves until each inbox has been read anew. */
   function invalidate(): void {
-    for (const { id } of enabledAccounts()) {
+    for (const { id } of readableAccounts()) {
       quietly('inbox', () => {
         cancel(id);
         store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_last_sync: null });
@@ -207,6 +219,21 @@ export function createMonitor({ store, readers }: MonitorServices) {
     },
   };
 }
+
+/** A server that is out of order may refuse everybody for now. */
+const isLoginRefused = ({ authenticationFailed, serverResponseCode }: SyncFailure) =>
+  authenticationFailed === true && serverResponseCode !== 'UNAVAILABLE';
+
+const inboxLoginOf = (account: StoredEmailAccount): string =>
+  JSON.stringify([
+    account.imap_host,
+    account.imap_port,
+    account.inbox_username || account.username,
+    account.inbox_secret_enc || account.secret_enc,
+    account.oauth_secret_enc,
+  ]);
+
+const REFUSED = 'The password was refused. Enter the present one, and this inbox is read again.';
 
 const SYNC_FAILED: Record<StoredEmailAccount['auth_type'], string> = {
   google: 'Google inbox sync failed. Reconnect or check again.',

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createRequire } from 'node:module';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { openWire } from '../../doubles/mail/wire.ts';
 import { at, MAILBOX } from '../store/temporary.ts';
@@ -177,9 +178,25 @@ test('a look into the inbox counts for two minutes', async () => {
 test('an inbox that cannot be read keeps its e-mails back, and says why', async () => {
   const { accountId, followUp, mayLeave, db } = shop();
   const text = 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
-  db.updateInboxAccount(accountId, { inbox_username: 'ada', inbox_secret_enc: 'sealed d3Jvbmc=' });
+  db.getDb().run('UPDATE email_accounts SET imap_port = 1');
   expect(await mayLeave(followUp)).toBe(text);
   expect(db.getAccount(accountId)).toMatchObject({ inbox_status: 'error', inbox_error: text });
+});
+
+test('a refused password is tried again once it is changed, or when the user asks', async () => {
+  const { accountId, followUp, mayLeave, inbox, db } = shop();
+  const { inbox_secret_enc: right } = db.getAccount(accountId) ?? {};
+  const logins = vi.spyOn(createRequire(import.meta.url)('imapflow').ImapFlow.prototype, 'connect');
+  db.updateInboxAccount(accountId, { inbox_secret_enc: 'sealed d3Jvbmc=' });
+  for (let minute = 0; minute < 3; minute++) await inbox.tick();
+  inbox.woken();
+  expect(await mayLeave(followUp)).toMatch(/^The password was refused\./);
+  expect(logins).toHaveBeenCalledTimes(1);
+  await inbox.sync(accountId);
+  expect(logins).toHaveBeenCalledTimes(2);
+  db.updateInboxAccount(accountId, { inbox_secret_enc: right });
+  await inbox.tick();
+  expect(await mayLeave(followUp)).toBe(true);
 });
 
 test('who asks while an inbox is read shares the answer; who disconnects it ends that at once', async () => {
