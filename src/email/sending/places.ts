@@ -95,6 +95,30 @@ export const US_STATE_ZONES = table({
   'America/Detroit': 'michigan, mi',
 });
 
+/** Of Canada. */
+export const PROVINCE_ZONES = table({
+  'America/Toronto': 'ontario, on, quebec, qc',
+  'America/Winnipeg': 'manitoba, mb',
+  'America/Regina': 'saskatchewan, sk',
+  'America/Edmonton': 'alberta, ab',
+  'America/Vancouver': 'british columbia, bc',
+  'America/Halifax': 'nova scotia, ns, new brunswick, nb',
+});
+
+/** The countries of some zones whose codes are also those of American states. */
+export const COUNTRY_CODES: ReadonlyMap<string, string> = new Map([
+  ['America/Toronto', 'ca'],
+  ['America/Winnipeg', 'ca'],
+  ['America/Edmonton', 'ca'],
+  ['America/Vancouver', 'ca'],
+  ['America/Argentina/Buenos_Aires', 'ar'],
+  ['America/Bogota', 'co'],
+  ['Europe/Berlin', 'de'],
+  ['Asia/Jerusalem', 'il'],
+  ['Asia/Jakarta', 'id'],
+  ['Asia/Kolkata', 'in'],
+]);
+
 /** The zone of the business capital. Countries that span many zones are missing: their name alone tells nothing. */
 export const COUNTRY_ZONES = table({
   'Europe/London': 'uk, united kingdom, england, scotland, wales',

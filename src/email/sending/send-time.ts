@@ -2,7 +2,7 @@
 // the user does.
 
 import type { CampaignSettings } from '../../shared/shared.ts';
-import { CITY_ZONES, COUNTRY_ZONES, US_STATE_ZONES } from './places.ts';
+import { CITY_ZONES, COUNTRY_CODES, COUNTRY_ZONES, PROVINCE_ZONES, US_STATE_ZONES } from './places.ts';
 
 export interface SendTimeSuggestion {
   whenMs: number;
@@ -27,8 +27,14 @@ interface Wall {
 export function inferZone(location: string | null | undefined): string | null {
   const text = normalize(location);
   if (!text) return null;
-  const candidates = [text, ...text.split(',').map((part) => part.trim())].filter(Boolean);
-  for (const zones of [CITY_ZONES, US_STATE_ZONES, COUNTRY_ZONES]) {
+  const parts = text.split(',').flatMap((part) => cityAndState(part.trim()));
+  const candidates = [text, ...parts].filter(Boolean);
+  const city = candidates.find((candidate) => CITY_ZONES.has(candidate));
+  if (city) {
+    const zone = CITY_ZONES.get(city) ?? null;
+    return regionAfter(parts.slice(parts.indexOf(city) + 1), zone) ?? zone;
+  }
+  for (const zones of REGIONS) {
     const place = candidates.find((candidate) => zones.has(candidate));
     if (place) return zones.get(place) ?? null;
   }
@@ -47,6 +53,24 @@ export function inferZone(location: string | null | undefined): string | null {
     if (zone) return zone;
   }
   return null;
+}
+
+const REGIONS = [US_STATE_ZONES, PROVINCE_ZONES, COUNTRY_ZONES];
+
+/** Where a town named like a famous city lies: Athens in Georgia, London in Ontario. */
+function regionAfter(parts: string[], cityZone: string | null): string | undefined {
+  // "Berlin, DE" does not lie in Delaware.
+  const region = parts.find(
+    (part) => COUNTRY_CODES.get(cityZone ?? '') !== part && REGIONS.some((zones) => zones.has(part)),
+  );
+  return region && REGIONS.find((zones) => zones.has(region))?.get(region);
+}
+
+/** "athens ga" as two parts. */
+function cityAndState(part: string): string[] {
+  const [, city = '', state = ''] = /^(.+) ([a-z]{2})$/.exec(part) ?? [];
+  const isBoth = CITY_ZONES.has(city) && (US_STATE_ZONES.has(state) || PROVINCE_ZONES.has(state));
+  return isBoth ? [city, state] : [part];
 }
 
 const normalize = (location: string | null | undefined) =>
