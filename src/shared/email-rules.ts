@@ -9,15 +9,19 @@ export const EMAIL_SYNTAX =
 export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
 
+/** Beginnings of words, in the languages in which agents write. */
+const REPLY =
+  /(?<!\p{L})(?:reply|respond|antwort|antwoord|r[ée]pon[ds]|respuesta|rispo[ns]|svar|odpow|odpov|vastaa)/iu;
+const NO_MORE =
+  /(?<!\p{L})(?:unsubscribe|stop|opt[ -]out|remove|abmeld|abbestell|austrag|kein|nicht mehr|d[ée]sabonn|d[ée]sinscri|ne plus|plus de|baja|no más|cancel|disiscri|non (?:più|ricevere)|afmeld|uitschrijv|geen|não|remov|avregistr|avsluta|avmeld|afmeld|inga fler|wypis|nie chc|odhl[áa]s|peruuta)/iu;
+
 /** A text of the user's own must still tell people how to get no more e-mail: by a reply, which is read here. */
-function validUnsubscribeText(text: string): boolean {
-  return /\breply\b/i.test(text) && /\b(?:unsubscribe|stop|opt out|remove)\b/i.test(text);
-}
+export const isWayOut = (text: string): boolean => REPLY.test(text) && NO_MORE.test(text);
 
 /** What stands under every e-mail of a mailbox, without the empty line before it. */
 export function emailFooter(mailbox: { signature?: string; address: string; unsubscribe?: string }): string {
   const { signature = '', address, unsubscribe = '' } = mailbox;
-  const wayOut = validUnsubscribeText(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
+  const wayOut = isWayOut(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
   return [signature.trim(), address.trim(), wayOut].filter(Boolean).join('\n');
 }
 

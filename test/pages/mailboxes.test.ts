@@ -21,6 +21,15 @@ test('what stands under every e-mail always tells how to get no more', () => {
   const form = { ...formOf(), physicalAddress: ' Harbour 12 ', signatureText: 'Maya\n' };
   const wayOut = 'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
   expect(footerOf(form)).toBe(`Maya\nHarbour 12\n${wayOut}`);
+  expect(footerOf({ ...form, fromName: 'Maya Lindt', signatureText: '' })).toMatch(
+    /^Maya Lindt\nHarbour 12\n/,
+  );
+  for (const own of [
+    'Antworten Sie kurz mit "Abmelden", dann schreibe ich nicht mehr.',
+    'Répondez « stop » et je ne vous écris plus.',
+  ]) {
+    expect(footerOf({ ...form, unsubscribeText: own })).toContain(own);
+  }
   expect(footerOf({ ...form, unsubscribeText: 'Click here to unsubscribe' })).toContain(wayOut);
   expect(footerOf({ ...form, unsubscribeText: 'Reply STOP and I stop.' })).toMatch(
     /\nReply STOP and I stop\.$/,

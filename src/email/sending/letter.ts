@@ -24,18 +24,22 @@ interface Correspondent {
 
 /**
  * What stands under every e-mail of a mailbox, with the empty line before it. The business profile has a signature for
- * mailboxes without one, which a campaign keeps as it was when it began.
+ * mailboxes without one, which a campaign keeps as it was when it began. Nobody writes without a name.
  */
 export function buildFooter(account: Footed, campaign: Signed | null = null): string {
   const footer = emailFooter({
-    signature: account.signature_text?.trim() || campaign?.contextSnapshot?.signature || '',
+    signature:
+      account.signature_text?.trim() || campaign?.contextSnapshot?.signature?.trim() || account.from_name,
     address: account.physical_address,
     unsubscribe: account.unsubscribe_text ?? '',
   });
   return `\n${footer}`;
 }
 
-type Footed = Pick<StoredEmailAccount, 'signature_text' | 'physical_address' | 'unsubscribe_text'>;
+type Footed = Pick<
+  StoredEmailAccount,
+  'from_name' | 'signature_text' | 'physical_address' | 'unsubscribe_text'
+>;
 type Signed = Pick<StoredCampaign, 'contextSnapshot'>;
 
 /** `parent` is the e-mail that a follow-up refers to, with the subject that it had when it left. */

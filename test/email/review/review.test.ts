@@ -111,7 +111,7 @@ test('the queue shows each e-mail with what will stand under it', async () => {
   const open = draft('b@pots.example', { agentId: 'b' }).id;
   const answer = await ask('get-email-queue', {});
   expect(answer.messages?.map(({ id, footerText }) => [id, footerText.split('\n')[1]])).toEqual([
-    [open, '1 Main Street'],
-    [signed, '1 Main Street'],
+    [open, 'Ada'],
+    [signed, 'Ada'],
   ]);
 });

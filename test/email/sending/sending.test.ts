@@ -25,7 +25,7 @@ test('an e-mail arrives as it was written, with sender, footer and a way out', a
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
   const [letter] = await server().letters(bo);
   expect(letter.text).toBe(
-    'Hello Bo,\n.\nHow are your pots? 🏺\n\n1 Main Street\n' +
+    'Hello Bo,\n.\nHow are your pots? 🏺\n\nAda\n1 Main Street\n' +
       'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.',
   );
   expect(letter.subject).toBe('Töpfe');

@@ -1,7 +1,7 @@
 // The form of one mailbox: who sends, by which servers, and what stands under every e-mail.
 
 import { html, nothing } from 'lit-html';
-import { DEFAULT_UNSUBSCRIBE_LINE } from '../../../shared/shared.ts';
+import { DEFAULT_UNSUBSCRIBE_LINE, isWayOut } from '../../../shared/shared.ts';
 import { icon, tabs } from '../../kit/kit.ts';
 import type { Editor } from './editor.ts';
 import { CAPS, footerOf } from './form.ts';
@@ -14,6 +14,7 @@ const ADDRESS_HINT =
 
 export function mailboxFields(editor: Editor, google: { enabled: boolean; reason: string }) {
   const { id, isGoogle } = editor;
+  const { unsubscribeText } = editor.form;
   return html`<div class="mailbox-form">
     ${id ? nothing : ways(editor, google)}
     ${isGoogle ? googleButton(editor, google) : nothing}
@@ -37,13 +38,16 @@ export function mailboxFields(editor: Editor, google: { enabled: boolean; reason
       placeholder: '12 Harbour Street, 24103 Kiel',
       hint: ADDRESS_HINT,
     })}
-    ${input(editor, { label: 'Signature', name: 'signatureText', rows: 2, placeholder: 'Maya Lindt\nNorthwind' })}
+    ${input(editor, { label: 'Signature', name: 'signatureText', rows: 2, placeholder: 'Maya Lindt\nNorthwind', hint: 'Left blank, your From name stands there.' })}
     ${input(editor, {
       label: 'Unsubscribe line',
       name: 'unsubscribeText',
       longest: 200,
       placeholder: DEFAULT_UNSUBSCRIBE_LINE,
-      hint: 'Always included. Recipients can ask to stop outreach by replying. Leave blank to use the default wording above. Keep it short and human.',
+      hint:
+        unsubscribeText.trim() && !isWayOut(unsubscribeText)
+          ? 'Not used yet: the line must ask for a reply, and say that it ends these emails. The default wording stands there until then.'
+          : 'Always included. Recipients can ask to stop outreach by replying. Leave blank to use the default wording above. Keep it short and human.',
     })}
     <section class="well footer-preview" aria-labelledby="footer-preview">
       <h3 id="footer-preview">Footer preview</h3>

@@ -113,9 +113,9 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
 /** Without it nothing would leave: everything waits for a look into the inbox. */
 const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
 
-export function footerOf({ signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {
+export function footerOf({ fromName, signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {
   return emailFooter({
-    signature: signatureText,
+    signature: signatureText.trim() || fromName,
     address: physicalAddress.trim() || '(your valid postal address)',
     unsubscribe: unsubscribeText,
   });
