@@ -18,8 +18,6 @@ export interface RunSummary {
   hasFailed?: boolean;
   /** Absent: it looked around and found nothing. */
   words?: RunWords;
-  /** Why it did nothing. */
-  idleReason?: string;
 }
 
 export type AtWork = ReturnType<typeof createAtWork>;

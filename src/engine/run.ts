@@ -12,7 +12,7 @@ import {
   RUNNABLE_PLATFORMS,
   runMode,
 } from '../shared/shared.ts';
-import { findAgent, type Host } from '../store/store.ts';
+import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import type { Activity, RunContext } from './activity/activity.ts';
 import type { AtWork } from './at-work.ts';
 import type { Automations } from './automations/automations.ts';
@@ -202,6 +202,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const idleReason = whyIdle(report, words);
     if (isLast) {
       atWork.forgetStop(agentId);
+      quietly('why a run did nothing', () => changeAgent(host.store, agentId, () => ({ idleReason })));
       host.emit('agent-status', { agentId, running: false, stopping: false, idleReason });
     }
     quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
@@ -212,7 +213,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const { posts, replies, drafts, found, failure } = report;
     if (isLast) {
       const hasFailed = failure !== undefined;
-      atWork.setLastRun(agentId, { posts, replies, at: endedAt, hasFailed, words, idleReason });
+      atWork.setLastRun(agentId, { posts, replies, at: endedAt, hasFailed, words });
     }
     const result = resultOf(report);
     const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };

@@ -49,6 +49,7 @@ export function agentRequests(
         healthPausedAt: null,
         healthReason: null,
         zeroYieldStreak: 0,
+        idleReason: undefined,
         // Nor has anybody paused it: what the user approves of it would wait for good.
         pausedAt: null,
         // During a rest the original is slowed down, and what it returns to belongs to that rest.

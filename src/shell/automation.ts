@@ -16,7 +16,6 @@ export type Automation = Pick<
   | 'releaseRuns'
   | 'missedBySleep'
   | 'holdForEditing'
-  | 'lastRun'
 >;
 
 export function createLiveAgents(store: Store, automation: Automation) {
@@ -41,7 +40,6 @@ export function createLiveAgents(store: Store, automation: Automation) {
         ...agent,
         state: stateOf(agent),
         ...automation.live(agent.id),
-        idleReason: automation.lastRun(agent.id)?.idleReason,
       }));
     },
   };

@@ -38,7 +38,7 @@ type LeftOut =
   | 'apiKey githubToken fbAccessToken igUserId'
   // what changes while an agent runs, or by itself
   | 'nextRunAt rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes zeroYieldStreak healthPausedAt pausedAt'
-  | 'healthReason pausedForEditing automationMigratedAt loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
+  | 'healthReason idleReason pausedForEditing automationMigratedAt loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
   // where it belongs, and how it looks
   | 'isOutreachProfile calendarColor emailAccountId campaignId linkedTwitterReplyAgentId'
   | 'createdFromRedditPostAgentId createdFromXOutreachAgentId'

@@ -16,7 +16,6 @@ export const idleEngine: Automation = {
   releaseRuns: () => {},
   missedBySleep: () => {},
   holdForEditing: () => {},
-  lastRun: () => undefined,
 };
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */

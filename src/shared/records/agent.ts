@@ -274,6 +274,8 @@ export interface AgentAutomation {
   zeroYieldStreak?: number;
   healthPausedAt?: Ms | null;
   healthReason?: string | null;
+  /** Why the last run did nothing; absent when it did something. */
+  idleReason?: string;
   /** Since when the user has it paused: what he approved waits as well. */
   pausedAt?: Ms | null;
 }
@@ -289,6 +291,4 @@ export interface LiveAgent extends Agent {
   state: LiveState;
   schedulerOn: boolean;
   nextRunAt: Ms | null;
-  /** Why the last run did nothing; absent when it did something, or none has ended since the start. */
-  idleReason?: string;
 }

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Agent, HOUR, MINUTE } from '../../../src/shared/shared.ts';
 import { afterSleep } from '../../../src/shell/sleep.ts';
 import { startTimedJobs } from '../../../src/shell/timed-jobs.ts';
+import { findAgent } from '../../../src/store/store.ts';
 import { agent, engine } from '../setup.ts';
 import { at, rule } from './setup.ts';
 
@@ -32,6 +33,7 @@ test('agents run by the clock, and each run can be followed', async () => {
     sent,
     runs,
     engine: service,
+    host,
   } = running([
     agent('a', { schedulerOn: true, postFreqHrs: 1 }),
     agent('b', { schedulerOn: true, automationSchedule: rule({ id: 'recurring-b' }) }),
@@ -57,6 +59,8 @@ test('agents run by the clock, and each run can be followed', async () => {
       { running: false, stopping: false, idleReason: expect.stringContaining('next run') },
     ].map((status) => ({ agentId: 'b', ...status })),
   );
+  // The card still tells it after a new start.
+  expect(findAgent(host.store, 'b')?.idleReason).toContain('next run');
 });
 
 test('a night of sleep costs nobody more than one run, and a clock that is set back none', async () => {
