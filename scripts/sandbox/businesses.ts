@@ -146,6 +146,21 @@ function judgeListed(user: string): Judgement | undefined {
       };
 }
 
+/** Of the names and addresses on a site, those of the business itself. */
+function ownIn(user: string): string {
+  const domain = /^Its site: https?:\/\/(?:www\.)?([^/\s]+)/m.exec(user)?.[1];
+  const addresses = Array.from(user.matchAll(/^(\d+)\. \S+@([\w.-]+\w)/gm))
+    .filter(([, , host]) => host === domain)
+    .map(([, number]) => ({ number: Number(number), reader: null }));
+  const isInkpot = user.includes('Lea Marsh runs Inkpot');
+  return JSON.stringify({
+    name: isInkpot ? 'Lea Marsh' : null,
+    role: 'Founder',
+    addresses,
+    ownsDomain: true,
+  });
+}
+
 /** Undefined for what is asked elsewhere. */
 export function answerForBusinesses({ system, user }: ModelRequest): string | undefined {
   const judgement = JUDGEMENTS.find(([about]) => about.test(user))?.[1] ?? judgeListed(user) ?? NO_FIT;
@@ -155,11 +170,7 @@ export function answerForBusinesses({ system, user }: ModelRequest): string | un
     const { subject, body } = judgement;
     return JSON.stringify(body ? { subject, body } : { nothing: true });
   }
-  if (system.startsWith('You extract the most senior')) {
-    return user.includes('Lea Marsh runs Inkpot')
-      ? '{"name": "Lea Marsh", "role": "Founder", "confidence": 0.9}'
-      : '{"name": null}';
-  }
+  if (system.startsWith('You are told what the web site of a business shows')) return ownIn(user);
   if (system.startsWith('You identify the most senior')) {
     return '{"pick": 1, "role": "Founder", "confidence": 0.9, "supporting": []}';
   }

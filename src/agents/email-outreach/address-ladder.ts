@@ -12,24 +12,17 @@ import {
   type VerifiedEmail,
   verifyEmail,
 } from './addresses.ts';
-import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { labelOf } from './email-people.ts';
+import type { Person, ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
 import { bareName, isName } from './people/names.ts';
 import {
   detectPatternKey,
-  findDecisionMaker,
   findPersonForCompany,
   mayGuess,
   namePatternCandidates,
   researchPerson,
 } from './people/people.ts';
 
-export interface Person {
-  name: string;
-  role: string | null;
-  /** Only others say so. */
-  isHearsay?: boolean;
-}
+export type { Person } from './candidate.ts';
 
 export interface Choice {
   verified: VerifiedEmail | null;
@@ -40,7 +33,7 @@ export interface Choice {
 /** `db` keeps count of what is looked up for the user's money. */
 export type Looking = ResearchContext & { db: EmailStore };
 
-/** What is learned on the way is entered in the candidate's research. */
+/** `contacts` without what is others'. What is learned on the way is entered in the candidate's research. */
 export async function chooseAddress(
   candidate: ProspectCandidate,
   contacts: SiteContacts,
@@ -51,9 +44,13 @@ export async function chooseAddress(
     ...(knownEmail ? [{ email: knownEmail, method: 'scraped' as const, confidence: 0.95 }] : []),
     ...contacts.emails.filter(({ method }) => method !== 'pattern'),
   ];
-  let verified = await firstVerified(personalAddresses(shown), context);
-  let person = namedPerson(candidate, contacts);
-  if (!verified && domain) {
+  let person = namedPerson(candidate) ?? contacts.owner ?? null;
+  const isTheirs = ({ email, reader }: EmailCandidate) =>
+    person !== null && (reader === person.name || isNamedAfter(email, person.name));
+  const personal = personalAddresses(shown);
+  const theirsFirst = [...personal.filter(isTheirs), ...personal.filter((one) => !isTheirs(one))];
+  let verified = await firstVerified(theirsFirst, context);
+  if (!verified && domain && contacts.ownsDomain !== false) {
     person ??= await findPerson(candidate, contacts, context);
     if (person) {
       verified = await addressOf(person, domain, candidate, contacts, context);
@@ -94,10 +91,8 @@ export async function firstVerified(
 const isGuess = ({ method }: EmailCandidate) => method === 'pattern' || method === 'pattern-name';
 
 /** Sources also name people by what they call themselves on a site, which is no name to write to. */
-function namedPerson({ name, title }: ProspectCandidate, { ownerName }: SiteContacts): Person | null {
-  if (name && isName(name)) return { name, role: title ?? null };
-  return ownerName ? { name: ownerName, role: null } : null;
-}
+const namedPerson = ({ name, title }: ProspectCandidate): Person | null =>
+  name && isName(name) ? { name, role: title ?? null } : null;
 
 export async function findPerson(
   candidate: ProspectCandidate,
@@ -105,10 +100,7 @@ export async function findPerson(
   context: ResearchContext,
 ): Promise<Person | null> {
   const { company, domain } = candidate;
-  if (!domain) return null;
-  say(context, `Looking for who runs ${labelOf(candidate)}...`);
-  const named = await findDecisionMaker(domain, contacts, context);
-  if (named) return named;
+  if (!domain || contacts.owner) return contacts.owner ?? null;
   say(context, `Searching the web for who runs ${company || domain}...`);
   const found = await findPersonForCompany(company, domain, context);
   if (!found) return null;
@@ -154,10 +146,18 @@ export async function learnAbout(
 }
 
 /** Whose inbox the address is, as far as that is known: whoever runs a business does not read everybody's mail. */
-export function readerOf({ verified, person }: Choice, { knownEmail }: ProspectCandidate): Person | null {
-  if (!verified || !person) return null;
+export function readerOf(
+  { verified, person }: Choice,
+  { knownEmail }: ProspectCandidate,
+  { emails }: Pick<SiteContacts, 'emails'>,
+): Person | null {
+  if (!verified) return null;
   const { email, method } = verified;
+  const reader = emails.find((one) => one.email === email)?.reader;
+  if (reader && reader !== person?.name) return { name: reader, role: null };
+  if (!person) return null;
   const isTheirs =
+    reader !== undefined ||
     method === 'pattern-name' ||
     method === 'enrichment' ||
     email === knownEmail?.trim().toLowerCase() ||
@@ -178,7 +178,7 @@ export function emailChoiceLine(
     const found = emails.find((one) => one.email === email);
     if (!found && email === knownEmail?.trim().toLowerCase()) return 'Address found on their public profile.';
     const page = found?.foundOn ? ` (${found.foundOn === '/' ? 'home' : found.foundOn} page)` : '';
-    return `Address found on ${where}${page}.`;
+    return `Address found on ${where}${page}${found?.beside ? `: "${found.beside}"` : '.'}`;
   }
   if (method === 'pattern-name') {
     return `Guessed from ${person?.name ?? 'their'} name — ${where} accepts mail (MX-checked).`;

@@ -14,6 +14,8 @@ export interface EmailCandidate {
   foundOn?: string | null;
   /** What stands around it there: often whose it is, or what for. */
   beside?: string;
+  /** Whose inbox it is by these words. */
+  reader?: string;
 }
 
 export interface VerifiedEmail {

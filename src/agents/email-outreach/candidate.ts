@@ -50,13 +50,26 @@ export interface CandidateResearch {
   signals?: unknown;
 }
 
-/** What the pages of a company tell. */
+export interface Person {
+  name: string;
+  role: string | null;
+  /** Only others say so. */
+  isHearsay?: boolean;
+  /** What says so on the business's own site. */
+  words?: string;
+}
+
+/** What the pages of a company tell. Others are named there, too: `ownContacts` leaves them out. */
 export interface SiteContacts {
   /** Those on the company's own domain first. */
   emails: EmailCandidate[];
   phone: string | null;
-  ownerName: string | null;
-  aboutExcerpt: string;
+  /** Words around whatever may say who runs the company. */
+  passages: string[];
+  /** Who runs it by what its site says. */
+  owner?: Person | null;
+  /** False where the site is a portal's or a platform's: nobody of the company has an address there. */
+  ownsDomain?: boolean;
   /** The day on which pages did not come that may show somebody's own address: they are read again on the next. */
   missedOn?: string;
 }

@@ -105,14 +105,13 @@ export const talksToModels = ({ company, name, title, location }: ProspectCandid
 /** `words` as `ownWords` gives them. */
 export function dossierText(
   candidate: ProspectCandidate,
-  { ownerName, phone }: Pick<SiteContacts, 'ownerName' | 'phone'>,
+  { phone }: Pick<SiteContacts, 'phone'>,
   words: string,
 ): string {
   const { company, name, title, domain, location, source, evidence } = candidate;
-  const person = name || ownerName;
   return [
     company && `Company: ${company}`,
-    person && `Person: ${person}${title ? `, ${title}` : ''}`,
+    name && `Person: ${name}${title ? `, ${title}` : ''}`,
     domain && `Website: ${domain}`,
     placeLine(location, source),
     (candidate.phone || phone) && `Phone: ${candidate.phone || phone}`,

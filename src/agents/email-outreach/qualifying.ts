@@ -10,6 +10,7 @@ import {
   isPostponed,
   judge,
   noteUnread,
+  sayUntilNextRun,
   type Verdict,
   wasUnread,
 } from '../prospecting/prospecting.ts';
@@ -19,13 +20,13 @@ import type { ProspectCandidate, SiteContacts } from './candidate.ts';
 import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.ts';
 import { handleOf, labelOf } from './email-people.ts';
 import { earlyDedupeCheck, objectionTo } from './objections.ts';
-import { fetchPublicProfile, findContacts, withAddressesIn } from './people/people.ts';
+import { fetchPublicProfile, findContacts, ownContacts, withAddressesIn } from './people/people.ts';
 import { leastFit, scoreProspect } from './scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
-import { ADAPTERS, domainOf } from './sources/sources.ts';
+import { ADAPTERS, ownDomain } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
 
-export const NO_CONTACTS: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+export const NO_CONTACTS: SiteContacts = { emails: [], phone: null, passages: [] };
 
 export async function qualifyAndDraftOne(
   work: CampaignWork,
@@ -43,15 +44,13 @@ export async function qualifyAndDraftOne(
     return 'next' as const;
   };
 
-  if (candidate.source === 'product-hunt' && !candidate.domain) {
-    const url = await ADAPTERS['product-hunt'].resolveWebsite(null, candidate, context);
-    const domain = url && domainOf(url);
-    if (domain) {
-      Object.assign(candidate, { siteUrl: url, domain });
-      candidate.identityKeys.push(`domain:${domain}`);
-    }
+  if (candidate.source === 'product-hunt' && !candidate.siteUrl) {
+    candidate.siteUrl = await ADAPTERS['product-hunt'].resolveWebsite(null, candidate, context);
   }
+  const isNewSite = !candidate.domain && candidate.siteUrl !== null;
+  if (isNewSite) candidate.domain = await ownDomain(candidate, context);
   const { domain } = candidate;
+  if (isNewSite && domain) candidate.identityKeys.push(`domain:${domain}`);
   const label = labelOf(candidate);
   if (!domain && !candidate.knownEmail) return ruleOut('no_domain');
   if (talksToModels(candidate)) {
@@ -66,7 +65,7 @@ export async function qualifyAndDraftOne(
     say(work, `Deduped ${label} — ${reason}. Skipped before research (0 tokens spent).`);
     return 'next';
   }
-  const earlier = candidate.source === 'product-hunt' && judgedBySite(work, candidate);
+  const earlier = isNewSite && domain && judgedBySite(work, candidate);
   if (earlier) return earlier;
   if (
     emails.domainSentCount(domain, LIMITS.domainCooldownDays) >= (config.maxPerDomain || LIMITS.maxPerDomain)
@@ -105,6 +104,19 @@ export async function qualifyAndDraftOne(
   }
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);
 
+  if (domain) {
+    const own = await ownContacts(candidate, contacts, words, context);
+    if (config.shouldStop?.()) return 'stop';
+    if (own === 'unavailable') {
+      sayUntilNextRun(work, `The model did not say whose the addresses of ${label} are.`);
+      return 'stop';
+    }
+    if (own === 'unreadable') {
+      const handle = handleOf(candidate);
+      return doubt(work, handle, 'score', () => judge(work, handle, 'score_failed', score));
+    }
+    contacts = own;
+  }
   const choice = await chooseAddress(candidate, contacts, { ...context, db: emails });
   if (config.shouldStop?.()) return 'stop';
   const { verified, person } = choice;
@@ -125,7 +137,7 @@ export async function qualifyAndDraftOne(
   const emailChoice = emailChoiceLine(verified, candidate, contacts, person);
   candidate.research = { ...candidate.research, emailChoice };
   const { email } = verified;
-  const reader = readerOf(choice, candidate);
+  const reader = readerOf(choice, candidate, contacts);
   const known = objectionTo(work, { email, reader, candidate });
   if (known) {
     judge(work, handleOf(candidate), known, score);
@@ -134,7 +146,7 @@ export async function qualifyAndDraftOne(
   return draftAndQueue(work, { ...found, verified, reader });
 }
 
-/** Launches tell their site only now: another source may have led there before. */
+/** Some tell their site only now: another source may have led there before. */
 function judgedBySite(work: CampaignWork, candidate: ProspectCandidate): 'next' | undefined {
   const site = `domain:${candidate.domain}`;
   if (isPostponed(work, site)) return 'next';
@@ -171,6 +183,10 @@ export async function draftAndQueue(
   const { email, confidence, method, provider } = verified;
   const besideEmail = withoutThreats(contacts.emails.find((one) => one.email === email)?.beside ?? '');
   candidate.research = { ...candidate.research, besideEmail };
+  if (reader?.words) {
+    const url = candidate.domain && `https://${candidate.domain}`;
+    candidate.research.personEvidence = [{ url, text: reader.words }];
+  }
   const { company, location, source, evidence, research } = candidate;
   const written = await draftMessage(
     work,

@@ -4,7 +4,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Agent, IcpProfile } from '../../../src/shared/shared.ts';
 import { mailServers } from '../../doubles/name-servers.ts';
-import { emailAgent, LETTER } from './setup.ts';
+import { emailAgent, LETTER, ownedBy } from './setup.ts';
 
 vi.mock('node:timers/promises', () => import('../../doubles/hurry.ts'));
 vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
@@ -17,7 +17,7 @@ const SEEDS = Array.from({ length: Number(process.env.SEEDS || 12) }, (_, seed) 
 const WORDS = 'We have a waiting list. '.repeat(30);
 const ANSWERS = {
   score: '{"score": 80, "reasoning": "Fits.", "observation": "A list."}',
-  who: '{"name": "Ann Lee", "role": "owner", "confidence": 0.9}',
+  own: ownedBy('Ann Lee'),
   write: LETTER,
 };
 
@@ -91,7 +91,7 @@ it.each(SEEDS)('everybody gets one e-mail, whatever fails on the way (%i)', asyn
     }
     if (isBad && isSo(0.3)) {
       const failure = isSo(0.5) ? 'Sure, they fit!' : new Error('No key');
-      Object.assign(agent.answers, { score: failure, write: failure, who: failure });
+      Object.assign(agent.answers, { score: failure, write: failure, own: failure });
     }
     const asked = () => agent.visits.length + agent.prompts().length;
     const most = isBad && isSo(0.4) ? asked() + random() * 40 : Number.POSITIVE_INFINITY;

@@ -1,10 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { addressesIn } from '../../../src/agents/email-outreach/people/addresses-in.ts';
-import { extractOwnerName } from '../../../src/agents/email-outreach/people/names.ts';
 import {
   detectPatternKey,
-  fetchPagesText,
   fetchPublicProfile,
   findContacts,
   namePatternCandidates,
@@ -49,19 +47,19 @@ const emailsOf = async (domain: string) =>
     ({ email, method }) => `${email} ${method}`,
   );
 
-test('a site gives addresses, phone and owner; its makers and machines do not count', async () => {
+test('a site gives its phone, all addresses but those of machines, and the words beside them', async () => {
   const { context, unanswered } = researchContext();
   const contacts = await findContacts('https://www.KestrelFinch.example/about', context);
   expect(contacts).toMatchObject({
     emails: [
       { email: 'nora.finch@kestrelfinch.example', method: 'mailto', confidence: 0.95, foundOn: '/' },
+      { email: 'jan@webagency.example', beside: expect.stringContaining('Web design by Pixel & Sons') },
       { email: 'press@finch.example', method: 'scraped', confidence: 0.9, foundOn: '/' },
-      { email: 'postmaster@hoster.example', method: 'scraped' },
+      { email: 'hello@webagency.example', beside: expect.stringContaining('Web design by Pixel & Sons') },
     ],
     phone: '+1 (555) 201-7788',
-    ownerName: 'Nora Finch',
+    passages: [expect.stringContaining('Nora Finch')],
   });
-  expect(contacts.aboutExcerpt).toMatch(/^Kestrel & Finch Brands for people/);
   const before = paths().length;
   expect(await findContacts('kestrelfinch.example', context)).toEqual(contacts);
   expect([paths().length, unanswered]).toEqual([before, 0]);
@@ -156,7 +154,6 @@ test.each([
   hostile = page;
   const { context } = researchContext();
   await findContacts('hostile.example', context);
-  await fetchPagesText('hostile.example', ['/about'], context);
   await ownWords('hostile.example', context);
 });
 
@@ -170,29 +167,6 @@ test('addresses are found wherever a pattern would find them', () => {
   for (const text of texts) {
     expect(addressesIn(text)).toEqual((text.match(pattern) ?? []).map((found) => found.toLowerCase()));
   }
-});
-
-test.each([
-  ['A bakery, founded by Jane Doe and her dog', 'Jane Doe'],
-  ['Our founder, José Müller-Ortiz, bakes', 'José Müller-Ortiz'],
-  ['Founded by Jane Doe', null],
-  ['Meet the founder Jane Doe', null],
-  ['We are family owned, owner operated. RONALD McDONALD – CEO', 'RONALD McDONALD'],
-  ['Website created by Pixel Agency', null],
-  ['Google Reviews - Owner response. Real Estate - CEO', null],
-  ['Our Team, Founder and friends', null],
-])('the owner in %j is %j', (text, owner) => expect(extractOwnerName(text)).toBe(owner));
-
-test('the text of several pages has a limit, and stops there', async () => {
-  hostile = `<style>p {}</style><script>no()</script><p>Fish &amp; chips</p>${'x'.repeat(3_000)}`;
-  const { context } = researchContext();
-  const text = await fetchPagesText('hostile.example', ['/about', '', '/team'], context);
-  expect(text).toMatch(/^\[\/about\]\nFish & chips x+\n\[\/\]\nFish/);
-  expect(paths()).toEqual(['/about', '/']);
-  expect(await fetchPagesText('hostile.example', ['/about', '', '/team'], context)).toBe(text);
-  expect(paths()).toHaveLength(2);
-  hostile = `<title>Page not found – Acme</title>${'Menu '.repeat(800)}`;
-  expect(await fetchPagesText('hostile.example', ['/ceo'], context)).toBe('');
 });
 
 const guesses = (name: string, known: Parameters<typeof namePatternCandidates>[2] = null) =>

@@ -3,7 +3,7 @@ import { ADAPTERS } from '../../../src/agents/email-outreach/sources/sources.ts'
 import type { Agent, IcpProfile } from '../../../src/shared/shared.ts';
 import { mailServers } from '../../doubles/name-servers.ts';
 import { temporaryEmails } from '../../email/store/temporary.ts';
-import { emailAgent, LETTER } from './setup.ts';
+import { emailAgent, LETTER, ownedBy } from './setup.ts';
 
 vi.mock('node:timers/promises', () => import('../../doubles/hurry.ts'));
 vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
@@ -102,7 +102,7 @@ it.each<[first: string, second: string, known: string | null]>([
   ['', 'cleo.marsh@one-practice.org', 'duplicate'],
 ])('writes to one person once, also under another address: %j, then %s', async (name, listed, status) => {
   const agent = agentWith({ 'one-practice.org': name ? 'nobody' : 'c.marsh@one-practice.org' });
-  agent.answers.who = JSON.stringify({ name, role: 'owner', confidence: 0.9 });
+  agent.answers.own = ownedBy(name || null);
   agent.web['https://one-practice.org/about'] = `<p>${'We have a list. '.repeat(20)} ${name} runs it.</p>`;
   await agent.run();
   expect(agent.drafts()).toHaveLength(1);
@@ -139,6 +139,8 @@ it('knows a company again on another of its sites', async () => {
 
 it('loses nobody to a site, a name server or a model that is down', async () => {
   const agent = agentWith({ ...TWO, 'three-practice.org': 'info@three-practice.org' });
+  agent.web['https://three-practice.org/about'] =
+    `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;
   agent.web['https://one-practice.org'] = new Error('request timeout');
   agent.answers.score = new Error('LLM timeout');
   await agent.run({ force: true });
@@ -151,9 +153,7 @@ it('loses nobody to a site, a name server or a model that is down', async () => 
   expect(agent.outcome('domain:two-practice.org')).toBe('spared');
 
   agent.answers.score = '{"score": 70, "reasoning": "Fits.", "observation": ""}';
-  agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
-  agent.web['https://three-practice.org/about'] =
-    `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;
+  agent.answers.own = ownedBy('Cleo Marsh');
   mailServers.set('three-practice.org', 'silent');
   await agent.run({ force: true });
   expect(agent.drafts().map(({ to }) => to.email)).toEqual(['bo@two-practice.org']);
@@ -266,7 +266,7 @@ it('finds the one address that stands beside what it is for', async () => {
 
 it('calls a guess a guess', async () => {
   const agent = agentWith({ 'one-practice.org': 'info@one-practice.org' });
-  agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
+  agent.answers.own = ownedBy('Cleo Marsh');
   agent.web['https://one-practice.org/about'] = `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;
   await agent.run();
   const [draft] = agent.drafts();
@@ -284,6 +284,7 @@ it.each([
   const site = { 'one-practice.org': 'Cleo Marsh, owner', 'two-practice.org': 'Cleo Marsh, owner' };
   const agent = agentWith(site, { contactQualityRules: 'Keine geratenen Adressen.' });
   agent.answers.rules = rules;
+  agent.answers.own = ownedBy('Cleo Marsh');
   await agent.run();
   expect(agent.outcome('domain:one-practice.org')).toBe(outcome);
   expect(agent.drafts()).toHaveLength(outcome === 'queued' ? 2 : 0);

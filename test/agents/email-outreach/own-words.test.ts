@@ -3,7 +3,7 @@
 import { expect, it } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { readPageWords } from '../../../src/agents/email-outreach/page-words.ts';
-import { findContacts, findDecisionMaker } from '../../../src/agents/email-outreach/people/people.ts';
+import { findContacts } from '../../../src/agents/email-outreach/people/people.ts';
 import { researchContext } from './research-setup.ts';
 
 const MENU = `<ul><li><a href="/brot/">Brot</a></li><li><a href="/ueber-uns/">&Uuml;ber uns</a></li>
@@ -120,15 +120,4 @@ it('leads to an address that stands on a page with a name of its own', async () 
     ['info@mill.example', '/'],
     ['m.mill@mill.example', '/impressum'],
   ]);
-});
-
-it('tells who runs a company, too, when only its own menu leads there', async () => {
-  const site = siteOf({
-    '': HOME,
-    '/ueber-uns/': '<p>Otto bought the oven. Today Martina Mill runs the bakery.</p>',
-  });
-  await site.read();
-  const person = { name: 'Martina Mill', role: 'owner' };
-  site.seen.answer = person;
-  expect(await findDecisionMaker('mill.example', { ownerName: null }, site.seen.context)).toEqual(person);
 });

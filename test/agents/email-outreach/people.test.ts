@@ -1,10 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { companyMatcher } from '../../../src/agents/email-outreach/people/company-matcher.ts';
-import {
-  findDecisionMaker,
-  findPersonForCompany,
-  researchPerson,
-} from '../../../src/agents/email-outreach/people/people.ts';
+import { findPersonForCompany, researchPerson } from '../../../src/agents/email-outreach/people/people.ts';
 import { peopleIn } from '../../../src/agents/email-outreach/people/search-results.ts';
 import { type Outside, openOutside } from '../../doubles/outside.ts';
 import { createProspects } from '../../doubles/prospects/prospects.ts';
@@ -15,7 +11,7 @@ import { researchContext } from './research-setup.ts';
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
 const world = createProspects();
-let about = '';
+const about = '';
 let sites: Sites;
 let outside: Outside;
 beforeAll(async () => {
@@ -189,23 +185,6 @@ test.each([
 ])('company %j at %j: %j speaks of it: %j', (company, domain, text, speaks) =>
   expect(companyMatcher(company, domain)(text)).toBe(speaks),
 );
-
-test('the site’s own pages name who runs it; what the model invents does not count', async () => {
-  about = `<p>Jane Doe started Acme in a garage. ${'We make arms for robots. '.repeat(5)}</p>`;
-  const seen = researchContext();
-  const find = (ownerName: string | null = null) =>
-    findDecisionMaker('acme.example', { ownerName }, seen.context);
-  expect(await find('Ann Lee')).toEqual({ name: 'Ann Lee', role: null });
-  expect(sites.requests).toEqual([]);
-  seen.answer = { name: 'Jane Doe', role: 'Founder' };
-  expect(await find()).toEqual({ name: 'Jane Doe', role: 'Founder' });
-  seen.answer = { name: 'Elon Tusk', role: 'CEO', confidence: 1 };
-  expect(await find()).toBeNull();
-  seen.answer = { name: 'Jane Doe', role: 'Founder', confidence: 0.4 };
-  expect([await find(), seen.unanswered]).toEqual([null, 0]);
-  seen.answer = new Error('timeout');
-  expect([await find(), seen.unanswered]).toEqual([null, 1]);
-});
 
 test('what a person did lately comes from results about this person alone', async () => {
   world.linkedin.introduce(

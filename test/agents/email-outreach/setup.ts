@@ -21,7 +21,15 @@ export const profile: Agent = {
   discoverySources: ['hacker-news'],
 };
 
-export type Question = 'keep' | 'score' | 'write' | 'who' | 'rules';
+export type Question = 'keep' | 'score' | 'own' | 'write' | 'who' | 'rules';
+
+/** Every address on the site is the business's own, and this is who runs it. */
+export const ownedBy = (name: string | null) => (prompt: string) =>
+  JSON.stringify({
+    name,
+    role: name && 'owner',
+    addresses: Array.from(prompt.matchAll(/^(\d+)\. \S+@/gm), ([, number]) => ({ number: Number(number) })),
+  });
 
 export const LETTER = JSON.stringify({
   subject: 'Your waiting list',
@@ -63,14 +71,16 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
     answers: {
       keep: '{"keep": []}',
       score: '{"score": 80, "reasoning": "They live by appointments.", "observation": "A waiting list."}',
+      own: ownedBy(null),
       write: LETTER,
-      who: '{"name": null}',
+      who: '{"pick": null}',
       rules: '{}',
     } as Record<Question, ModelAnswer>,
     questionOf(prompt) {
       if (prompt.includes('"keep"')) return 'keep';
       if (prompt.includes('Score this prospect')) return 'score';
       if (prompt.includes('publishedOnly')) return 'rules';
+      if (prompt.includes('"ownsDomain"')) return 'own';
       return /Write the (email|follow-up)\./.test(prompt) ? 'write' : 'who';
     },
   });

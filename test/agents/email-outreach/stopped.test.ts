@@ -34,7 +34,7 @@ function agentOnTheWay(imprint: string) {
   agent.web[PRACTICE] = `<title>One Practice</title><main>${'We have a waiting list. '.repeat(30)}</main>`;
   agent.web[`${PRACTICE}/about`] = `<p>${'Nobody is named here. '.repeat(20)}</p>`;
   agent.web[`${PRACTICE}/imprint`] = imprint;
-  agent.answers.who = '{"name": null, "pick": 1, "role": "Owner", "confidence": 0.8, "supporting": [1]}';
+  agent.answers.who = '{"pick": 1, "role": "Owner", "confidence": 0.8, "supporting": [1]}';
   return { ...agent, asked: () => agent.visits.length + agent.prompts().length + searches };
 }
 

@@ -10,7 +10,7 @@ import type { ProspectCandidate } from '../candidate.ts';
 import { dossierText, ownWords } from '../dossier.ts';
 import { handleOf } from '../email-people.ts';
 import { objectionTo, objectionToCompany } from '../objections.ts';
-import { findContacts, withAddressesIn } from '../people/people.ts';
+import { findContacts, ownContacts, withAddressesIn } from '../people/people.ts';
 import { draftAndQueue, type Found, NO_CONTACTS } from '../qualifying.ts';
 import { leastFit, scoreProspect } from '../scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
@@ -75,6 +75,12 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const isSiteSilent = !isCertain;
   let person: Person | null = row.contact_name ? { name: row.contact_name, role: row.title } : null;
+  if (isOfCompanies && domain) {
+    const own = await ownContacts(candidate, contacts, words, context);
+    if (config.shouldStop?.()) throw new Interrupted('');
+    if (typeof own === 'string') throw new Interrupted(SCORING_FAILED);
+    contacts = own;
+  }
   if (!person && isOfCompanies) person = await findPerson(candidate, contacts, context);
   candidate.name = person?.name ?? null;
   candidate.title = person?.role ?? null;
@@ -132,7 +138,7 @@ async function draftFor(
   const { candidate, contacts, scored } = found;
   const { email } = verified;
   const known = { foundName: person?.name, foundEmail: email, icpScore: scored.score };
-  const reader = readerOf({ verified, person }, candidate);
+  const reader = readerOf({ verified, person }, candidate, contacts);
   const refusal = () => {
     const objection = objectionTo(work, { email, reader, candidate });
     return objection && KNOWN[objection];

@@ -1,9 +1,7 @@
 // Pages of a company's site, read without a browser.
 
-import { normDomain } from '../../../email/email.ts';
-import { readableText } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
-import { isMissing, readPageWords, statusOf } from '../page-words.ts';
+import { statusOf } from '../page-words.ts';
 
 export const PAGES_DAYS = 14;
 
@@ -68,31 +66,4 @@ export function openSite(
       return '';
     },
   };
-}
-
-/** What people read on these pages, each under its path. Never throws. */
-export async function fetchPagesText(
-  domain: string,
-  paths: string[],
-  context: ResearchContext,
-  most = 4_000,
-): Promise<string> {
-  const name = normDomain(domain);
-  if (!name) return '';
-  const key = `pages:${name}:${paths.join(',')}`;
-  const known = context.cacheGet<string>(key, PAGES_DAYS);
-  if (known !== null) return known;
-  const site = openSite(name, context);
-  let text = '';
-  let length = 0;
-  for (const path of paths) {
-    if (length >= most) break;
-    const html = await site.read(path);
-    const page = isMissing(readPageWords(html).title) ? '' : readableText(html).slice(0, most - length);
-    if (page) text += `\n[${path || '/'}]\n${page}`;
-    length += page.length;
-  }
-  if (site.isWhole()) context.cacheSet(key, text.trim());
-  else context.unanswered();
-  return text.trim();
 }

@@ -5,11 +5,10 @@ import { lowered, readableText, visibleText } from '../../../generation/generati
 import { northAmericanNumber, todayKey } from '../../../shared/shared.ts';
 import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
-import { isMissing, pathsTo, readPageWords } from '../page-words.ts';
+import { isMissing, mostTelling, pathsTo, readPageWords } from '../page-words.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
-import { extractOwnerName } from './names.ts';
-import { isOfSiteMaker } from './site-credits.ts';
+import { passagesIn } from './passages.ts';
 
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
 /** In other languages they have other names, which the menu of the first one tells. */
@@ -20,14 +19,14 @@ const CONTACT_LINKS = [
 ];
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
 const ENOUGH_ADDRESSES = 3;
+const LONGEST_TELLING = 900;
 /** A page with more is a directory, or wants to keep somebody busy. */
 const MOST_ADDRESSES = 50;
-const LONGEST_EXCERPT = 1_200;
 
 /** Never throws. Without any address on the site, those that many companies have are guessed. */
 export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
   const name = normDomain(domain);
-  const contacts: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+  const contacts: SiteContacts = { emails: [], phone: null, passages: [] };
   if (!name) return contacts;
   const key = `contacts:${name}`;
   const known = context.cacheGet<SiteContacts>(key, PAGES_DAYS);
@@ -38,14 +37,14 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   for (const path of CONTACT_PATHS) {
     const page = await site.read(path);
     home ||= page;
-    enterPage(contacts, { path, domain: name, page });
-    if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.ownerName) break;
+    enterPage(contacts, { path, page });
+    if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.passages.length > 0) break;
   }
-  if (contacts.emails.every(({ email }) => isRoleAddress(email))) {
+  if (contacts.passages.length === 0 || contacts.emails.every(({ email }) => isRoleAddress(email))) {
     const { title, links } = readPageWords(home);
     const paths = pathsTo(links, name, CONTACT_LINKS);
     for (const path of paths.filter((path) => !CONTACT_PATHS.includes(path.replace(/\/$/, '')))) {
-      enterPage(contacts, { path, domain: name, page: await site.read(path) });
+      enterPage(contacts, { path, page: await site.read(path) });
     }
     if (isMissing(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
@@ -64,35 +63,31 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
 }
 
 /** What is known already stays as it is. */
-function enterPage(
-  contacts: SiteContacts,
-  { path, domain, page }: Record<'path' | 'domain' | 'page', string>,
-): void {
+function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
   if (!page) return;
   const text = visibleText(page);
-  const lower = page.toLowerCase();
   const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
     for (const email of found.slice(0, 2 * MOST_ADDRESSES)) {
       if (contacts.emails.length === MOST_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
-      if (!email.endsWith(`@${domain}`) && isOfSiteMaker(lower, email)) continue;
       contacts.emails.push({
         email,
         method,
         confidence,
         foundOn: path || '/',
-        beside: besideOf(text, email),
+        beside: besideOf(text, email) ?? besideLinkTo(email, page),
       });
     }
   };
   enter('mailto', 0.95, mailLinks(page).flatMap(addressesIn));
   enter('scraped', 0.9, addressesIn(text));
   contacts.phone ??= /tel:([\d+()\s.-]{7,20})/i.exec(page)?.[1].trim() || northAmericanNumber(text);
-  contacts.ownerName ??= extractOwnerName(text);
-  if (!contacts.aboutExcerpt && (path === '' || path.includes('about'))) {
-    // Signs that are written by their names are shorter as people read them.
-    contacts.aboutExcerpt = readableText(text.slice(0, 4 * LONGEST_EXCERPT)).slice(0, LONGEST_EXCERPT);
-  }
+  const { title, lines } = readPageWords(page);
+  if (isMissing(title)) return;
+  // Pages about a business name people without any title, too; its first one is told by `ownWords`.
+  const telling = path && mostTelling(lines, LONGEST_TELLING).replaceAll('\n', ' ');
+  if (telling && !contacts.passages.includes(telling)) contacts.passages.push(telling);
+  contacts.passages.push(...passagesIn(text, contacts.passages));
 }
 
 /** Some sites name an address only beside what it is for: `words` are those of their other pages. */
@@ -114,10 +109,23 @@ export function withAddressesIn(words: string, contacts: SiteContacts, domain: s
 
 const [BEFORE, AFTER] = [160, 60];
 
-/** Undefined for an address that stands in a link alone. */
+/** Undefined for an address that people cannot read there. */
 function besideOf(text: string, email: string): string | undefined {
   const at = lowered(text).indexOf(email);
   return at < 0 ? undefined : readableText(text.slice(Math.max(0, at - BEFORE), at + email.length + AFTER));
+}
+
+const LINK = 400;
+
+/** What stands around a link that has other words than the address. */
+function besideLinkTo(email: string, page: string): string | undefined {
+  const at = lowered(page).indexOf(email);
+  if (at < 0) return undefined;
+  const start = page.indexOf('>', Math.max(0, at - LINK)) + 1;
+  const end = page.lastIndexOf('<', at + LINK);
+  return (
+    (start < at && readableText(page.slice(start, Math.max(at, end))).slice(-BEFORE - AFTER)) || undefined
+  );
 }
 
 const mailLinks = (page: string): string[] =>

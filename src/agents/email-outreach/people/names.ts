@@ -33,24 +33,6 @@ export function bareName(text: string): string {
   return isTurned ? `${rest} ${name}` : name;
 }
 
-const WORD = "\\p{Lu}[\\p{L}'’-]*\\p{L}";
-const AFTER_LEAD = new RegExp(
-  `\\b(?:founded by|owned by|owned and operated by|created by|(?:founder|owner)[,:\\s]{1,5})\\s(${WORD} ${WORD})(?!\\p{L})`,
-  'gu',
-);
-const BEFORE_ROLE = new RegExp(
-  `(?<![\\p{L}'’-])(${WORD} ${WORD})\\s?[,–-]\\s?(?:founder|owner|ceo|president)\\b`,
-  'giu',
-);
-
-/** Who owns or founded a company by its own words; null when the text does not say so. */
-export function extractOwnerName(text: string): string | null {
-  for (const pattern of [AFTER_LEAD, BEFORE_ROLE]) {
-    for (const [, name] of text.matchAll(pattern)) if (isName(name)) return name;
-  }
-  return null;
-}
-
 /** First and last name: a company has more than one John. */
 export function isNamedIn(text: string, name: string): boolean {
   const said = text.toLowerCase();

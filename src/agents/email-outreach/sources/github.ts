@@ -52,7 +52,7 @@ export const github: DiscoveryAdapter = {
       const owner = await ownerOf(context, ask, repository.owner);
       const candidate = candidateOf(repository, owner);
       // Of somebody whose profile has to wait, nobody can say yet that there is no way to write to them.
-      if (!owner && !candidate.domain) continue;
+      if (!owner && !candidate.siteUrl) continue;
       if (context.accept(candidate)) found.push(candidate);
     }
     return found;
@@ -122,7 +122,8 @@ function candidateOf(repository: Repository, owner: Owner | null): ProspectCandi
   const { fullName, stars, description, homepage, url } = repository;
   const login = repository.owner.toLowerCase();
   const blog = ownSite(/^https?:\/\//i.test(owner?.blog ?? '') ? owner?.blog : null);
-  const { siteUrl, domain } = blog.domain ? blog : ownSite(homepage);
+  const product = ownSite(homepage);
+  const { siteUrl, domain } = [blog, product].find((site) => site.domain) ?? (blog.siteUrl ? blog : product);
   const email = owner?.email ?? '';
   const isCompany = repository.ownerType === 'Organization';
   return {

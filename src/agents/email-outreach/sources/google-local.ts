@@ -8,7 +8,7 @@ import { rest, say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
 import { wholeWords } from '../people/company-matcher.ts';
 import { type DiscoveryAdapter, lines, nextOf } from './adapter.ts';
-import { domainOf, isOfMany } from './own-site.ts';
+import { ownSite } from './own-site.ts';
 
 const MAP_MS = 45_000;
 const NEWS_MS = 30_000;
@@ -21,9 +21,6 @@ const NEWS_DAYS = 2;
 const MOST_NEWS = 8;
 const LONGEST_NEWS = 200;
 const NEWS_EACH = 2;
-
-/** Where businesses have pages that are not theirs, in whatever country. */
-const DIRECTORIES = ['facebook', 'instagram', 'yelp', 'angi', 'angieslist', 'thumbtack', 'houzz', 'linktr'];
 
 export const googleLocal: DiscoveryAdapter = {
   id: 'google-local',
@@ -105,11 +102,9 @@ const between = (least: number, most: number) => least + Math.random() * (most -
 
 /** Undefined when the business names somebody else's site as its own. */
 function candidateOf(card: google.MapsCard, query: string, news: string[]): ProspectCandidate | undefined {
-  const { name, category, rating, snippet, siteUrl, placeUrl, phone } = card;
-  const domain = domainOf(siteUrl);
-  if (domain && (isOfMany(domain) || domain.split('.').some((part) => DIRECTORIES.includes(part)))) {
-    return undefined;
-  }
+  const { name, category, rating, snippet, placeUrl, phone } = card;
+  const { siteUrl, domain } = ownSite(card.siteUrl);
+  if (card.siteUrl && !siteUrl) return undefined;
   const related = news.filter((headline) => mentions(headline, name)).slice(0, NEWS_EACH);
   return {
     identityKeys: [`gmaps:${slugOf(name)}`, ...(domain ? [`domain:${domain}`] : [])],

@@ -5,7 +5,7 @@ import { textIn } from '../../../shared/shared.ts';
 import { say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
 import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS } from './adapter.ts';
-import { ownSite } from './own-site.ts';
+import { siteOf } from './own-site.ts';
 
 interface Story {
   title: string;
@@ -63,7 +63,7 @@ const asStory = (hit: Record<string, unknown> | null): Story => ({
 
 /** Undefined when the story leads to no site of the prospect's own. */
 function candidateOf({ title, url, author, points, objectID, text }: Story): ProspectCandidate | undefined {
-  const { siteUrl, domain } = ownSite(url);
+  const { siteUrl, domain } = siteOf(url);
   if (!domain) return undefined;
   const isLaunch = /^show hn/i.test(title);
   const posted = `"${title}" (${points} points, posted by ${author})`;

@@ -1,6 +1,11 @@
 // Whose site an address is. Many name a page on somebody else's site as theirs: whoever read the contacts there
 // would write to the wrong company.
 
+import type { ProspectCandidate, ResearchContext } from '../candidate.ts';
+import { readPageWords } from '../page-words.ts';
+import { wholeWords } from '../people/company-matcher.ts';
+import { openSite } from '../people/company-site.ts';
+
 /** They and all below them hold pages of many people. */
 const OF_MANY =
   `apple.com bsky.app codeberg.org discord.com discord.gg facebook.com github.com gitlab.com google.com
@@ -18,11 +23,60 @@ export function domainOf(address: string | null | undefined): string | null {
 export const isOfMany = (domain: string): boolean =>
   OF_MANY.some((place) => domain === place || domain.endsWith(`.${place}`));
 
-/** Site and domain of whoever names this address as theirs; both null when it is somebody else's. */
-export function ownSite(address: string | null | undefined): {
+interface Site {
   siteUrl: string | null;
   domain: string | null;
-} {
+}
+
+/** Where an address lies; both null on a site of many. */
+export function siteOf(address: string | null | undefined): Site {
   const domain = domainOf(address);
   return domain && !isOfMany(domain) ? { siteUrl: address ?? null, domain } : { siteUrl: null, domain: null };
+}
+
+/**
+ * The same for whoever names this address as theirs. Deeper links have no domain yet: they may lead to a page on a booking
+ * portal, and `ownDomain` looks whose it is.
+ */
+export function ownSite(address: string | null | undefined): Site {
+  const site = siteOf(address);
+  return site.siteUrl && !isFrontPage(site.siteUrl) ? { ...site, domain: null } : site;
+}
+
+const TRACKING = /^(utm_\w+|ref|source|gclid|fbclid|y_source)$/;
+
+function isFrontPage(address: string): boolean {
+  const url = URL.parse(address);
+  const asks = [...(url?.searchParams.keys() ?? [])].some((name) => !TRACKING.test(name));
+  return !asks && /^\/(index\.\w+)?$/.test(url?.pathname ?? '');
+}
+
+type Named = Pick<ProspectCandidate, 'siteUrl' | 'company' | 'name'>;
+
+/** The domain of their site where its front page bears their name; null where it does not, or does not come. */
+export async function ownDomain(
+  { siteUrl, company, name }: Named,
+  context: Pick<ResearchContext, 'httpsGetText' | 'unanswered'>,
+): Promise<string | null> {
+  const { domain } = ownSite(siteUrl);
+  const host = domainOf(siteUrl);
+  if (domain || !host || isOfMany(host)) return domain;
+  const site = openSite(host, context);
+  const { title, description } = readPageWords(await site.read(''));
+  if (!site.isWhole()) {
+    context.unanswered();
+    return null;
+  }
+  const names = [company, name].filter((one) => typeof one === 'string');
+  return names.some((one) => bearsName(title, one) || bearsName(description, one)) ? host : null;
+}
+
+const LEAST_NAME = 3;
+
+/** Branches add their town to the name, and front pages a slogan: "Barber Jones | Cuts and shaves". */
+function bearsName(text: string, name: string): boolean {
+  const [called, said] = [name, text].map(wholeWords);
+  const parts = text.split(/[|–—:·•]|\s-\s/).map(wholeWords);
+  const isPart = (part: string) => part.trim().includes(' ') && called.includes(part);
+  return called.trim().length >= LEAST_NAME && (said.includes(called) || parts.some(isPart));
 }

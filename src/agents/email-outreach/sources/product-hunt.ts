@@ -6,7 +6,7 @@ import { say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
 import { type DiscoveryAdapter, SEARCH_DAYS } from './adapter.ts';
 import { type Launch, readLaunches } from './launch-feed.ts';
-import { domainOf, ownSite } from './own-site.ts';
+import { domainOf, siteOf } from './own-site.ts';
 
 const FEED = 'https://www.producthunt.com/feed';
 const WINDOW = 12;
@@ -54,7 +54,7 @@ export const productHunt: ProductHunt = {
     try {
       for (let hop = 0; url && hop < MOST_HOPS; hop++) {
         url = await linkTarget(url, { headers: REDIRECT_HEADERS, timeoutMs: HOP_MS });
-        if (url && !isProductHunt(url)) return ownSite(withoutTracking(url)).siteUrl;
+        if (url && !isProductHunt(url)) return siteOf(withoutTracking(url)).siteUrl;
       }
     } catch {
       context?.unanswered();

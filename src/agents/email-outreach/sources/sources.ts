@@ -12,7 +12,7 @@ import { hackerNews } from './hacker-news.ts';
 import { productHunt } from './product-hunt.ts';
 
 export type { DiscoveryAdapter } from './adapter.ts';
-export { domainOf, ownSite } from './own-site.ts';
+export { domainOf, ownDomain, ownSite } from './own-site.ts';
 
 export const ADAPTERS = {
   'google-local': googleLocal,

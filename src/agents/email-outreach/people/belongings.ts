@@ -1,0 +1,99 @@
+// What on a site is the business's own, and whose it is. Authorities, booking portals, web designers and happy customers
+// leave names and addresses there, too: patterns collect all of them, and the model says which are which.
+
+import { isNamedAfter } from '../../../email/email.ts';
+import { material, oneLine } from '../../../generation/generation.ts';
+import { isRecord, textIn } from '../../../shared/shared.ts';
+import type { EmailCandidate } from '../addresses.ts';
+import type { Person, ProspectCandidate, ResearchContext, SiteContacts } from '../candidate.ts';
+import { withoutThreats } from '../dossier.ts';
+import { askAbout, roleIn } from './asking.ts';
+import { isNamedIn } from './names.ts';
+
+const MOST_ADDRESSES = 20;
+const MOST_WORDS = 5_000;
+const LONGEST_PROOF = 200;
+
+const SYSTEM = [
+  'You are told what the web site of a business shows, and say which of the names and addresses there are its own.',
+  'Sites also name others: chambers, authorities and arbitration boards; lawyers and data protection officers from outside; the booking portal or platform that a page lies on; whoever built, hosts or photographed the site; customers who are quoted, with their own companies; partners, suppliers, landlords, investors, people in the news. None of these belongs to the business, even where nobody else is named.',
+  'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title, as it stands there>" or null, "words": "<the words that say so, copied>" or null, "addresses": [{"number": <number>, "reader": "<full name>" or null}], "ownsDomain": true or false}',
+  'name: the person who runs this business, such as its owner, founder or managing director. Where several run it together, the first whose full name is stated. Null when no words say it of somebody: never guess.',
+  'addresses: only those at which people of this business read their mail, also at a free mail service. First that of whoever runs it, then others, trainees last. reader: whose it is, by the words beside it or by the address itself; null when that is not clear, or when several share it.',
+  'ownsDomain: false when the site belongs to somebody else, such as a portal, a directory, a newspaper or a platform.',
+];
+
+/**
+ * The contacts without what is others'. `unreadable`: the model answered nothing of use. `unavailable`: it did not
+ * answer, and nobody knows whom a letter would reach.
+ */
+export async function ownContacts(
+  candidate: ProspectCandidate,
+  contacts: SiteContacts,
+  words: string,
+  context: ResearchContext,
+): Promise<SiteContacts | 'unreadable' | 'unavailable'> {
+  const shown = contacts.emails.filter(({ method }) => method !== 'pattern').slice(0, MOST_ADDRESSES);
+  const passages = contacts.passages.map((passage) => withoutThreats(passage)).filter(Boolean);
+  const told = [...passages, ...words.slice(0, MOST_WORDS).split('\n')];
+  const question = questionAbout(candidate, shown, passages, words.slice(0, MOST_WORDS));
+  const answer = await askAbout(context, SYSTEM, question);
+  if (answer === undefined) return 'unavailable';
+  if (!answer || !('name' in answer || 'addresses' in answer)) return 'unreadable';
+  const own = addressesOf(answer.addresses, shown);
+  const owner = personIn(answer, [...told, ...shown.map(({ beside = '' }) => beside)]);
+  const guessed = contacts.emails.filter(({ method }) => method === 'pattern');
+  const ownsDomain = answer.ownsDomain !== false;
+  return { ...contacts, emails: [...own, ...(ownsDomain ? guessed : [])], owner, ownsDomain };
+}
+
+function questionAbout(
+  { company, name, domain, siteUrl, evidence }: ProspectCandidate,
+  emails: EmailCandidate[],
+  passages: string[],
+  words: string,
+): string {
+  const addresses = emails.map(({ email, beside }, index) => {
+    const said = withoutThreats(beside ?? '');
+    return `${index + 1}. ${email}${said ? `, in these words: "${said}"` : ''}`;
+  });
+  const known = [
+    `Business: ${oneLine(company || name || domain || '')}`,
+    evidence && `How it was found:\n${evidence}`,
+    `Its site: ${siteUrl || domain}`,
+    `Addresses there:\n${addresses.join('\n') || 'none'}`,
+    passages.length > 0 && `Where it may name people:\n${passages.map((text) => `- "${text}"`).join('\n')}`,
+    words && `What it says:\n${words}`,
+  ];
+  return `${material(known.filter(Boolean).join('\n\n'))}\n\nWhich of this is the business's own, and who runs it?`;
+}
+
+/** In the order of the answer. Small models give the number alone, or the address. */
+function addressesOf(answer: unknown, shown: EmailCandidate[]): EmailCandidate[] {
+  const own = new Map<string, EmailCandidate>();
+  for (const item of Array.isArray(answer) ? answer : []) {
+    const { number = item, address = item, reader } = isRecord(item) ? item : ({} as Record<string, unknown>);
+    const found =
+      shown[Number(number) - 1] ?? shown.find(({ email }) => email === textIn(address).toLowerCase());
+    if (!found || own.has(found.email)) continue;
+    const name = textIn(reader).trim();
+    const isTheirs = name && (isNamedIn(found.beside ?? '', name) || isNamedAfter(found.email, name));
+    own.set(found.email, isTheirs ? { ...found, reader: name } : found);
+  }
+  return [...own.values()];
+}
+
+const NAME = /^\p{L}[\p{L}\p{N}_'’.-]* \p{L}[\p{L}\p{N}_'’. -]*$/u;
+
+/** Models know founders of other companies as well: only what stands there counts, and those words are kept. */
+function personIn({ name, role, words }: Record<string, unknown>, told: string[]): Person | null {
+  const called = textIn(name).trim();
+  const places = told.filter((line) => isNamedIn(line, called));
+  if (!NAME.test(called) || places.length === 0) return null;
+  const copied = textIn(words).trim();
+  const isCopied = copied && places.some((line) => line.includes(copied));
+  const [last] = called.split(' ').slice(-1);
+  const start = Math.max(0, places[0].toLowerCase().indexOf(last.toLowerCase()) - LONGEST_PROOF / 2);
+  const proof = isCopied ? copied : places[0].slice(start);
+  return { name: called, role: roleIn(role), words: proof.slice(0, LONGEST_PROOF) };
+}

@@ -1,0 +1,33 @@
+// Words of a page around whatever may say who runs a business. Others bear such titles, too, as customers who are quoted do.
+
+import { lowered, readableText } from '../../../generation/generation.ts';
+
+const TITLES = new RegExp(
+  [
+    "founder|founded by|owner|owned by|proprietor|\\bceo\\b|director|principal|run by|\\bi[’']m ",
+    'inhaber|geschäftsführ|gründer|gegründet|vertreten durch|vertretungsberechtigt|verantwortlich|\\bchefin|ich bin ',
+    "gérant|fondat|fondé|dirigeant|directeur|directrice|responsable|je m’appelle|je m'appelle",
+    'titular|propietari|fundador|gerente|administrador|me llamo|proprietári',
+    'titolare|amministratore|rappresentante|mi chiamo',
+    'właściciel|założyciel|prezes|majitel|jednatel|tulajdonos|sahibi|kurucu',
+    'eigenaar|eigenares|oprichter|bestuurder|ägare|grundare|indehaver|\\bejer\\b|omistaja|yrittäjä|innehaver',
+    '代表|店長|オーナー|院長|负责人|創辦人|创始人|대표',
+  ].join('|'),
+  'g',
+);
+const [BEFORE, AFTER] = [90, 130];
+const MOST = 20;
+
+/** `text` as `visibleText` gives it. Those that are `known` from other pages are left out. */
+export function passagesIn(text: string, known: string[]): string[] {
+  const found: string[] = [];
+  let end = 0;
+  for (const { index } of lowered(text).matchAll(TITLES)) {
+    if (known.length + found.length === MOST) break;
+    if (index < end) continue;
+    end = index + AFTER;
+    const passage = readableText(text.slice(Math.max(0, index - BEFORE), end));
+    if (![...known, ...found].includes(passage)) found.push(passage);
+  }
+  return found;
+}
