@@ -25,7 +25,11 @@ export interface PacedQueue<Item> {
   inHand(): Item | undefined;
 }
 
-export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): PacedQueue<Item> {
+/** Where `ownerOf` is given, owners take turns: who comes second does not wait for all that the first one has. */
+export function createPacedQueue<Item>(
+  keyOf: (item: Item) => string | number,
+  ownerOf?: (item: Item) => string,
+): PacedQueue<Item> {
   let items: Item[] = [];
   let current: Item | undefined;
   let isStopped = false;
@@ -35,6 +39,23 @@ export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): 
     items = items.filter((item) => !withdrawn.includes(item));
     return withdrawn;
   };
+
+  /** Behind as many of the others as its owner has before it. */
+  function placeFor(item: Item): number {
+    if (!ownerOf) return items.length;
+    const before = new Map<string, number>();
+    const count = (other: Item) => {
+      const owner = ownerOf(other);
+      const turns = before.get(owner) ?? 0;
+      before.set(owner, turns + 1);
+      return turns;
+    };
+    if (current !== undefined) count(current);
+    const turns = items.map(count);
+    const own = before.get(ownerOf(item)) ?? 0;
+    const place = turns.findIndex((turn) => turn > own);
+    return place < 0 ? items.length : place;
+  }
 
   async function workThrough(work: (item: Item) => Promise<number>): Promise<void> {
     try {
@@ -55,7 +76,7 @@ export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): 
       const key = keyOf(item);
       if (current !== undefined && keyOf(current) === key) isStopped = false;
       if ([current, ...items].some((other) => other !== undefined && keyOf(other) === key)) return false;
-      items.push(item);
+      items.splice(placeFor(item), 0, item);
       return true;
     },
     workOff(work) {

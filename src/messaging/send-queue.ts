@@ -52,7 +52,11 @@ export type SendQueue = ReturnType<typeof createSendQueue>;
 
 export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
-  const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
+  const queue = createPacedQueue<Waiting>(
+    ({ messageId }) => messageId,
+    // The limits of an account would otherwise leave nothing to the second agent, day after day.
+    ({ agentId }) => agentId,
+  );
   /** Those that the user writes in when their turn comes. They join the queue again afterwards. */
   const open = new Map<number, Waiting>();
   /** By site. */

@@ -47,3 +47,18 @@ test('an error ends the work and loses nothing that waits', async () => {
   await queue.workOff(async () => 0);
   expect(queue.waiting()).toEqual([]);
 });
+
+test('owners take turns, whoever came first', async () => {
+  const queue = createPacedQueue<string>(
+    (name) => name,
+    ([owner]) => owner,
+  );
+  const done: string[] = [];
+  ['a1', 'a2', 'a3', 'a4', 'b1'].forEach(queue.add);
+  await queue.workOff(async (name) => {
+    if (name === 'a1') ['b2', 'c1'].forEach(queue.add);
+    done.push(name);
+    return 0;
+  });
+  expect(done).toEqual(['a1', 'b1', 'c1', 'a2', 'b2', 'a3', 'a4']);
+});

@@ -272,20 +272,20 @@ test('all agents of an account share its day, with what the user sends by hand',
     writer('b', { dailyProspectGoal: 3 }),
     writer('c', { dailyProspectGoal: 3, twitterHandle: 'otto' }),
   ]);
-  const [byHand, ...messageIds] = draft(['mila', 'otto', 'pia']);
-  await ask('outreach-mark-sent', { agentId: 'a', messageId: byHand });
+  const [first, second, ...messageIds] = draft(['mila', 'nora', 'otto', 'pia']);
+  for (const messageId of [first, second]) await ask('outreach-mark-sent', { agentId: 'a', messageId });
   await ask('outreach-approve', { agentId: 'a', messageIds });
   await ask('outreach-send-all', { agentId: 'a' });
   await ask('outreach-send-now', { agentId: 'b', messageId: draft(['rik'], { agentId: 'b' })[0] });
   await ask('outreach-send-now', { agentId: 'c', messageId: draft(['sam'], { agentId: 'c' })[0] });
   expect(await progress()).toEqual([
     'otto sent',
-    'pia sent',
     'rik Daily DM limit (3) reached. That is your own setting; you can raise it up to 25. 1 draft kept for tomorrow.',
     'sam sent',
+    'pia sent',
   ]);
   expect(site.received).toHaveLength(3);
-  expect(await ask('outreach-stats', { agentId: 'b' })).toMatchObject({ sentToday: 3, remainingSends: 0 });
+  expect(await ask('outreach-stats', { agentId: 'b' })).toMatchObject({ sentToday: 4, remainingSends: 0 });
 });
 
 test('after two messages that nobody saw arrive only those leave that the user asks for', async () => {
