@@ -151,7 +151,7 @@ function ownIn(user: string): string {
   const domain = /^Its site: https?:\/\/(?:www\.)?([^/\s]+)/m.exec(user)?.[1];
   const addresses = Array.from(user.matchAll(/^(\d+)\. \S+@([\w.-]+\w)/gm))
     .filter(([, , host]) => host === domain)
-    .map(([, number]) => ({ number: Number(number), reader: null }));
+    .map(([, number]) => ({ number: Number(number), whose: 'own' }));
   const isInkpot = user.includes('Lea Marsh runs Inkpot');
   return JSON.stringify({
     name: isInkpot ? 'Lea Marsh' : null,

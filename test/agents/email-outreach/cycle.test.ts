@@ -196,6 +196,20 @@ it.each([
   expect(agent.drafts()).toHaveLength(2);
 });
 
+it.each([new Error('LLM timeout'), 'All of them, I think.'])(
+  'writes to nobody while the model does not say whose the addresses are: %s',
+  async (answer) => {
+    const agent = agentWith(TWO);
+    const { own } = agent.answers;
+    agent.answers.own = answer;
+    await agent.run({ force: true });
+    expect(agent.drafts()).toEqual([]);
+    agent.answers.own = own;
+    await agent.run({ force: true });
+    expect(agent.drafts()).toHaveLength(2);
+  },
+);
+
 it('learns nothing about the model from a site that is down', async () => {
   const agent = agentWith({ 'one-practice.org': '', 'down-practice.org': '', 'two-practice.org': '' });
   agent.web['https://down-practice.org'] = new Error('request timeout');

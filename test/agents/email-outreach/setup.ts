@@ -28,7 +28,10 @@ export const ownedBy = (name: string | null) => (prompt: string) =>
   JSON.stringify({
     name,
     role: name && 'owner',
-    addresses: Array.from(prompt.matchAll(/^(\d+)\. \S+@/gm), ([, number]) => ({ number: Number(number) })),
+    addresses: Array.from(prompt.matchAll(/^(\d+)\. \S+@/gm), ([, number]) => ({
+      number: Number(number),
+      whose: 'own',
+    })),
   });
 
 export const LETTER = JSON.stringify({

@@ -17,9 +17,9 @@ const LONGEST_PROOF = 200;
 const SYSTEM = [
   'You are told what the web site of a business shows, and say which of the names and addresses there are its own.',
   'Sites also name others: chambers, authorities and arbitration boards; lawyers and data protection officers from outside; the booking portal or platform that a page lies on; whoever built, hosts or photographed the site; customers who are quoted, with their own companies; partners, suppliers, landlords, investors, people in the news. None of these belongs to the business, even where nobody else is named.',
-  'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title, as it stands there>" or null, "words": "<the words that say so, copied>" or null, "addresses": [{"number": <number>, "reader": "<full name>" or null}], "ownsDomain": true or false}',
+  'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title, as it stands there>" or null, "words": "<the words that say so, copied>" or null, "addresses": [{"number": <number>, "whose": "own" or "<who else, in a few words>", "reader": "<full name>" or null}], "ownsDomain": true or false}',
   'name: the person who runs this business, such as its owner, founder or managing director. Where several run it together, the first whose full name is stated. Null when no words say it of somebody: never guess.',
-  'addresses: only those at which people of this business read their mail, also at a free mail service. First that of whoever runs it, then others, trainees last. reader: whose it is, by the words beside it or by the address itself; null when that is not clear, or when several share it.',
+  'addresses: one entry for each address. First that of whoever runs the business, then those of others there, trainees last. whose: "own" only where people of this business read their mail, also at a free mail service. reader: the person whose inbox it is, by the words beside it or by the address itself; null when that is not clear, or when several share it.',
   'ownsDomain: false when the site belongs to somebody else, such as a portal, a directory, a newspaper or a platform.',
 ];
 
@@ -68,14 +68,19 @@ function questionAbout(
   return `${material(known.filter(Boolean).join('\n\n'))}\n\nWhich of this is the business's own, and who runs it?`;
 }
 
-/** In the order of the answer. Small models give the number alone, or the address. */
+/** In the order of the answer. Small models give the address in place of its number. */
 function addressesOf(answer: unknown, shown: EmailCandidate[]): EmailCandidate[] {
   const own = new Map<string, EmailCandidate>();
   for (const item of Array.isArray(answer) ? answer : []) {
-    const { number = item, address = item, reader } = isRecord(item) ? item : ({} as Record<string, unknown>);
+    const {
+      number,
+      address = number,
+      whose,
+      reader,
+    } = isRecord(item) ? item : ({} as Record<string, unknown>);
     const found =
       shown[Number(number) - 1] ?? shown.find(({ email }) => email === textIn(address).toLowerCase());
-    if (!found || own.has(found.email)) continue;
+    if (!found || !/^own\b/i.test(textIn(whose)) || own.has(found.email)) continue;
     const name = textIn(reader).trim();
     const isTheirs = name && (isNamedIn(found.beside ?? '', name) || isNamedAfter(found.email, name));
     own.set(found.email, isTheirs ? { ...found, reader: name } : found);

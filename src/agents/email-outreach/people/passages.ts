@@ -4,7 +4,7 @@ import { lowered, readableText } from '../../../generation/generation.ts';
 
 const TITLES = new RegExp(
   [
-    "founder|founded by|owner|owned by|proprietor|\\bceo\\b|director|principal|run by|\\bi[’']m ",
+    "founder|founded by|owner|owned by|proprietor|\\bceo\\b|dire[ck]tor|dirett|principal|run by|\\bi[’']m ",
     'inhaber|geschäftsführ|gründer|gegründet|vertreten durch|vertretungsberechtigt|verantwortlich|\\bchefin|ich bin ',
     "gérant|fondat|fondé|dirigeant|directeur|directrice|responsable|je m’appelle|je m'appelle",
     'titular|propietari|fundador|gerente|administrador|me llamo|proprietári',
