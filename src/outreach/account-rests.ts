@@ -2,7 +2,7 @@
 // agent hears of it enters it here, and whatever would go there asks here.
 
 import type { LoginPlatform } from '../browser/browser.ts';
-import { DAY, HOUR, MINUTE, type Ms } from '../shared/shared.ts';
+import { DAY, HOUR, MINUTE, type Ms, mayBeSameName } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { accountKey } from './handles.ts';
 
@@ -68,7 +68,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
     restOf(site: string, account: string, reasons: readonly RestReason[]): Rest | undefined {
       const rests: Rest[] = open()
         .all<Rest & { account: string }>(CURRENT, site, clock())
-        .filter((rest) => mayBeSame(rest.account, accountKey(account)))
+        .filter((rest) => !account || !rest.account || mayBeSameName(rest.account, accountKey(account)))
         .map(({ why, until }) => ({ why, until }));
       if (reasons.includes('unseen')) rests.push({ why: 'unseen', until: unseenUntil(site, account) });
       return rests
@@ -82,13 +82,6 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
 /** Rests that began while the clock was ahead begin now: else they would last until that day. */
 export function moveRests(db: Database, now: Ms): void {
   db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
-}
-
-/** People write their name in part where a site shows it in full. */
-function mayBeSame(one: string, other: string): boolean {
-  if (!one || !other) return true;
-  const [words, others] = [one, other].map((name) => name.split(/\s+/));
-  return words.every((word) => others.includes(word)) || others.every((word) => words.includes(word));
 }
 
 const ENTER = `

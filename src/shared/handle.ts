@@ -9,6 +9,15 @@ export function normHandle(handle: unknown): string {
     .toLowerCase();
 }
 
+/** People write "Ada" or "Ada L." where a site shows their name in full. A handle is one word, and has to be the same. */
+export function mayBeSameName(one: string, other: string): boolean {
+  const [words, others] = [one, other].map((name) => normHandle(name).split(/\s+/));
+  const isInitial = (word: string, all: string[]) => all.length > 1 && /^\p{L}\.?$/u.test(word);
+  const areIn = (some: string[], all: string[]) =>
+    some.every((word) => all.includes(word) || (isInitial(word, some) && all.some((o) => o[0] === word[0])));
+  return areIn(words, others) || areIn(others, words);
+}
+
 /**
  * The slug in the address or path of a LinkedIn profile, decoded and in lower case; undefined for
  * anything else, a bare word included.

@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { linkedinSlug, mayBeSameName, normHandle } from '../shared/shared.ts';
 import { SendError } from './outgoing.ts';
 import type { Sighting } from './own-list.ts';
 import { type Action, actOnPage } from './page-functions.ts';
@@ -24,6 +25,8 @@ export interface ShownComment {
 
 /** How a site shows what people say to a post. */
 export interface Comments {
+  /** People have their full names there, of which the agent's settings may hold a part, or the address of the profile. */
+  hasFullNames?: true;
   /** The post is there and its first comments, where it has any. */
   areDrawn(page: Page): Promise<boolean>;
   /** Those that the page shows. */
@@ -40,12 +43,13 @@ export interface CommentOptions {
 /** Throws when the user has commented there by hand. */
 export async function demandNoComment(
   page: Page,
-  { areDrawn, read }: Comments,
+  comments: Comments,
   { own, mustBeSure = false }: CommentOptions,
 ): Promise<void> {
+  const { areDrawn, read } = comments;
   // On a slow page nobody would seem to have commented.
   await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
-  const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own)));
+  const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own, comments)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
   if (isThere === undefined && mustBeSure) {
     throw new SendError('The site does not show whether you have commented there already.', 'unverified');
@@ -55,17 +59,18 @@ export async function demandNoComment(
 /** Whether the account has said that below the post, which is shown. Others may have said the same. */
 export async function findAmongComments(
   page: Page,
-  { areDrawn, read }: Comments,
+  comments: Comments,
   own: string,
   text: string,
 ): Promise<Sighting> {
+  const { areDrawn, read } = comments;
   if (!wordsOf(text)) return 'cannot-tell';
   const isDrawn = await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
   let isSaid = false;
   const isThere = await unfoldUntil(page, async () => {
     const same = (await read(page)).filter((comment) => holdsText(text, comment.text));
     isSaid ||= same.length > 0;
-    return same.some(isBy(own));
+    return same.some(isBy(own, comments));
   });
   if (isThere) return {};
   const isKnown = isDrawn && isThere === false && (own !== '' || !isSaid);
@@ -73,8 +78,14 @@ export async function findAmongComments(
 }
 
 /** Names are not unique: better no comment than a second one. */
-const isBy = (own: string) => (comment: ShownComment) =>
-  comment.isOwn === true || (own !== '' && comment.author.toLowerCase() === own.toLowerCase());
+function isBy(own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) {
+  const plain = (name: string) => name.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+  const isOwnName = (author: string) =>
+    hasFullNames
+      ? mayBeSameName(plain(author), plain(linkedinSlug(own) ?? own))
+      : normHandle(author) === normHandle(own);
+  return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isOwnName(author));
+}
 
 /** Looks among more and more comments; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {

@@ -6,7 +6,7 @@ import { DAY } from '../../src/shared/shared.ts';
 import { hurry, setTimeout as later } from '../doubles/hurry.ts';
 import { openThreads } from '../sites/threads-setup.ts';
 import { openX } from '../sites/x-setup.ts';
-import { type Answerer, SITES } from './six-sites.ts';
+import { type Answerer, as, SITES } from './six-sites.ts';
 import { threadsAgent } from './threads-setup.ts';
 import { xAgent } from './x-setup.ts';
 
@@ -99,3 +99,26 @@ test.each([
   expect(found).toMatchObject({ alreadyPosted: true, postUrl: expect.stringContaining(id) });
   expect(feed.by('ada')).toHaveLength(31);
 });
+
+test.each(SITES.filter(([name]) => ['Instagram', 'Facebook', 'LinkedIn'].includes(name)))(
+  'on %s a text is found by the name in the settings where no page tells who is logged in',
+  async (name, open) => {
+    await using site = await open();
+    const { page, context, answerer, answers, answer } = site;
+    await page.evaluateOnNewDocument(() => {
+      addEventListener('DOMContentLoaded', () => {
+        const telling = 'header, nav, aside, script[type="application/json"]';
+        for (const part of document.querySelectorAll(telling)) part.remove();
+      });
+    });
+    hurry(page);
+    const { agent } = answerer();
+    const written = answerer(as(name === 'Instagram' ? '@Ada' : 'Ada L.', agent));
+    sendUnseen(written, CONGRATULATIONS);
+    answer('ada', CONGRATULATIONS);
+    await later(DAY);
+    const item = { id: 'i', type: 'reply', content: CONGRATULATIONS, context } as const;
+    expect(await written.publish(item)).toMatchObject({ alreadyPosted: true });
+    expect(answers()).toHaveLength(1);
+  },
+);

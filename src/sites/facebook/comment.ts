@@ -56,7 +56,7 @@ export async function findComment(page: Page, url: string, text: string, own: st
   return findAmongComments(page, comments, own, text);
 }
 
-const comments: Comments = { areDrawn: openComments, read: readComments };
+const comments: Comments = { hasFullNames: true, areDrawn: openComments, read: readComments };
 
 async function openPost(page: Page, url: string): Promise<void> {
   if (!url) throw new SendError('no permalink for this post', 'not-ready');

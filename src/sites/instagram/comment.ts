@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
-import { messageOf } from '../../shared/shared.ts';
+import { messageOf, normHandle } from '../../shared/shared.ts';
 import {
   type CommentOptions,
   type Comments,
@@ -126,7 +126,7 @@ async function confirm(page: Page, box: Editor, text: string, own: string): Prom
     return left !== '' && lettersOf(left) === lettersOf(text);
   };
   const isOurs = (comment: ShownComment) =>
-    holdsText(text, comment.text) && (!own || comment.author === own.toLowerCase());
+    holdsText(text, comment.text) && (!own || comment.author === normHandle(own));
   const isShown = async () => !lettersOf(text) || (await comments.read(page)).some(isOurs);
   const isThere = await waitFor(async () => !(await isLeft()) && (await isShown()), { ms: CONFIRM_MS });
   if (isThere) return;

@@ -73,6 +73,7 @@ export async function findComment(page: Page, postUrl: string, text: string, own
 }
 
 const comments: Comments = {
+  hasFullNames: true,
   areDrawn: (page) => findElement(page, findOpener).then((opener) => opener !== null),
   read: (page) => readPage(page, readComments),
 };
