@@ -4,8 +4,8 @@ import { lowered, readableText } from '../../../generation/generation.ts';
 
 const TITLES = new RegExp(
   [
-    "founder|founded by|owner|owned by|proprietor|\\bceo\\b|dire[ck]tor|dirett|principal|run by|\\bi[’']m ",
-    'inhaber|geschäftsführ|gründer|gegründet|vertreten durch|vertretungsberechtigt|verantwortlich|\\bchefin|ich bin ',
+    "founder|founded by|owner|owned by|proprietor|\\bceo\\b|dire[ck]tor|dirett|manager|principal|run by|\\bi[’']m ",
+    'inhaber|geschäftsführ|gründer|gegründet|vertreten durch|vertretungsberechtigt|verantwortlich|leitet|leitung|vorsitz|\\bchefin|ich bin ',
     "gérant|fondat|fondé|dirigeant|directeur|directrice|responsable|je m’appelle|je m'appelle",
     'titular|propietari|fundador|gerente|administrador|me llamo|proprietári',
     'titolare|amministratore|rappresentante|mi chiamo',
