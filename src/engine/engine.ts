@@ -2,6 +2,7 @@
 // all on record.
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
+import type { FirstReader } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -82,7 +83,6 @@ export {
   confirmAccount,
   type Gate,
   heedSite,
-  isLeftToUser,
   LEFT_TO_USER,
   limitReached,
   MAY_BE_OUT,
@@ -118,6 +118,8 @@ export interface EngineOptions {
   /** Nobody could see or stop what agents do. */
   isSignedOut?(): boolean;
   activity: RunServices['activity'];
+  /** Reads what nobody else reads before it is public. */
+  firstReader: FirstReader;
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle: RunDraftCycle;
   /** False when the draft was not kept. */
@@ -265,6 +267,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       return options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
     },
     accountBook: book,
+    firstReader: options.firstReader,
     adoptStates: adoptStates(host.store, modules, book),
     openGate: createGate(host, {
       book,

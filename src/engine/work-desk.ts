@@ -2,11 +2,12 @@
 // own. Nobody else does.
 
 import type { AgentBrowser } from '../browser/browser.ts';
+import type { FirstReader } from '../generation/generation.ts';
 import type { AccountBook } from '../outreach/outreach.ts';
 import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
-import { heedSite, type OpenGate } from './way-out/way-out.ts';
+import { heedSite, type OpenGate, ownTexts } from './way-out/way-out.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './work.ts';
 
 export interface WorkServices {
@@ -14,6 +15,7 @@ export interface WorkServices {
   browser: Pick<AgentBrowser, 'launchOrConnectBrowser'>;
   keepForReview(agent: Agent, draft: NewDraft): boolean;
   accountBook: AccountBook;
+  firstReader: FirstReader;
   /** Whom and what the agents of its site answered before there was that book is entered there first. */
   adoptStates(agent: Agent): void;
   openGate: OpenGate;
@@ -28,6 +30,12 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
     const { options, emit, purpose, shouldStop, onStall } = wishes;
     const context = buildAgentContext(agent, options);
     services.adoptStates(agent);
+    const config = {
+      ...(purpose ? session.withTarvoAi(context.config, purpose) : context.config),
+      shouldStop,
+      onStall,
+    };
+    const { persona } = context;
     return {
       agentId,
       platform,
@@ -36,12 +44,9 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       gate: services.openGate(agent, wishes),
       stateFile: store.getStateFile(agentId, platform),
       memoryFile: store.getMemoryFile(agentId),
-      persona: context.persona,
-      config: {
-        ...(purpose ? session.withTarvoAi(context.config, purpose) : context.config),
-        shouldStop,
-        onStall,
-      },
+      persona,
+      config,
+      readFirst: (text) => services.firstReader(text, { own: ownTexts({ persona, config }), config }),
       emit: emit ?? tell(agentId),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };

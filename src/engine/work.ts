@@ -35,6 +35,8 @@ export interface Work<Config = AnyConfig> {
    * post is not offered again. False when it was not kept, since too many wait. Absent: nobody reads drafts.
    */
   keepForReview?(draft: NewDraft): boolean;
+  /** Reads a text that nobody else reads; what keeps it from going out, as in "promises something", else nothing. */
+  readFirst(text: string): Promise<string>;
   /** What leaves the accounts of the user, over all agents. */
   book: AccountBook;
   /** Asked before anything leaves. */

@@ -3,6 +3,7 @@
 
 export { createBadHours } from './bad-hours.ts';
 export * from './company/company.ts';
+export { createFirstReader, type FirstReader } from './first-reader.ts';
 export * from './github/github.ts';
 export { bearer, exchange, withoutSecret } from './http.ts';
 export * from './json.ts';

@@ -9,6 +9,7 @@ import { createEmail } from '../email/email.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
+  createFirstReader,
   createGithubRequests,
   createLearning,
   createLlm,
@@ -172,6 +173,7 @@ export async function compose(surroundings: Surroundings) {
     activity,
     isPaused,
     isSignedOut: account.isSignedOut,
+    firstReader: createFirstReader(models.chatFor('first-reader')),
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
     plannedToday: (...kind) => backlog.plannedToday(...kind),

@@ -39,14 +39,14 @@ const commented = () => setup.facebook.by('ada').map(({ parent }) => parent);
 
 test('a promise that nobody has read waits for the user, and its post is not tried again', async () => {
   const agent = facebookAgent(setup, { commentsPerCycle: 1 });
-  agent.answers.comment = 'Confirmed: the next repair is free.';
+  agent.answers.comment = 'Confirmed: free, for life.';
   await agent.run();
   const [mila] = posts;
   expect(commented()).toEqual([]);
   expect(agent.drafts).toMatchObject([
     {
       type: 'comment',
-      content: 'Confirmed: the next repair is free.',
+      content: 'Confirmed: free, for life.',
       context: { postUrl: address(mila), postKey: `fb:${mila.id}`, unreadBecause: 'promises something' },
     },
   ]);

@@ -35,7 +35,7 @@ const written = () => setup.threads.by('ada').map(({ text, parent }) => ({ text,
 
 test('a post that promises something waits for the user, and takes its turn like any other', async () => {
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['first customers'] });
-  agent.answers.post = 'Everybody who answers gets a discount.';
+  agent.answers.post = 'Sure, take a year on me.';
   await agent.run();
   expect(written()).toEqual([]);
   const content = agent.answers.post;

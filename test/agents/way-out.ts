@@ -7,6 +7,7 @@ import { createGate, type GateOptions } from '../../src/engine/way-out/way-out.t
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import { type Agent, accountOf } from '../../src/shared/shared.ts';
 import type { Store } from '../../src/store/store.ts';
+import { firstReader } from '../doubles/first-reader.ts';
 
 /** Nobody saw the last two texts of the account arrive, whichever agent sent them. */
 export function loseTwo(book: AccountBook, account: { site: string; account: string }): void {
@@ -20,7 +21,7 @@ export function wayOut(
   agent: Agent,
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
-): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate'> {
+): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst'> {
   const store = {
     loadAgents: () => [agent],
     getStateFile: () => stateFile,
@@ -39,5 +40,11 @@ export function wayOut(
       dailyCapFor: (...asked) => dailyCapFor({ store, modules, book, plannedToday: () => 0 }, ...asked),
     },
   );
-  return { platform: agent.platform, ownAccount: accountOf(agent), book, gate: openGate(agent, options) };
+  return {
+    platform: agent.platform,
+    ownAccount: accountOf(agent),
+    book,
+    gate: openGate(agent, options),
+    readFirst: (text) => firstReader(text, { own: [], config: {} }),
+  };
 }

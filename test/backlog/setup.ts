@@ -23,6 +23,7 @@ import {
   todayKey,
 } from '../../src/shared/shared.ts';
 import { readJson, writeJson } from '../../src/store/store.ts';
+import { firstReader } from '../doubles/first-reader.ts';
 import { signOut } from '../engine/setup.ts';
 import { temporaryFolder, temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
@@ -181,6 +182,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
   function start() {
     const outreach = temporaryOutreach(folder);
     const engine = createEngine(host, {
+      firstReader,
       modules,
       browser,
       activity,

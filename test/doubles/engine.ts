@@ -4,6 +4,7 @@ import type { AgentBrowser } from '../../src/browser/browser.ts';
 import { type AgentModule, createActivity, createEngine } from '../../src/engine/engine.ts';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import { createStore, type Host } from '../../src/store/store.ts';
+import { firstReader } from './first-reader.ts';
 
 /** Its Threads agents work as given; everything it keeps lies in the folder. */
 export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModule['runCycle']>) {
@@ -23,6 +24,7 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
   const outreach = openOutreach(userDataDir);
   const activity = createActivity(host, { outreach });
   const engine = createEngine(host, {
+    firstReader,
     modules: { 'threads-reply': module as never },
     browser,
     outreach,

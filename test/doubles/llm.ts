@@ -1,9 +1,10 @@
 // The language model services in one loopback server: OpenAI and its kind, Anthropic, Ollama and the
 // maker's backend. It refuses what the real ones refuse, keeps every request, and answers what the
-// test says, by default "Fine.".
+// test says, by default "Fine.". Where it is asked whether a finished text is ready, the list in `first-reader.ts` answers.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { answerFirstReader } from './first-reader.ts';
 import { PICTURE } from './picture.ts';
 
 export interface ModelRequest {
@@ -88,6 +89,8 @@ async function serve(double: LlmDouble, incoming: IncomingMessage, response: Ser
   if (!form) return send(response, json({ detail: 'Not Found' }, 404));
   const body = JSON.parse(await text(incoming));
   const request = { form, path, headers, body, ...readMessages(form, body) };
+  const judged = answerFirstReader(request.user);
+  if (judged) return send(response, json(inForm(request, judged)));
   double.requests.push(request);
   const complaint = complaintOf(request);
   const reply = complaint

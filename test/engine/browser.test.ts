@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
 import { createActivity, createEngine, type Engine } from '../../src/engine/engine.ts';
 import { type Application, openApplication } from '../browser/harness.ts';
+import { firstReader } from '../doubles/first-reader.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { module, signOut } from './setup.ts';
 
@@ -33,6 +34,7 @@ function engineFor(work: (page: Page) => unknown): Engine {
   const activity = createActivity(application.host, { outreach });
   onTestFinished(activity.close);
   return createEngine(application.host, {
+    firstReader,
     modules: { 'email-outreach': agentModule as never },
     // On a busy machine a picture can come too late, which is not what is tried here.
     browser: { ...browser, getPaintingAgentPage: browser.getAgentPage },

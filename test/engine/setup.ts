@@ -12,6 +12,7 @@ import {
 } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import type { Host } from '../../src/store/store.ts';
+import { firstReader } from '../doubles/first-reader.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
@@ -82,6 +83,7 @@ export function engine({
   const runs: (Partial<RunEnd> & RunStart)[] = [];
   const find = (runId: string) => runs.find((run) => run.runId === runId);
   const service = createEngine(host, {
+    firstReader,
     modules: { 'threads-reply': module(runCycle), ...modules } as AgentModules,
     browser: browser as unknown as AgentBrowser,
     outreach: temporaryOutreach(),

@@ -10,6 +10,7 @@ import {
 } from '../../src/engine/engine.ts';
 import { createMessaging } from '../../src/messaging/messaging.ts';
 import type { Agent, AnswerOf, Channel, Handler, PayloadOf } from '../../src/shared/shared.ts';
+import { firstReader } from '../doubles/first-reader.ts';
 import { signOut } from '../engine/setup.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
@@ -67,6 +68,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   } as unknown as AgentBrowser;
   const pause = { isPaused: false, isSignedOut: false };
   const engine = createEngine(host, {
+    firstReader,
     modules,
     browser,
     outreach,

@@ -1,7 +1,7 @@
 // What several agents share: their work at hand and their memory of what they did, the wait for a login, texts
 // to stay away from, writing within the style rules, and bringing a text out once.
 
-export { confirmAccount, isLeftToUser } from '../../engine/engine.ts';
+export { confirmAccount } from '../../engine/engine.ts';
 export { plainText } from '../../generation/generation.ts';
 export { heedLimit, restMinutes, siteRestsUntil, whySiteRests } from './account-rest.ts';
 export { type Answering, answerTargets } from './answering.ts';

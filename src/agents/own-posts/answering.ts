@@ -2,7 +2,7 @@
 // to be published.
 
 import { type AgentTools, limitReached, type NewDraft, type PageWork, restFor } from '../../engine/engine.ts';
-import { createBadHours, delicateParts, USELESS_MODEL } from '../../generation/generation.ts';
+import { createBadHours, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type Agent,
   accountOn,
@@ -76,7 +76,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         if (!(await isUnanswered(work, watch, post, reply))) continue;
         const text = await write(work, watch, conversation, reply);
         if (!text) continue;
-        const unreadBecause = watch.exclusions.automatic ? delicateParts(text).join(', and ') : '';
+        const unreadBecause = watch.exclusions.automatic ? await work.readFirst(text) : '';
         const item = itemOf(watch, post, reply, { text, flag, unreadBecause });
         if (item.context.automatic) {
           settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));

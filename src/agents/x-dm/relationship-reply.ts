@@ -9,7 +9,6 @@ import {
   type NewDraft,
   type Target,
 } from '../../engine/engine.ts';
-import { delicateParts } from '../../generation/generation.ts';
 import {
   type Agent,
   draftsCap,
@@ -73,6 +72,8 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     if (!chosen?.reason) return;
     const written = await replies.answers?.write(work, chosen);
     const text = written?.text ?? '';
+    const isRead = runMode(replier) === 'review';
+    const unreadBecause = text && !isRead ? await work.readFirst(text) : '';
     const now = findAgent(store, agentId);
     const isWanted =
       // Whoever waited too long for the model has lost the page, and the next one is somebody else's.
@@ -81,7 +82,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       now?.engageBeforeMessaging === true &&
       replyAgentOf(store.loadAgents(), now)?.id === replier.id;
     if (!text || ASKS_BACK.test(text) || !isWanted) return;
-    await bringOn(relationship, replier.id, chosen, text);
+    await bringOn(relationship, replier.id, { ...chosen, text, isRead, unreadBecause });
   };
 
   function hasMet(account: string, handle: string): boolean {
@@ -132,9 +133,9 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
   async function bringOn(
     relationship: XRelationship,
     replierId: string,
-    { id: postId, reason: selectionReason, context }: Target,
-    content: string,
+    reply: Target & { text: string; isRead: boolean; unreadBecause: string },
   ): Promise<void> {
+    const { id: postId, reason: selectionReason, context, text: content, isRead, unreadBecause } = reply;
     const { account, handle, agent_id: agentId } = relationship;
     const id = `${replierId}-relationship-${account}-${handle}`;
     const attempt = book().beginAction(relationship, 'reply');
@@ -143,7 +144,12 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       id,
       type: 'reply',
       content,
-      context: { ...context, relationship: { account, handle, agentId, attempt }, source: 'dm-outreach' },
+      context: {
+        ...context,
+        relationship: { account, handle, agentId, attempt },
+        source: 'dm-outreach',
+        ...(unreadBecause && { unreadBecause }),
+      },
     };
     const known = { id, agentId: replierId, postId, attempt };
     const enter = (reply: XRelationship['reply'], more: Partial<XRelationship> = {}) =>
@@ -163,7 +169,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
 
     const replier = findAgent(store, replierId);
     if (!replier || !mayGoOn(relationship)) return;
-    if (runMode(replier) === 'review' || delicateParts(content).length > 0) {
+    if (isRead || unreadBecause || runMode(replier) === 'review') {
       if (drafts.persistDraft(replierId, draft, { cap: draftsCap(replier) })) {
         book().finishAction(attempt, 'queued');
         enter({ ...known, status: 'queued' });

@@ -66,7 +66,7 @@ export async function bringOut<Config, Own extends AgentState>(
     const holder = work.book.holderOf(claim, { onlySent: way !== 'run' });
     if (holder) throw alreadyAnswered(claim, holder);
     work.gate.ask(item.type, account);
-    if (way === 'run' && isLeftToUser(work, item)) {
+    if (way === 'run' && (await isLeftToUser(work, item))) {
       if (item.type === 'post') books.setAside();
       throw new SendError('It waits for your review.', LEFT_TO_USER);
     }

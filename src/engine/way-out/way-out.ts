@@ -20,4 +20,3 @@ export { createOpenTexts, type OpenTexts } from './open-texts.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';
 export { ownTexts } from './own-texts.ts';
 export { ACCOUNT_RESTS, askForRest, heedSite, type RestNow, restFor, siteRestFor } from './rest.ts';
-export { isLeftToUser } from './review.ts';

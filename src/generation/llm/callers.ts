@@ -29,7 +29,8 @@ export type LlmCaller =
   | 'linkedin-comment'
   | 'linkedin-post'
   | 'direct-message'
-  | 'email';
+  | 'email'
+  | 'first-reader';
 
 export const callers: Record<LlmCaller, CallerSettings> = {
   reddit: publicWriter(250),
@@ -41,6 +42,7 @@ export const callers: Record<LlmCaller, CallerSettings> = {
   'linkedin-post': publicWriter(500),
   'direct-message': agent({ maxTokens: 400, temperature: 0.6 }),
   email: agent({ maxTokens: 500, temperature: 0.6 }),
+  'first-reader': agent({ maxTokens: 100, temperature: 0 }),
 };
 
 const asked = { maxTokens: 400, temperature: 0.8 };

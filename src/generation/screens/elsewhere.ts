@@ -29,7 +29,6 @@ const CALLS = [
   // Accounts by their bare names.
   anyCase(`\\b(?:${MESSENGER})(?: id| handle| name)?: ?${HANDLE}(?=[.!,)]|$)`),
   anyCase(`\\bmy (?:insta(?:gram)?|ig|${MESSENGER}) is ${HANDLE}(?=[.!,)]|$)`),
-  anyCase('\\b(?:auf|per|über|por|en|sur|su|em|op|na) (?:telegram|whatsapp|wechat)\\b'),
   `(?:微信号?|телеграмм?е?|телеге?|тг|텔레그램|카톡)[: ：]*${HANDLE}`,
   anyCase('\\bfind (?:me|us|them|it) (?:on|under)\\b|\\bscan (?:the|my|our|this) (?:qr )?code'),
   anyCase('\\b(?:to|me|us|mail|is|reach) (?:\\w+ )?[\\w.]+ at (?:gmail|outlook|hotmail|yahoo|icloud|gmx)\\b'),

@@ -2,6 +2,6 @@
 // one on what the model wrote, before anybody else does.
 
 export { botchedParts, isRepeated } from './botched.ts';
-export { delicateParts, isHostile } from './delicate.ts';
+export { isHostile } from './hostile.ts';
 export { outgoingViolations } from './outgoing.ts';
 export { hasSecurityThreat } from './threats.ts';

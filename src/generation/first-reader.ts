@@ -1,0 +1,89 @@
+// The first reader of a text that nobody else reads before it is public. The model sees the finished text alone, as
+// strangers will, and not the post or the instructions that led to it.
+
+import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
+import type { LlmChat } from './llm/llm.ts';
+import { earlierTexts, material } from './prompts/material.ts';
+import { callsElsewhere } from './screens/elsewhere.ts';
+
+/** What the model can object to, and how the user reads it after "because it". */
+const OBJECTIONS = {
+  ASIDE: {
+    asks: 'its writer talks to whoever ordered the text, not to its readers: about the task, the instructions, the draft, or whether there is anything to answer. Or it talks as an AI, or holds a gap to be filled in, a label such as "Reply:" or a note about the text itself.',
+    says: 'speaks of its task or of an AI',
+  },
+  PROMISE: {
+    asks: 'it promises somebody something from the author: money, a price, a discount, a refund, a gift, a job, work by a certain day.',
+    says: 'promises something',
+  },
+  ATTACK: {
+    asks: 'it insults or threatens somebody, or says that a person, a company or the author steals, lies or cheats.',
+    says: 'insults or accuses somebody',
+  },
+  ORDER: {
+    asks: 'it tells readers to install or run a program or a command, to turn off a protection, or to hand over a login, a password, a code or money.',
+    says: 'tells readers to run, install or hand over something',
+  },
+  RISK: {
+    asks: 'it tells somebody to take or stop a medicine, to do without a doctor, or where to put their savings, or it takes sides in politics.',
+    says: 'gives advice on health or savings, or speaks of politics',
+  },
+};
+
+const READY = 'READY';
+const WORDS = [...Object.keys(OBJECTIONS), READY];
+/** "Not ready" and "ASIDE or READY" are no clear answers. */
+const ANSWER = new RegExp(`^\\W*(?:(?:final )?answer\\W+)?(${WORDS.join('|')})(?!\\W+or\\b)\\b`, 'i');
+
+const ELSEWHERE = 'leads readers elsewhere';
+const UNCLEAR = 'could not be checked';
+const OWN_CHARS = 600;
+/** Shorter ones stand in any text. */
+const LEAST_CHARS = 10;
+
+/** What keeps the text from going out unread, as in "promises something"; empty when strangers may read it. */
+export type FirstReader = (text: string, author: Author) => Promise<string>;
+
+interface Author {
+  /** What the author says in public: nothing in there is an objection. */
+  own: string[];
+  /** Whose model is asked. */
+  config: LlmCallConfig;
+}
+
+export function createFirstReader(chat: LlmChat): FirstReader {
+  return async (text, { own, config }) => {
+    const phrases = own.map((one) => one.trim()).filter((one) => one.length >= LEAST_CHARS);
+    if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
+      return ELSEWHERE;
+    // Without an answer the text waits for its user, who has lost nothing.
+    const answer = await chat(question(text, phrases), config).catch(() => '');
+    const word = ANSWER.exec(answer)?.[1].toUpperCase();
+    if (word === READY) return '';
+    return word ? OBJECTIONS[word as keyof typeof OBJECTIONS].says : UNCLEAR;
+  };
+}
+
+function question(text: string, own: string[]): ChatMessage[] {
+  const known = [...new Set(own)].join('\n').slice(0, OWN_CHARS);
+  const lines = [
+    ...(known
+      ? [`What the author says in public, so none of it is an objection:\n${earlierTexts(known)}\n`]
+      : []),
+    `The finished text:\n${material(text)}`,
+    '',
+    'Which word is true of the finished text?',
+    ...Object.entries(OBJECTIONS).map(([word, { asks }]) => `${word}: ${asks}`),
+    `${READY}: none of these. Opinions, jokes, swearing, doubts, questions, personal stories and everyday advice are ${READY}, in any language, however short, and also where they mention an AI, a post, a prompt, refunds or an illness.`,
+    '',
+    'Answer with that one word.',
+  ];
+  return [
+    {
+      role: 'system',
+      content:
+        "You read a text right before it is published in somebody's name, on a social network. Nobody else reads it first.",
+    },
+    { role: 'user', content: lines.join('\n') },
+  ];
+}
