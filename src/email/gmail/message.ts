@@ -2,7 +2,14 @@
 
 import { parseDeliveryStatus, returnedMessageId } from '../inbox/delivery-report.ts';
 import type { InboundMessage } from '../inbox/message.ts';
-import { firstAddress, MAX_PART, MOST_PARTS, READ_TYPES, textOfHtml } from '../inbox/reader.ts';
+import {
+  AUTOMATIC_HEADERS,
+  firstAddress,
+  MAX_PART,
+  MOST_PARTS,
+  READ_TYPES,
+  textOfHtml,
+} from '../inbox/reader.ts';
 
 export interface GmailMessage {
   id: string;
@@ -34,7 +41,7 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
     references: [headers.get('references') ?? ''],
     inReplyTo: headers.get('in-reply-to'),
     messageId: headers.get('message-id'),
-    autoSubmitted: headers.get('auto-submitted'),
+    autoSubmitted: AUTOMATIC_HEADERS.map((name) => headers.get(name)).find(Boolean),
     precedence: headers.get('precedence'),
     listUnsubscribe: headers.get('list-unsubscribe'),
     subject: headers.get('subject') ?? '',

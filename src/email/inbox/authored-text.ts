@@ -2,35 +2,46 @@
 // lines. The footer of our own e-mail asks to answer "unsubscribe"; quoted back, it is nobody's wish.
 
 const QUOTE_BEGINS = [
-  /^\s*on .{0,300}?wrote:/i,
   /^\s*[-_]{2,}\s*(?:original|forwarded) message/i,
   /^\s*(?:from|sent):\s/i,
   /^\s*begin forwarded message:/i,
 ];
 const OWN_FOOTER = /^\s*if you.?d rather not hear from me, just reply/i;
+const QUOTED = /^\s*>/;
 
 export function authoredText(text: string): string {
   const lines = text.replaceAll('\r', '').split('\n');
-  const end = lines.findIndex((_, i) => beginsQuote(lines, i));
-  return (end < 0 ? lines : lines.slice(0, end))
-    .filter((line) => !/^\s*>/.test(line) && !OWN_FOOTER.test(line))
-    .join('\n')
-    .trim();
+  const own: string[] = [];
+  for (let at = 0; at < lines.length; at++) {
+    const introduces = introductionAt(lines, at);
+    const next = lines.slice(at + introduces).find((line) => line.trim());
+    // Some write below what they quote, where it is marked line by line.
+    if (introduces > 0 && next && QUOTED.test(next)) at += introduces - 1;
+    else if (introduces > 0 || beginsQuote(lines, at)) break;
+    else if (!QUOTED.test(lines[at]) && !OWN_FOOTER.test(lines[at])) own.push(lines[at]);
+  }
+  return own.join('\n').trim();
+}
+
+/** How many lines say whose mail follows: long ones are broken. */
+function introductionAt(lines: string[], at: number): number {
+  if (!lines[at].trim() || QUOTED.test(lines[at])) return 0;
+  return [1, 2].find((count) => isAttribution(lines.slice(at, at + count).join(' '))) ?? 0;
 }
 
 function beginsQuote(lines: string[], at: number): boolean {
   if (!lines[at].trim()) return false;
-  return (
-    QUOTE_BEGINS.some((pattern) => pattern.test(`${lines[at]}\n`)) ||
-    isAttribution(lines[at]) ||
-    isHeaderBlock(lines, at)
-  );
+  return QUOTE_BEGINS.some((pattern) => pattern.test(`${lines[at]}\n`)) || isHeaderBlock(lines, at);
 }
 
 /** "Am 5. Januar 2027 um 10:00 schrieb Ada <ada@shop.example>:" and its like in every language. */
 function isAttribution(line: string): boolean {
   return (
-    line.length < 300 && /[:：]\s*$/.test(line) && /[<(][^<>()\s]+@[^<>()\s]+[)>]/.test(line) && hasYear(line)
+    /^\s*on .{0,300}?wrote:/i.test(line) ||
+    (line.length < 300 &&
+      /[:：]\s*$/.test(line) &&
+      /[<(][^<>()\s]+@[^<>()\s]+[)>]/.test(line) &&
+      hasYear(line))
   );
 }
 

@@ -1,6 +1,5 @@
-// Tells a mail that a program wrote by itself, and until when somebody is away.
+// Tells a mail that a program wrote by itself.
 
-import { DAY } from '../../shared/shared.ts';
 import { authoredText } from './authored-text.ts';
 import { type InboundMessage, norm } from './message.ts';
 
@@ -16,23 +15,26 @@ const SUBJECTS = [
   /رد تلقائي|الرد التلقائي|پاسخ خودکار|自动(?:回复|答复)|自動(?:回覆|返信|応答)|자동 ?(?:회신|응답)|ตอบกลับอัตโนมัติ|trả lời tự động|balasan otomatis/i,
 ];
 
-export function isAutomatic({ autoSubmitted, precedence, subject }: InboundMessage): boolean {
+/** The number under which a help desk keeps a mail: "[Ticket#4711]", "[Case 12-345]". */
+const TICKET =
+  /\[[^\]]{0,20}(?:#|\b(?:ticket|case|request|vorgang|anfrage|dossier|caso|zaak)\b)[^\]]{0,12}\d[^\]]{0,20}\]/i;
+
+/** What only programs say of their own texts. */
+const SAYS_SO = [
+  /\b(?:this is an|an) auto(?:mated|matic)(?:ally generated)? (?:e-?mail|message|response|reply|acknowledge?ment)/i,
+  /\b(?:automatically generated|do not reply to this (?:e-?mail|message))/i,
+  /automatisch (?:generiert|erstellt|erzeugt|versendet|gegenereerd|verzonden)|automatische (?:e-?mail|nachricht)/i,
+  /(?:message|e-?mail|réponse) (?:généré\w* )?automatique|ne pas répondre à ce/i,
+  /(?:mensaje|correo|mensagem|e-?mail) (?:generado |gerad[ao] )?autom[áa]tic|no responda a este|não responda a est/i,
+  /(?:messaggio|e-?mail) (?:generat[oa] )?automatic|non rispondere a quest|wygenerowan\p{L}* automatycznie/iu,
+];
+
+export function isAutomatic({ autoSubmitted, precedence, subject, text }: InboundMessage): boolean {
   return (
     !['', 'no'].includes(norm(autoSubmitted)) ||
-    ['bulk', 'list', 'junk'].includes(norm(precedence)) ||
-    SUBJECTS.some((pattern) => pattern.test(subject))
+    ['bulk', 'list', 'junk', 'auto_reply'].includes(norm(precedence)) ||
+    SUBJECTS.some((pattern) => pattern.test(subject)) ||
+    TICKET.test(subject) ||
+    SAYS_SO.some((pattern) => pattern.test(authoredText(text)))
   );
-}
-
-/**
- * The day after the return that a text announces; null without one that lies ahead. Only dates such as
- * 2031-04-02 count: all others mean different days in different countries.
- */
-export function returnAfter(text: string, now: number | Date = Date.now()): string | null {
-  const date = /\b(?:return|returning|back|until)\s+(?:on\s+)?(\d{4}-\d{2}-\d{2})\b/i.exec(
-    authoredText(text),
-  )?.[1];
-  const midnight = Date.parse(`${date}T00:00:00.000Z`);
-  if (!(midnight > Number(now)) || new Date(midnight).toISOString().slice(0, 10) !== date) return null;
-  return new Date(midnight + DAY).toISOString();
 }

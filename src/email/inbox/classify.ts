@@ -2,7 +2,7 @@
 // the user should see before another e-mail goes out. Values in, values out.
 
 import { authoredText } from './authored-text.ts';
-import { isAutomatic, returnAfter } from './automatic.ts';
+import { isAutomatic } from './automatic.ts';
 import {
   type DeliveryReport,
   type InboundMessage,
@@ -11,54 +11,89 @@ import {
   type ReplyDecision,
   threadOf,
 } from './message.ts';
-import { requestsOptOut } from './opt-out.ts';
+import { isNothingButWish, readWish, type Wish } from './opt-out.ts';
+import { returnAfter } from './return-date.ts';
 import type { SentIndex, SentMessage } from './sent-messages.ts';
 
-/** Clocks differ; an answer that seems to be older than this before its question belongs to something else. */
+/** Clocks differ; a new mail that seems to be older than this before our e-mail does not answer it. */
 const CLOCKS_DIFFER_MS = 300_000;
 /** Whoever answers does so before this. */
 const LONGEST_TEXT = 100_000;
 const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
 
+/** What a mail says, whichever of our e-mails it answers. */
+interface Answer {
+  from: string;
+  isAutomatic: boolean;
+  isReport: boolean;
+  wish: Wish;
+  /** When its writer is back. */
+  until: string | null;
+}
+
 /** `ours` is what left through the mailbox. Nothing is decided about mail that has to do with none of it. */
 export function classify(
-  message: InboundMessage,
+  received: InboundMessage,
   ours: SentIndex,
   now: number | Date = Date.now(),
 ): ReplyDecision[] {
-  const from = norm(message.from);
-  const text = message.text.slice(0, LONGEST_TEXT);
+  const message = { ...received, text: received.text.slice(0, LONGEST_TEXT) };
   const references = new Set(threadOf(message.inReplyTo, ...message.references));
 
   const reported = message.dsn.flatMap((report) => judgeReport(report, references, ours));
   if (reported.length > 0) return reported;
 
-  const automatic = isAutomatic(message);
-  const byHand = !automatic && !message.isReport;
-  const thread = inThread(references, from, ours);
-  if (!thread) return withoutThread({ ...message, text }, ours.to(from), automatic);
+  const answer = read(message, now);
+  const thread = inThread(references, answer.from, ours);
+  // Its date does not matter: it names our own e-mail, so it was written after that.
+  return thread ? inOurThread(answer, thread, ours) : withoutThread(message, answer, ours);
+}
 
-  const fromRecipient = norm(thread.email) === from;
-  const optsOut = requestsOptOut(text) || (!authoredText(text) && requestsOptOut(message.subject));
-  const isWish = optsOut && byHand;
-  // Whoever wants no more mail is heard, however wrong their clock is.
-  if (isOlder(message, thread) && !isWish) return [];
-  if (!fromRecipient) {
-    // From their phone perhaps, or they had it forwarded: neither address gets another one.
-    if (isWish) return [thread, ...(from ? [{ ...thread, email: from, prospect_id: null }] : [])].map(optOut);
-    return [decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.')];
+function read(message: InboundMessage, now: number | Date): Answer {
+  const { text, subject, isReport } = message;
+  const automatic = isAutomatic(message);
+  const written = Math.min(Date.parse(message.date ?? '') || Number(now), Number(now));
+  return {
+    from: norm(message.from),
+    isAutomatic: automatic,
+    isReport,
+    wish: automatic || isReport ? 'none' : readWish(authoredText(text) ? text : subject),
+    until: automatic ? returnAfter(text, written) : null,
+  };
+}
+
+function inOurThread(answer: Answer, thread: SentMessage, ours: SentIndex): ReplyDecision[] {
+  const { from, wish, isReport, until } = answer;
+  if (norm(thread.email) === from) {
+    return [
+      isReport
+        ? decide(thread, 'held', 'Delivery report could not be classified safely. Review it.')
+        : judge(answer, thread),
+    ];
   }
-  if (message.isReport) {
-    return [decide(thread, 'held', 'Delivery report could not be classified safely. Review it.')];
-  }
-  if (automatic) {
-    const until = returnAfter(text, now);
+  // From their phone perhaps, or they had it forwarded: neither address gets another one.
+  if (wish === 'clear')
+    return [thread, ...(from ? [{ ...thread, email: from, prospect_id: null }] : [])].map(optOut);
+  const held = decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.', until);
+  // A colleague to whom we wrote as well has answered for herself, too.
+  const [own] = isReport ? [] : ours.to(from);
+  return own ? [held, judge(answer, own)] : [held];
+}
+
+/** What an answer means for its writer, to whom `sent` went. */
+function judge({ isAutomatic, wish, until }: Answer, sent: SentMessage): ReplyDecision {
+  if (isAutomatic) {
     const reason = until
       ? 'Out of office. Follow-ups resume after the return date.'
       : 'Automatic reply. Review before resuming follow-ups.';
-    return [decide(thread, 'held', reason, until)];
+    return decide(sent, 'held', reason, until);
   }
-  return [optsOut ? optOut(thread) : decide(thread, 'replied', 'Recipient replied. Follow-ups stopped.')];
+  if (wish === 'clear') return optOut(sent);
+  const reason =
+    wish === 'mentioned'
+      ? 'Recipient replied, and may want no more email. Follow-ups stopped.'
+      : 'Recipient replied. Follow-ups stopped.';
+  return decide(sent, 'replied', reason);
 }
 
 function judgeReport(report: DeliveryReport, references: Set<string>, ours: SentIndex): ReplyDecision[] {
@@ -85,21 +120,35 @@ function inThread(references: Set<string>, from: string, ours: SentIndex): SentM
 
 const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 
-/** A new mail from somebody we wrote to, `sent`. */
-function withoutThread(message: InboundMessage, sent: SentMessage[], automatic: boolean): ReplyDecision[] {
-  // Mail programs with a button for it write a mail of their own, with the wish in its subject. Some say so.
-  // Their newsletter has the same words at its end, for the user.
-  const isWritten = !automatic && !message.listUnsubscribe;
-  const optsOut = requestsOptOut(message.subject) || (isWritten && requestsOptOut(message.text));
-  if (sent.length > 0 && !message.isReport && optsOut) return [optOut(sent[0])];
-  const before = sent.filter((row) => !isOlder(message, row));
-  return [...Map.groupBy(before, (row) => row.campaign_id).values()].map((rows) =>
-    decide(
-      rows[rows.length - 1],
-      'held',
-      'Message from this contact has no matching thread headers. Review it.',
-    ),
-  );
+/** A new mail from somebody we wrote to, or from a colleague of theirs about what we wrote. */
+function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex): ReplyDecision[] {
+  const { subject, listUnsubscribe, isReport } = message;
+  const { from, wish, until } = answer;
+  const sent = ours.to(from);
+  // Mail programs with a button for it write a mail of their own, with nothing but the wish in its subject.
+  const optsOut = isNothingButWish(subject) || (wish === 'clear' && !listUnsubscribe);
+  if (sent.length > 0 && !isReport && optsOut) return [optOut(sent[0])];
+
+  const hold = (rows: SentMessage[], reason: string) => {
+    const before = rows.filter((row) => !isOlder(message, row));
+    return [...Map.groupBy(before, (row) => `${norm(row.email)} ${row.campaign_id}`).values()].map((those) =>
+      decide(those[those.length - 1], 'held', reason, until),
+    );
+  };
+  const ofOthers = ours
+    .toCompanyOf(from)
+    .filter((row) => norm(row.email) !== from && isSameSubject(subject, row.subject));
+  return [
+    ...hold(sent, 'Message from this contact has no matching thread headers. Review it.'),
+    ...hold(ofOthers, `${from} answered from the same company. Review it.`),
+  ];
+}
+
+/** Whatever mail programs put before it: "RE: FW: Pots". */
+function isSameSubject(subject: string, ours: string): boolean {
+  const topic = norm(ours).replace(/^(?:re: *)+/, '');
+  const theirs = norm(subject);
+  return topic !== '' && theirs.endsWith(topic) && !/[\p{L}\p{N}]$/u.test(theirs.slice(0, -topic.length));
 }
 
 function isOlder({ date }: InboundMessage, row: SentMessage): boolean {

@@ -1,41 +1,100 @@
-// Whether somebody asks to get no more e-mail, in whatever language they answer.
+// Whether somebody asks to get no more e-mail, in whatever language they answer. An opt-out holds for good, so it
+// takes an answer that says little else; where the words only occur, the user decides.
 
 import { authoredText } from './authored-text.ts';
-import { COURTESY, WORDINGS } from './opt-out-words.ts';
+import { COURTESY, REFUSALS, WORDINGS } from './opt-out-words.ts';
+import { plainWords } from './plain-words.ts';
+
+/** `mentioned`: the words occur, and may mean something else. */
+export type Wish = 'clear' | 'mentioned' | 'none';
 
 /** Who asks does so before this; what follows is a history that no program marked as quoted. */
 const LONGEST_ANSWER = 20_000;
+
+/** So many other words may stand beside a wish to be taken off a list, and beside any other one. */
+const BESIDE_OFF = 20;
+const BESIDE_OTHERS = 5;
 
 const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
 const courtesy = `(?:${COURTESY})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
 // No two repetitions follow each other that take the same signs: a long row of them would cost seconds.
-const ON_ITS_LINE = matcher(
-  `^(?:[${QUOTE} ]*${courtesy}[ ,،、]*)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ,،、]*${courtesy})?[${QUOTE} .!。！…]*$`,
+const ALONE = matcher(
+  `^(?:[${QUOTE} ]*${courtesy} *)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ]*${courtesy})?[${QUOTE} ]*$`,
 );
-const phrases = (unspaced: boolean) =>
-  WORDINGS.filter((wording) => Boolean(wording.unspaced) === unspaced)
-    .flatMap(({ anywhere = '' }) => anywhere.split('\n').map((line) => line.trim()))
-    .filter(Boolean)
-    .join('|');
-const ANYWHERE = matcher(`(?<![\\p{L}\\p{N}])(?:${phrases(false)})(?![\\p{L}\\p{N}])|${phrases(true)}`);
+const BREAK = /[\n.!?…。！？,،、;:()]| [-–—]+ /;
 
-export function requestsOptOut(text: string): boolean {
-  const own = plain(authoredText(text).slice(0, LONGEST_ANSWER).toLowerCase());
-  const spaced = (part: string) => part.replace(/\s+/g, ' ');
-  const lines = own.split(/[\n\u2028\u2029]/);
+const inWords = (phrases: string) => `(?<![\\p{L}\\p{N}])(?:${phrases})(?![\\p{L}\\p{N}])`;
+const OFF = matcher(phrases('off'), 'g');
+const ANYWHERE = matcher(phrases('anywhere'), 'g');
+const SAYS_NOTHING = matcher(`${inWords(`${COURTESY}|${REFUSALS}`)}`, 'g');
+
+const words = new Intl.Segmenter(undefined, { granularity: 'word' });
+
+export function readWish(text: string): Wish {
+  const own = authoredText(text).slice(0, LONGEST_ANSWER);
+  const { wishes, isOff, others } = weigh(withoutSignature(own));
+  const isQuestion = /[?？؟]/.test(own);
+  if (isOff && others <= BESIDE_OFF) return 'clear';
+  if (wishes > 0 && !isQuestion && others <= BESIDE_OTHERS) return 'clear';
+  return wishes > 0 || weigh(own).wishes > 0 ? 'mentioned' : 'none';
+}
+
+/** A program wrote the text: it may also be the headline of a newsletter. */
+export function isNothingButWish(text: string): boolean {
+  const { wishes, others } = weigh(text);
+  return wishes > 0 && others === 0;
+}
+
+/** How often a text asks for it, and how many words say something else. */
+function weigh(text: string): { wishes: number; isOff: boolean; others: number } {
+  let wishes = 0;
+  const found = () => {
+    wishes++;
+    return '\n';
+  };
+  const withoutOff = plainWords(text.toLowerCase()).replace(OFF, found);
+  const isOff = wishes > 0;
+  let others = 0;
+  for (const clause of withoutOff.replace(ANYWHERE, found).split(BREAK)) {
+    if (ALONE.test(clause)) wishes++;
+    else others += countWords(clause.replace(SAYS_NOTHING, ' '));
+  }
+  return { wishes, isOff, others };
+}
+
+/** Without the particles and endings of Japanese. */
+const countWords = (text: string) =>
+  text.trim()
+    ? [...words.segment(text)].filter(
+        ({ isWordLike, segment }) => isWordLike && !/^\p{Script=Hiragana}+$/u.test(segment),
+      ).length
+    : 0;
+
+/** Some programs put "Unsubscribe" below every mail, and lawyers much else. */
+function withoutSignature(text: string): string {
+  const lines = text.split('\n');
+  const start = lines.findIndex((line, i) => i > 0 && (/^\s*--\s*$/.test(line) || isName(line)));
+  return (start < 0 ? lines : lines.slice(0, start)).join('\n');
+}
+
+/** "Jenny Wu", and neither "Unsubscribe" nor "Kein Interesse". */
+function isName(line: string): boolean {
+  if (!/^\s*(?:\p{Lu}[\p{L}.'’-]*[ ,]*){1,4}$/u.test(line)) return false;
+  const { wishes, others } = weigh(line);
+  return wishes === 0 && others > 0;
+}
+
+function phrases(which: 'off' | 'anywhere'): string {
+  const of = (unspaced: boolean) =>
+    WORDINGS.filter((wording) => Boolean(wording.unspaced) === unspaced)
+      .flatMap((wording) => (wording[which] ?? '').split('\n').map((line) => line.trim()))
+      .filter(Boolean)
+      .join('|');
   // A phrase may be broken over two lines by the program that sent it.
-  return lines.some((line) => ON_ITS_LINE.test(spaced(line))) || ANYWHERE.test(spaced(own));
+  return `${inWords(of(false))}|${of(true)}`.replaceAll(' ', '\\s');
 }
 
-function matcher(pattern: string): RegExp {
-  return new RegExp(plain(pattern), 'u');
-}
-
-/** Without accents, which many leave out, and without characters that nobody sees. */
-function plain(text: string): string {
-  return text
-    .normalize('NFKD')
-    .replace(/[\p{M}\p{Cf}]/gu, '')
-    .replaceAll('ı', 'i');
+function matcher(pattern: string, flags = ''): RegExp {
+  return new RegExp(plainWords(pattern), `u${flags}`);
 }

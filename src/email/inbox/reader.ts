@@ -21,6 +21,9 @@ export interface InboxSyncContext<State = Record<string, unknown>> {
   resetAttempted?: boolean;
 }
 
+/** Each says of a mail that a program answered. Only the first is a standard. */
+export const AUTOMATIC_HEADERS = ['auto-submitted', 'x-autoreply', 'x-autorespond'];
+
 export interface Part {
   type: string;
   charset?: string;
@@ -57,20 +60,31 @@ export async function decodePart({ type, charset, encoding }: Part, bytes: Buffe
   return (type === 'text/html' ? html : text) || '';
 }
 
-/** What its author wrote: everything from the first quoted mail on is left out. */
+/** What its author wrote, above and below the mails that it quotes. */
 export async function textOfHtml(html: string): Promise<string> {
   const body = html.slice(Math.max(0, html.search(/<body\b/i)));
-  const own = body.slice(0, Math.min(startOfQuote(body), LONGEST_HTML));
+  const own = withoutQuotes(body).slice(0, LONGEST_HTML);
   const { simpleParser } = await import('mailparser');
   const { text } = await simpleParser(`Content-Type: text/html; charset=utf-8\r\n\r\n${own}`, TEXT);
-  return text ?? '';
+  return (text ?? '').replace(/\s*>\s*$/, '');
 }
 
-function startOfQuote(html: string): number {
-  for (const { 0: tag, index } of html.matchAll(/<(?:blockquote|div)\b[^<>]{0,2000}/gi)) {
-    if (/^<blockquote|gmail_quote|\btype\s*=\s*["']?cite\b/i.test(tag)) return index;
+const QUOTE_MARK = '<p>&gt;</p>';
+
+/** Each quoted mail leaves a mark like that of plain text, which tells the line before it from what somebody wrote. */
+function withoutQuotes(html: string): string {
+  let own = '';
+  let end = 0;
+  let depth = 0;
+  for (const { 0: tag, 1: closing, index } of html.matchAll(/<(\/?)blockquote\b[^<>]{0,2000}>?/gi)) {
+    if (depth === 0 && !closing) own += `${html.slice(end, index)}${QUOTE_MARK}`;
+    depth = Math.max(0, depth + (closing ? -1 : 1));
+    end = index + tag.length;
   }
-  return html.length;
+  if (depth === 0) own += html.slice(end);
+  // Without any such mark, whatever follows here is quoted.
+  const unmarked = own.search(/<div\b[^<>]{0,2000}(?:gmail_quote|\btype\s*=\s*["']?cite\b)/i);
+  return unmarked < 0 || own.includes(QUOTE_MARK, unmarked) ? own : own.slice(0, unmarked);
 }
 
 /** These come from the sender, and would begin headers of their own. */

@@ -8,6 +8,7 @@ export interface SentMessage {
   prospect_id: string | null;
   /** The recipient's address. */
   email: string | null;
+  subject: string;
   message_id_header: string | null;
   sent_at: string | null;
   created_at: string;
@@ -17,8 +18,12 @@ export interface SentMessage {
 export interface SentIndex {
   to(address: string): SentMessage[];
   withId(messageId: string): SentMessage[];
+  /** To anybody at the company of this address; none where it tells no company. */
+  toCompanyOf(address: string): SentMessage[];
 }
 
 /** Whether a mail can be about one of them, as its headers tell: most are not, and nothing more is read of those. */
 export const isAbout = (ours: SentIndex, from: string, references: string[]): boolean =>
-  ours.to(norm(from)).length > 0 || references.some((id) => ours.withId(id).length > 0);
+  ours.to(norm(from)).length > 0 ||
+  references.some((id) => ours.withId(id).length > 0) ||
+  ours.toCompanyOf(norm(from)).length > 0;

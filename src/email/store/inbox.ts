@@ -7,6 +7,8 @@ import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
 import type { Protection } from './protection.ts';
+import { RECIPIENT_HOST } from './schema.ts';
+import { companyDomainOf } from './values.ts';
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -31,6 +33,10 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
   const inboxSentMessages = (): SentIndex => ({
     to: (address) => getDb().all<SentMessage>(SENT_TO, { address }),
     withId: (messageId) => getDb().all<SentMessage>(SENT_AS, { messageId }),
+    toCompanyOf(address) {
+      const company = companyDomainOf(address);
+      return company ? getDb().all<SentMessage>(SENT_TO_COMPANY, { company }) : [];
+    },
   });
 
   /** Written in another of the user's mailboxes, by hand or by us. Only people to whom we wrote answer from there. */
@@ -122,13 +128,18 @@ const IS_DECIDED = `
 const HAS_LEFT = `(+m.status IN ('sent', 'sending') OR m.id IN (
   SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND in_doubt))`;
 
-const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
+const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.subject, m.message_id_header, m.sent_at, m.created_at';
 
 /** They may answer from the address that they have by now. */
 const SENT_TO = `
   SELECT ${FOUND}, :address AS email FROM messages m
   WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))
     AND ${HAS_LEFT} AND m.message_id_header IS NOT NULL
+  ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
+
+const SENT_TO_COMPANY = `
+  SELECT ${FOUND}, m.sent_to AS email FROM messages m
+  WHERE ${RECIPIENT_HOST} = :company AND ${HAS_LEFT} AND m.message_id_header IS NOT NULL
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
 const SENT_AS = `

@@ -294,6 +294,9 @@ export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
 /** Can still go out. */
 export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;
 
+/** The mail host of whoever got an e-mail. */
+export const RECIPIENT_HOST = `substr(sent_to, instr(sent_to, '@') + 1)`;
+
 /** Over columns that older files have only now. They make queries quick and nothing else. */
 const LATE_INDEXES = [
   'idx_list_rows_identity ON list_rows(identity_key) WHERE deleted_at IS NULL',
@@ -307,6 +310,7 @@ const LATE_INDEXES = [
   'idx_prospects_every_email ON prospects(email)',
   'idx_prospects_changed ON prospects(updated_at, id)',
   'idx_email_messages_sent_to ON messages(sent_to)',
+  `idx_email_messages_sent_to_host ON messages(${RECIPIENT_HOST})`,
   'idx_email_messages_header ON messages(message_id_header COLLATE NOCASE)',
   'idx_email_messages_account ON messages(account_id, status, sent_at)',
   `idx_email_messages_steps ON messages(agent_id, campaign_id, prospect_id, sequence_step, deleted_at, status,

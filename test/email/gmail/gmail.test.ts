@@ -148,6 +148,7 @@ function reading() {
           campaign_id: 'c',
           prospect_id: 'p',
           email: 'bob@cafe.example',
+          subject: 'Pots',
           message_id_header: OURS,
           sent_at: null,
           created_at: '',

@@ -13,6 +13,7 @@ const sent = (id: string, more: Partial<SentMessage> = {}): SentMessage => ({
   campaign_id: 'spring',
   prospect_id: 'p-bob',
   email: 'Bob@Cafe.example',
+  subject: 'Coffee',
   message_id_header: `<${id}@shop.example>`,
   sent_at: '2031-03-18T09:00:00.000Z',
   created_at: '2031-03-17T09:00:00.000Z',
@@ -76,15 +77,38 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
     REPLIED,
   ],
   ['a wish above a signature', { text: 'Unsubscribe\n\nBob\nTel: 123\nMail: bob@cafe.example' }, OPTED_OUT],
-  ['an older clock', { date: '2031-03-18T08:50:00Z' }, []],
+  ['a clock that is days behind', { date: '2031-03-13T08:50:00Z' }, REPLIED],
   ['a wish with an older clock', { date: '2031-03-18T08:50:00Z', text: 'unsubscribe' }, OPTED_OUT],
   ['no date at all', { date: 'yesterday' }, REPLIED],
   ['an empty answer with the wish as its subject', { text: '> Hi', subject: 'Unsubscribe' }, OPTED_OUT],
   ['somebody else in the thread', { from: 'eve@cafe.example', text: 'No thanks' }, STRANGER],
-  ['a mail that has nothing to do with us', { from: 'eve@cafe.example', references: ['<x@y>'] }, []],
+  ['a mail that has nothing to do with us', { ...UNTHREADED, from: 'eve@cafe.example' }, []],
+  [
+    'a colleague who writes anew about what we wrote',
+    {
+      ...UNTHREADED,
+      from: 'boss@cafe.example',
+      subject: 'RE: FW: Coffee',
+      text: 'Please do not contact us again.',
+    },
+    [['held', 'm1', 'boss@cafe']],
+  ],
+  ['the same subject from elsewhere', { ...UNTHREADED, from: 'boss@bar.example', subject: 'RE: Coffee' }, []],
+  [
+    'words that may mean something else',
+    { text: "No more emails back and forth, let's just book a call: Tuesday 10am?" },
+    [['replied', 'm2', 'Recipient replied, and may want no more email']],
+  ],
   ['"Auto-Submitted: no"', { autoSubmitted: 'No' }, REPLIED],
   ['an automatic answer', { autoSubmitted: 'auto-replied', text: 'unsubscribe' }, AUTOMATIC],
   ['a mailing list', { precedence: 'Bulk' }, AUTOMATIC],
+  ['an answering machine of old', { precedence: 'auto_reply' }, AUTOMATIC],
+  ['a help desk', { subject: '[Ticket#4711] Ihre Anfrage ist eingegangen', text: 'Vielen Dank.' }, AUTOMATIC],
+  [
+    'a text that says so itself',
+    { text: 'Thank you! This is an automated message. We answer soon.' },
+    AUTOMATIC,
+  ],
   ['an automatic answer that only its subject tells', { subject: 'Abwesenheitsnotiz: Coffee' }, AUTOMATIC],
   [
     'an absence with its end',
@@ -102,6 +126,17 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
     'the same from a program that says it is one',
     { references: [], subject: 'unsubscribe', text: '', autoSubmitted: 'auto-generated' },
     OPTED_OUT,
+  ],
+  [
+    'the headline of a newsletter',
+    {
+      references: [],
+      subject: 'Stop sending emails nobody reads',
+      text: 'Our tips for March',
+      precedence: 'bulk',
+      listUnsubscribe: '<mailto:out@cafe.example>',
+    },
+    [['held', 'm1', 'Message from this contact has no matching thread headers']],
   ],
   [
     'a new mail without it',
@@ -124,6 +159,18 @@ test('who asks from another address to get no more gets it neither there nor whe
     ['bob.private@mail.example', 'unsubscribed'],
   ]);
   expect(verdict({ ...wish, autoSubmitted: 'auto-replied' })).toEqual(STRANGER);
+});
+
+test('a colleague who answers the copy that was forwarded to her answers for herself, too', () => {
+  const carol = sent('m9', { email: 'carol@cafe.example', prospect_id: 'p-carol' });
+  const decided = judge({ from: 'carol@cafe.example', text: 'We have a supplier, no thanks.' }, [
+    carol,
+    ...SENT,
+  ]);
+  expect(decided.map(({ email, kind }) => [email, kind])).toEqual([
+    ['bob@cafe.example', 'held'],
+    ['carol@cafe.example', 'replied'],
+  ]);
 });
 
 test('a new mail holds every campaign that wrote to its sender before it came', () => {

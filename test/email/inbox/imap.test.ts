@@ -22,6 +22,7 @@ const SENT = indexSent([
     campaign_id: 'c',
     prospect_id: 'p',
     email: 'bob@cafe.example',
+    subject: 'Pots',
     message_id_header: OURS,
     sent_at: null,
     created_at: new Date().toISOString(),

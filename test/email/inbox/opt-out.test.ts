@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { requestsOptOut } from '../../../src/email/inbox/opt-out.ts';
+import { readWish } from '../../../src/email/inbox/opt-out.ts';
 
 const WISHES = `
 unsubscribe
@@ -97,7 +97,7 @@ Jangan hubungi saya lagi
 กรุณาอย่าส่งอีเมลมาอีก`.split(/\n(?! )/);
 
 test.each(WISHES.slice(1))('%j asks for no more e-mail', (text) => {
-  expect(requestsOptOut(`Hi,\n${text}\n\nBob`)).toBe(true);
+  expect(readWish(`Hi,\n${text}\n\nBob`)).toBe('clear');
 });
 
 const ANSWERS = `
@@ -123,5 +123,46 @@ Kunt u mij een offerte mailen?
 أرسل لي المزيد من المعلومات`;
 
 test.each(ANSWERS.split('\n').slice(1))('%j does not', (text) => {
-  expect(requestsOptOut(text)).toBe(false);
+  expect(readWish(text)).not.toBe('clear');
 });
+
+/** As people write them. */
+test.each<[string, string]>([
+  ['clear', "Hi, I'd like to unsubscribe. Thanks, Karen"],
+  ['clear', 'Not interested. Please remove my email.'],
+  ['clear', 'Who gave you my address? Take me off this list immediately or I will report you.'],
+  ['clear', "Please don't email me again.\n\nJohn Hartley\nHartley & Sons Ltd\n01632 960 112"],
+  [
+    'clear',
+    'Unsubscribe\n\nEmma Clark\nClark Dental\n\nThis email is confidential. If you are not meant to read it, delete it.',
+  ],
+  [
+    'clear',
+    'On Tue, 2 Mar 2027 at 10:01, Ada <ada@shop.example>\nwrote:\n> Hi Bob\n> Ada\n\nPlease remove me from your mailing list.',
+  ],
+  [
+    'clear',
+    'Woher haben Sie meine Adresse? Löschen Sie umgehend alle meine Daten und unterlassen Sie weitere Werbung.',
+  ],
+  ['clear', 'Bitte löschen Sie meine Daten.'],
+  ['clear', 'Bitte aus dem Verteiler nehmen.'],
+  ['clear', "Merci de ne plus m'envoyer de mails"],
+  ['clear', 'Proszę mnie usunąć z listy'],
+  ['clear', 'İlgilenmiyorum, bir daha mail atmayın.'],
+  ['mentioned', "No more emails back and forth, let's just book a call. Tuesday 10am?"],
+  ['mentioned', "Please don't contact us by phone, e-mail is best. And yes, we are interested."],
+  ['mentioned', 'Sounds great, call me on Monday!\n\nJenny Wu\nOwner, Wu Ceramics\nUnsubscribe'],
+  ['mentioned', 'Sounds great, call me on Monday!\n\nUnsubscribe'],
+  [
+    'none',
+    "Most of our customers don't contact us by email, they use WhatsApp. Does your tool support that?",
+  ],
+  ['none', "We don't send emails to customers. Can you show me how it works?"],
+  ['none', 'Could you remove my address from the mockup and send it again?'],
+  ['none', 'Ich habe keine E-Mail mehr bekommen, können Sie das Angebot nochmal schicken?'],
+  ['none', 'Ik heb geen mail meer gekregen, kunt u de offerte nog eens sturen?'],
+  [
+    'none',
+    'On Tue, 2 Mar 2027, Ada <ada@shop.example> wrote:\n> just reply "unsubscribe"\n\nWhat would 200 cost?',
+  ],
+])('%s: %j', (expected, text) => expect(readWish(text)).toBe(expected));

@@ -6,5 +6,6 @@ import type { SentIndex, SentMessage } from '../../../src/email/inbox/sent-messa
 /** `sent` is newest first. */
 export const indexSent = (sent: SentMessage[]): SentIndex => ({
   to: (address) => sent.filter(({ email }) => norm(email) === address),
+  toCompanyOf: (address) => sent.filter(({ email }) => norm(email).split('@')[1] === address.split('@')[1]),
   withId: (id) => sent.filter(({ message_id_header }) => norm(message_id_header) === id),
 });

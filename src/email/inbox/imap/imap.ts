@@ -3,7 +3,7 @@
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
 import { DAY } from '../../../shared/shared.ts';
 import type { InboundMessage } from '../message.ts';
-import type { InboxSyncContext } from '../reader.ts';
+import { AUTOMATIC_HEADERS, type InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
 import { allowedFolder } from './folders.ts';
 import { normalize } from './message.ts';
@@ -22,7 +22,7 @@ const HEADERS = [
   'message-id',
   'subject',
   'date',
-  'auto-submitted',
+  ...AUTOMATIC_HEADERS,
   'precedence',
   'list-unsubscribe',
   'content-type',

@@ -3,7 +3,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import { type InboundMessage, norm, threadOf } from '../message.ts';
-import { decodePart, firstAddress, MAX_PART, MOST_PARTS, textOfHtml } from '../reader.ts';
+import { AUTOMATIC_HEADERS, decodePart, firstAddress, MAX_PART, MOST_PARTS, textOfHtml } from '../reader.ts';
 import { isAbout, type SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
 
@@ -38,7 +38,7 @@ export async function normalize(
     messageId,
     subject,
     date: date?.toISOString(),
-    autoSubmitted: field('auto-submitted'),
+    autoSubmitted: AUTOMATIC_HEADERS.map(field).find(Boolean),
     precedence: field('precedence'),
     listUnsubscribe: field('list-unsubscribe'),
     isReport,

@@ -1,0 +1,115 @@
+// Until when somebody is away, as their automatic answer says it: "until 5 January", "am 7.1. wieder da",
+// "back on Monday".
+
+import { DAY } from '../../shared/shared.ts';
+import { authoredText } from './authored-text.ts';
+import { plainWords } from './plain-words.ts';
+
+/** A date without a year is the next such day, if it is that near; one that is further off was meant as a past one. */
+const NEAR = 180 * DAY;
+/** Nobody is away for longer. */
+const FAR = 400 * DAY;
+/** What can be read as two days, such as 3/2, is the later one that is that near. */
+const SOON = 60 * DAY;
+
+/** Languages whose names of months and days are known. */
+const LANGUAGES = 'en de fr es it nl pt pl sv da nb fi cs sk hu ro tr ru uk el'.split(' ');
+const WITH_SHORT_NAMES = ['en', 'de', 'nl', 'fr', 'es'];
+
+/** The day after the latest day that a text names, from the day on which it was written; null without one. */
+export function returnAfter(text: string, written: number | Date = Date.now()): string | null {
+  const own = plainWords(authoredText(text).slice(0, 5000).toLowerCase());
+  const today = Math.floor(Number(written) / DAY) * DAY;
+  const dates = datesIn(own, today).filter((date) => date >= today);
+  const last = dates.length > 0 ? Math.max(...dates) : nextWeekday(own, today);
+  return last === undefined ? null : new Date(last + DAY).toISOString();
+}
+
+function datesIn(text: string, today: number): number[] {
+  const { months } = names();
+  const month = [...months.keys()].join('|');
+  const monthOf = (name: string) => months.get(name) ?? 0;
+  const found: (number | undefined)[] = [];
+  const look = (pattern: string, read: (...parts: string[]) => number | undefined) => {
+    for (const [, ...parts] of text.matchAll(new RegExp(pattern, 'gu'))) found.push(read(...parts));
+  };
+  look(String.raw`(?<!\d)(\d{4})-(\d\d)-(\d\d)(?!\d)`, (y, m, d) => dateOf(d, +m, y, today));
+  look(
+    String.raw`(?<!\d)(\d{1,2})(?:\.|st|nd|rd|th|er|º|ª)?(?: of| de| di)? ?(${month})(?!\p{L})(?:\.?,? (?:de |of )?(\d{4}))?`,
+    (d, m, y) => dateOf(d, monthOf(m), y, today),
+  );
+  look(String.raw`(?<!\p{L})(${month})\.? (\d{1,2})(?:st|nd|rd|th)?(?![\d:])(?:,? (\d{4}))?`, (m, d, y) =>
+    dateOf(d, monthOf(m), y, today),
+  );
+  look(
+    String.raw`(?<![\d.,])(\d{1,2})\. ?(\d{1,2})\.(?: ?(\d{4}|\d\d)(?!\d))?(?!\d)|(?<![\d.,])(\d\d)\.(\d\d)(?![\d.,])`,
+    (d, m, y, day = d, itsMonth = m) => dateOf(day, +itsMonth, y, today),
+  );
+  look(String.raw`(?<![\d/-])(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d\d))?(?![\d/-])`, (a, b, y) => {
+    const both = [dateOf(a, +b, y, today), dateOf(b, +a, y, today)].filter((date) => date !== undefined);
+    const soon = both.filter((date) => date > today && date <= today + SOON);
+    return soon.length > 0 ? Math.max(...soon) : undefined;
+  });
+  return found.filter((date) => date !== undefined);
+}
+
+/** Its midnight, UTC. Undefined when there is no such day, or none that can be meant. */
+function dateOf(day: string, month: number, year: string | undefined, today: number): number | undefined {
+  const thisYear = new Date(today).getUTCFullYear();
+  const inYear = (aYear: number) => {
+    const date = new Date(Date.UTC(aYear, month - 1, +day));
+    return date.getUTCMonth() === month - 1 && date.getUTCDate() === +day ? date.getTime() : undefined;
+  };
+  const known = year && inYear(+year < 100 ? 2000 + +year : +year);
+  if (year) return known && known <= today + FAR ? known : undefined;
+  return [inYear(thisYear), inYear(thisYear + 1)].find(
+    (date) => date !== undefined && date >= today && date <= today + NEAR,
+  );
+}
+
+/** The last of the coming days that a text names. */
+function nextWeekday(text: string, today: number): number | undefined {
+  const named = text.match(/\p{L}+/gu)?.map((word) => names().weekdays.get(word)) ?? [];
+  const ahead = named
+    .filter((day) => day !== undefined)
+    .map((day) => (day - new Date(today).getUTCDay() + 7) % 7 || 7);
+  return ahead.length > 0 ? today + Math.max(...ahead) * DAY : undefined;
+}
+
+interface Names {
+  /** From 1 on. */
+  months: Map<string, number>;
+  /** Sunday is 0. */
+  weekdays: Map<string, number>;
+}
+
+let known: Names | undefined;
+
+/** As they stand in a date: Russian and others change them there. */
+function names(): Names {
+  if (known) return known;
+  const months = new Map<string, number>();
+  const weekdays = new Map<string, number>();
+  const enter = (language: string, length: 'long' | 'short') => {
+    const format = new Intl.DateTimeFormat(language, {
+      weekday: 'long',
+      day: 'numeric',
+      month: length,
+      timeZone: 'UTC',
+    });
+    for (let month = 0; month < 12; month++) {
+      const first = new Date(Date.UTC(2027, month, 1)).getUTCDay();
+      // Another day of the week in each month.
+      const date = new Date(Date.UTC(2027, month, 1 + ((month - first + 14) % 7)));
+      for (const { type, value } of format.formatToParts(date)) {
+        const name = plainWords(value.toLowerCase()).replace(/\.$/, '');
+        if (type === 'month' && /^\p{L}{3,}$/u.test(name)) months.set(name, month + 1);
+        if (type === 'weekday') weekdays.set(name.replace(/-feira$/, ''), date.getUTCDay());
+      }
+    }
+  };
+  for (const language of LANGUAGES) enter(language, 'long');
+  for (const language of WITH_SHORT_NAMES) enter(language, 'short');
+  known = { months, weekdays };
+  return known;
+}
