@@ -13,6 +13,7 @@ import {
   verifyEmail,
 } from './addresses.ts';
 import type { Person, ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
+import { withoutThreats } from './dossier.ts';
 import { bareName, isName } from './people/names.ts';
 import {
   detectPatternKey,
@@ -178,7 +179,8 @@ export function emailChoiceLine(
     const found = emails.find((one) => one.email === email);
     if (!found && email === knownEmail?.trim().toLowerCase()) return 'Address found on their public profile.';
     const page = found?.foundOn ? ` (${found.foundOn === '/' ? 'home' : found.foundOn} page)` : '';
-    return `Address found on ${where}${page}${found?.beside ? `: "${found.beside}"` : '.'}`;
+    const said = withoutThreats(found?.beside ?? '');
+    return `Address found on ${where}${page}${said ? `: "${said}"` : '.'}`;
   }
   if (method === 'pattern-name') {
     return `Guessed from ${person?.name ?? 'their'} name — ${where} accepts mail (MX-checked).`;

@@ -78,7 +78,11 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   if (isOfCompanies && domain) {
     const own = await ownContacts(candidate, contacts, words, context);
     if (config.shouldStop?.()) throw new Interrupted('');
-    if (typeof own === 'string') throw new Interrupted(SCORING_FAILED);
+    if (own === 'unavailable') throw new Interrupted(SCORING_FAILED);
+    if (own === 'unreadable') {
+      const doubted = { handle: handleOf(candidate), trouble: 'score', reason: SCORING_FAILED } as const;
+      return inDoubt(work, row, doubted, { status: 'failed', failReason: SCORING_FAILED });
+    }
     contacts = own;
   }
   if (!person && isOfCompanies) person = await findPerson(candidate, contacts, context);

@@ -33,15 +33,18 @@ export async function ownContacts(
   words: string,
   context: ResearchContext,
 ): Promise<SiteContacts | 'unreadable' | 'unavailable'> {
-  const shown = contacts.emails.filter(({ method }) => method !== 'pattern').slice(0, MOST_ADDRESSES);
+  const shown = contacts.emails
+    .filter(({ method }) => method !== 'pattern')
+    .slice(0, MOST_ADDRESSES)
+    .map((one) => ({ ...one, beside: withoutThreats(one.beside ?? '') }));
   const passages = contacts.passages.map((passage) => withoutThreats(passage)).filter(Boolean);
-  const told = [...passages, ...words.slice(0, MOST_WORDS).split('\n')];
-  const question = questionAbout(candidate, shown, passages, words.slice(0, MOST_WORDS));
+  const said = words.slice(0, MOST_WORDS);
+  const question = questionAbout(candidate, shown, passages, said);
   const answer = await askAbout(context, SYSTEM, question);
   if (answer === undefined) return 'unavailable';
   if (!answer || !('name' in answer || 'addresses' in answer)) return 'unreadable';
   const own = addressesOf(answer.addresses, shown);
-  const owner = personIn(answer, [...told, ...shown.map(({ beside = '' }) => beside)]);
+  const owner = personIn(answer, [...passages, ...said.split('\n'), ...shown.map(({ beside }) => beside)]);
   const guessed = contacts.emails.filter(({ method }) => method === 'pattern');
   const ownsDomain = answer.ownsDomain !== false;
   return { ...contacts, emails: [...own, ...(ownsDomain ? guessed : [])], owner, ownsDomain };
@@ -53,10 +56,9 @@ function questionAbout(
   passages: string[],
   words: string,
 ): string {
-  const addresses = emails.map(({ email, beside }, index) => {
-    const said = withoutThreats(beside ?? '');
-    return `${index + 1}. ${email}${said ? `, in these words: "${said}"` : ''}`;
-  });
+  const addresses = emails.map(
+    ({ email, beside }, index) => `${index + 1}. ${email}${beside ? `, in these words: "${beside}"` : ''}`,
+  );
   const known = [
     `Business: ${oneLine(company || name || domain || '')}`,
     evidence && `How it was found:\n${evidence}`,
