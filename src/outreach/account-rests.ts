@@ -2,7 +2,7 @@
 // agent hears of it enters it here, and whatever would go there asks here.
 
 import type { LoginPlatform } from '../browser/browser.ts';
-import { DAY, HOUR, MINUTE, type Ms, mayBeSameName } from '../shared/shared.ts';
+import { DAY, HOUR, MINUTE, type Ms, mayBeSamePerson } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { accountKey } from './handles.ts';
 
@@ -68,7 +68,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
     restOf(site: string, account: string, reasons: readonly RestReason[]): Rest | undefined {
       const rests: Rest[] = open()
         .all<Rest & { account: string }>(CURRENT, site, clock())
-        .filter((rest) => !account || !rest.account || mayBeSameName(rest.account, accountKey(account)))
+        .filter((rest) => isSame(site, rest.account, accountKey(account)))
         .map(({ why, until }) => ({ why, until }));
       if (reasons.includes('unseen')) rests.push({ why: 'unseen', until: unseenUntil(site, account) });
       return rests
@@ -82,6 +82,13 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
 /** Rests that began while the clock was ahead begin now: else they would last until that day. */
 export function moveRests(db: Database, now: Ms): void {
   db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
+}
+
+/** On some sites people go by their names, which agents write in several ways, or know the number of the profile alone. */
+function isSame(site: string, one: string, other: string): boolean {
+  if (!one || !other || one === other) return true;
+  if (site !== 'facebook' && site !== 'linkedin') return false;
+  return /^\d+$/.test(one) || /^\d+$/.test(other) || mayBeSamePerson(one, other);
 }
 
 const ENTER = `

@@ -9,13 +9,18 @@ export function normHandle(handle: unknown): string {
     .toLowerCase();
 }
 
-/** People write "Ada" or "Ada L." where a site shows their name in full. A handle is one word, and has to be the same. */
-export function mayBeSameName(one: string, other: string): boolean {
-  const [words, others] = [one, other].map((name) => normHandle(name).split(/\s+/));
-  const isInitial = (word: string, all: string[]) => all.length > 1 && /^\p{L}\.?$/u.test(word);
-  const areIn = (some: string[], all: string[]) =>
-    some.every((word) => all.includes(word) || (isInitial(word, some) && all.some((o) => o[0] === word[0])));
-  return areIn(words, others) || areIn(others, words);
+/**
+ * Whether two names may mean one person: people write "Ada", "Ada L." or what stands in the address of their profile
+ * where a site shows their name in full.
+ */
+export function mayBeSamePerson(one: string, other: string): boolean {
+  const [words, others] = [one, other].map(
+    (name) => (linkedinSlug(name) ?? name).toLowerCase().match(/\p{L}+/gu) ?? [],
+  );
+  const isIn = (word: string, all: string[]) =>
+    all.some((other) => other === word || (word.length === 1 && other.startsWith(word)));
+  if (words.length === 0 || others.length === 0) return false;
+  return words.every((word) => isIn(word, others)) || others.every((word) => isIn(word, words));
 }
 
 /**

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { linkedinSlug, mayBeSameName, normHandle } from '../shared/shared.ts';
+import { mayBeSamePerson, normHandle } from '../shared/shared.ts';
 import { SendError } from './outgoing.ts';
 import type { Sighting } from './own-list.ts';
 import { type Action, actOnPage } from './page-functions.ts';
@@ -73,19 +73,20 @@ export async function findAmongComments(
     return same.some(isBy(own, comments));
   });
   if (isThere) return {};
-  const isKnown = isDrawn && isThere === false && (own !== '' || !isSaid);
+  const isKnown = isDrawn && isThere === false && (hasName(own, comments) || !isSaid);
   return isKnown ? 'not-there' : 'cannot-tell';
 }
 
 /** Names are not unique: better no comment than a second one. */
-function isBy(own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) {
-  const plain = (name: string) => name.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
-  const isOwnName = (author: string) =>
-    hasFullNames
-      ? mayBeSameName(plain(author), plain(linkedinSlug(own) ?? own))
-      : normHandle(author) === normHandle(own);
-  return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isOwnName(author));
+function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
+  const isSame = (author: string) =>
+    comments.hasFullNames ? mayBeSamePerson(author, own) : normHandle(author) === normHandle(own);
+  return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isSame(author));
 }
+
+/** Some people are known by the number in the address of their profile, which stands beside no comment. */
+const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
+  hasFullNames ? /\p{L}/u.test(own) : own !== '';
 
 /** Looks among more and more comments; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {

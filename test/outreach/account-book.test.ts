@@ -152,8 +152,9 @@ test('what a site says to one agent holds for its account until that is over, al
     now.restOf(site, account, ['limit'])?.until ?? 0;
   const until = book.heedLimit({ site: 'facebook', account: 'Ada Lovelace' });
   expect(until).toBe(NOON + SITE_RESTS.facebook);
-  // The site shows the whole name, of which settings may have a part.
-  for (const account of ['ada lovelace', '@Ada', '']) expect(rests(account)).toBe(until);
+  // The site shows the whole name, of which settings may have a part, or what stands in the address of the profile.
+  for (const account of ['ada lovelace', '@Ada', 'Ada L.', 'ada.lovelace.5', '100048213', ''])
+    expect(rests(account)).toBe(until);
   expect([rests('Ada Byron'), rests('Ada', 'threads')]).toEqual([0, 0]);
   book.keepCalm({ site: 'facebook', account: 'ada' });
   expect(rests('ada')).toBe(until);
