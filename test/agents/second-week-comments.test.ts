@@ -19,7 +19,8 @@ import { xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-const PEOPLE = 80;
+/** Few enough that the same ones come up again within days. */
+const PEOPLE = 25;
 const WORDS = 'prices refunds onboarding trials support churn hiring taxes referrals demos'.split(' ');
 const word = () => WORDS[oneOf(WORDS.length)];
 
@@ -31,6 +32,9 @@ const comment = () =>
 /** As some agents ask for it. */
 const wrapped = () => JSON.stringify({ reply: comment(), reason: '' });
 const somebody = () => `pers${oneOf(PEOPLE)}`;
+/** What a few people wrote stands on top for weeks, and fills more than the first screen. */
+const popular = (write: (author: string) => string) =>
+  Array.from({ length: 14 }, (_, at) => write(`pers${at % 3}`)).join('\n');
 
 function writing<Agent extends { answers: object }>(agent: Agent, answer = comment): Agent {
   Object.assign(agent.answers, { comment: answer, reply: answer });
@@ -46,13 +50,13 @@ interface Writer {
 const SITES: Record<string, () => Promise<[OpenSite, talk: () => void, begin: () => Writer]>> = {
   async Reddit() {
     const setup = await openReddit();
-    const talk = () => {
-      const about = story();
-      setup.reddit.write(
-        `## ${about}\nr/SaaS by ${somebody()}, 1h ago, 20 points\n\n${story()}\n\n- ${somebody()}, 1h ago, 9 points: ${story()}\n`,
-      );
+    const thread = (author: string, answers: number) =>
+      `## ${story()}\nr/SaaS by ${author}, 1h ago, 20 points\n\n${story()}\n\n${`- ${author}, 1h ago, 9 points: I see it the same way.\n`.repeat(answers)}`;
+    const begin = () => {
+      setup.reddit.write(popular((author) => thread(author, 3)));
+      return writing(redditReplyAgent(setup, { commentsPerCycle: 1 }));
     };
-    return [setup, talk, () => writing(redditReplyAgent(setup, { commentsPerCycle: 1 }))];
+    return [setup, () => setup.reddit.write(thread(somebody(), 1)), begin];
   },
   async X() {
     const setup = await openX('');
@@ -75,12 +79,7 @@ const SITES: Record<string, () => Promise<[OpenSite, talk: () => void, begin: ()
     );
     const begin = () => {
       const agent = writing(instagramAgent(setup, { commentsPerCycle: 1 }));
-      // What everybody likes stands on top for weeks.
-      const popular = Array.from(
-        { length: 10 },
-        (_, at) => `- pers${at}, 1h ago, 500 likes: ${story()} #bikes`,
-      );
-      instagram.write(popular.join('\n'));
+      instagram.write(popular((author) => `- ${author}, 1h ago, 500 likes: ${story()} #bikes`));
       const people = (prompt: string) =>
         JSON.stringify(
           [...new Set(prompt.match(/\bpers\d+\b/g))].map((handle) => ({

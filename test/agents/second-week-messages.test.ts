@@ -91,6 +91,10 @@ const SITES: Record<string, () => Promise<[OpenSite, () => Life]>> = {
     const begin = () => {
       const agent = instagramFinder(setup, { ...two, productUrl: '' });
       Object.assign(agent.answers, answers);
+      // What a few people wrote stands on top for weeks, and fills more than the first screen.
+      const popular = (_: unknown, at: number) =>
+        `- ig${at % 7}, 1h ago, 500 likes: ${complaint()} #lateinvoices`;
+      setup.instagram.write(Array.from({ length: 14 }, popular).join('\n'));
       const talk = () => {
         for (let count = 0; count < 4; count++) {
           setup.instagram.post(`ig${oneOf(PEOPLE)}`, `${complaint()} #lateinvoices`);

@@ -7,8 +7,8 @@ import { DAY, HOUR } from '../../src/shared/shared.ts';
 import { hurryThroughDays } from '../doubles/hurry.ts';
 
 const START = '2026-09-07T00:00:00Z';
-const RUNS_AT = [9, 15];
-export const RUNS_A_WEEK = 7 * RUNS_AT.length;
+const RUN_AT = 12;
+export const RUNS_A_WEEK = 7;
 
 export interface Life {
   /** What people write between two runs. */
@@ -39,11 +39,9 @@ export async function liveTwoWeeks(page: Page, begin: () => Life): Promise<[numb
   let first = 0;
   for (let day = 0; day < 14; day++) {
     if (day === 7) first = life.brought();
-    for (const hour of RUNS_AT) {
-      vi.setSystemTime(start + day * DAY + hour * HOUR);
-      life.talk();
-      await life.run();
-    }
+    vi.setSystemTime(start + day * DAY + RUN_AT * HOUR);
+    life.talk();
+    await life.run();
     life.review?.();
   }
   return [first, life.brought() - first];

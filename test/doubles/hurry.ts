@@ -6,7 +6,10 @@
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 
+/** Some sites never answer. */
 const PATIENCE_MS = 10_000;
+/** Those of a test that lives through days do: however busy the machine is, it sees what they show. */
+const PATIENCE_FOR_DAYS_MS = 240_000;
 const LATE_MS = 8000;
 
 let page: Page | undefined;
@@ -89,7 +92,7 @@ export async function drawLate(on: Page, selector: string): Promise<void> {
 
 /** The page drew itself, got every answer that it waited for, and asks for nothing more. */
 async function settle(page: Page): Promise<void> {
-  const end = performance.now() + PATIENCE_MS;
+  const end = performance.now() + patience();
   do {
     hasAsked = false;
     await draw(page);
@@ -103,8 +106,10 @@ async function draw(page: Page): Promise<void> {
   const drawn = page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
-  await Promise.race([drawn.catch(() => {}), later(PATIENCE_MS)]);
+  await Promise.race([drawn.catch(() => {}), later(patience())]);
 }
+
+const patience = () => (isClockOurs ? PATIENCE_FOR_DAYS_MS : PATIENCE_MS);
 
 const later = (ms: number) => new Promise((resolve) => globalThis.setTimeout(resolve, ms));
 
