@@ -25,7 +25,7 @@ test('a taken port and a broken file cost what needs them, and are told in the l
 });
 
 test('after people who must not be written to were lost nothing goes out until the user resumes it', async () => {
-  const userDataDir = temporaryUserData();
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   writeFileSync(join(userDataDir, 'email-outreach.db'), 'no database');
   const flags = () => JSON.parse(readFileSync(join(userDataDir, 'tarvo-ai/flags.json'), 'utf8'));
 

@@ -48,7 +48,7 @@ test('what people write never passes for a notice of the site', async () => {
     slowDown: false,
     profile: { followers: '12 Followers' },
   });
-  expect(await site.readNotice(page)).toEqual({ slowDown: false, gone: false, empty: false });
+  expect(await site.readNotice(page)).toEqual({ slowDown: false, gone: false, missing: false, empty: false });
   x.trouble.slowDown = true;
   expect(await site.readProfile(page, 'mila')).toMatchObject({ slowDown: true });
 });
