@@ -117,7 +117,7 @@ test('a mailbox can be looked after without its password', async () => {
 
 test('a named draft goes out as it was last written, approved or not, and once', async () => {
   const desk = await emails();
-  const { api, draft, db, events } = desk;
+  const { api, draft, db } = desk;
   await addMailbox(desk, mail());
   const { id } = draft('bo@pots.example');
   const edits = [
@@ -131,11 +131,9 @@ test('a named draft goes out as it was last written, approved or not, and once',
   const send = (messageIds: unknown[]) => api('POST', '/outreach/email/send', { agentId: 'a', messageIds });
   expect(await send([])).toMatchObject({ error: 'messageIds[] required. Name the drafts to send.' });
   const empty = draft('cy@pots.example', { bodyText: ' ' }).id;
-  expect(await send([empty])).toMatchObject({ queued: [empty] });
-  const blocked = { phase: 'blocked', messageId: empty, error: 'This email has no text.' };
-  await vi.waitFor(() =>
-    expect(events).toContainEqual(['outreach-email-progress', expect.objectContaining(blocked)]),
-  );
+  expect(await send([empty])).toMatchObject({
+    failed: [{ messageId: empty, error: 'This email has no text.' }],
+  });
   expect(await send([id, 'none', id])).toMatchObject({
     queued: [id, id],
     failed: [{ messageId: 'none', error: 'Draft not found' }],

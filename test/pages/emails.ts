@@ -28,6 +28,7 @@ export function email(id: string, fields: Partial<EmailQueueItem> = {}): EmailQu
     subject: `Subject ${id}`,
     bodyText: `Text ${id}`,
     footerText: '',
+    askedAt: null,
     fromEmail: 'ada@shop.example',
     status: 'pending_review',
     error: null,

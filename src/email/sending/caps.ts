@@ -18,6 +18,13 @@ function warmupCap({ daily_cap: cap, warmup_started_at: start }: Capped, now = D
   return WARM_UP.find(({ days }) => day <= days)?.cap ?? cap;
 }
 
+/** What the user reads once a mailbox has sent all that it may today. */
+export const capReached = (account: Capped & Pick<EmailAccount, 'from_email'>): string =>
+  `Daily send cap reached for ${limitOf(account)}`;
+
+export const limitOf = (account: Capped & Pick<EmailAccount, 'from_email'>): string =>
+  `${account.from_email} (${effectiveCap(account)}/day)`;
+
 export function effectiveCap(account: Capped, now = Date.now()): number {
   return Math.min(account.daily_cap, warmupCap(account, now));
 }

@@ -11,7 +11,7 @@ import {
   type StoredEmailAccount,
 } from '../store/store.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
-import { isMailboxFault } from './mailbox-check.ts';
+import { isLoginRefused, isMailboxFault } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { Handed, WaysOut } from './ways-out.ts';
@@ -29,6 +29,8 @@ export interface EmailSendResult {
   protectionBlocked?: boolean;
   /** The mail server refused the login, or could not be reached: every e-mail of the mailbox would fail. */
   isMailboxFault?: boolean;
+  /** It would be refused again: many refused logins lock a mailbox. */
+  isLoginRefused?: boolean;
   /** It may have gone out all the same. */
   isUncertain?: boolean;
   messageIdHeader?: string;
@@ -167,7 +169,8 @@ export function createDelivery(services: DeliveryServices) {
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
       // What goes out by itself waits until its mailbox works again.
-      const waits = protectionBlocked || (isMailboxFault(failure) && taken.scheduled_at !== null);
+      const leavesByItself = taken.scheduled_at !== null || (taken.asked_at !== null && !taken.asked_alone);
+      const waits = protectionBlocked || (isMailboxFault(failure) && leavesByItself);
       // In a deleted campaign nobody finds it again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
       // The trouble of a mail server passes, what the user has stopped meanwhile stays here.
@@ -180,6 +183,7 @@ export function createDelivery(services: DeliveryServices) {
       protectionBlocked,
       isUncertain,
       isMailboxFault: isMailboxFault(failure),
+      isLoginRefused: isLoginRefused(failure),
     };
   }
 

@@ -1,6 +1,7 @@
-// E-mails whose time has come join the queue. What is kept back stays planned, says why, and is looked at again next time.
+// E-mails whose time has come join the queue, and those that the user has sent and that could not leave then. What is kept back stays planned, says why, and is looked at again next time.
 
 import type { TimedJob } from '../../engine/engine.ts';
+import { HOUR } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -24,20 +25,21 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   const { db, sender, queue, mailboxes, inbox, heldNow } = services;
 
   function reasonToWait(message: AddressedEmail, heldBack: HeldBack): string | undefined {
-    const reason = heldBack(message);
+    const reason = message.scheduled_at ? heldBack(message) : undefined;
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);
     const trouble = queue.restOf(account);
-    if (trouble) return `Your mailbox is tried again every 15 minutes. Last time: ${trouble}`;
+    if (trouble) return trouble;
     const answer = inbox.checkSend(message, account.id);
     return answer.ok ? undefined : answer.error;
   }
 
   /** A look into the inbox takes a moment: of that nobody has to hear. */
   function tell(message: AddressedEmail, reason: string): void {
-    const { id: messageId, agent_id: agentId, scheduled_at: at, error } = message;
-    if (error === reason || Date.now() - Date.parse(at ?? '') < MAX_SYNC_AGE_MS) return;
+    const { id: messageId, agent_id: agentId, scheduled_at, asked_at, error } = message;
+    const since = Date.parse(scheduled_at ?? asked_at ?? '');
+    if (error === reason || Date.now() - since < MAX_SYNC_AGE_MS) return;
     db.setStatus(messageId, 'approved', { error: reason });
     host.emit('outreach-email-updated', { agentId, messageId });
   }
@@ -49,14 +51,23 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       sender.noteSent();
       const heldBack = heldNow();
       let isAdded = false;
-      for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime()).sort(queue.byFailure)) {
+      const due = db.dueScheduled(isoTime()).concat(db.askedEmails()).sort(queue.byFailure);
+      for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
         if (!message) continue;
+        if (message.asked_at && !mayGoOn(message.asked_at)) continue;
         const reason = reasonToWait(message, heldBack);
+        const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
-        else if (queue.add({ agentId, messageId })) isAdded = true;
+        else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
       }
       if (isAdded) queue.start();
     },
   };
+}
+
+/** What waits since yesterday leaves by day: nobody writes to strangers at night because a server works again. */
+function mayGoOn(askedAt: string, now = new Date()): boolean {
+  const isFresh = now.getTime() - Date.parse(askedAt) < 2 * HOUR;
+  return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
 }

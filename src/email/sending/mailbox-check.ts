@@ -5,7 +5,8 @@ import type { EmailStore } from '../store/store.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { MailboxLogin, WaysOut } from './ways-out.ts';
 
-export type MailboxCheckResult = { ok: true } | { ok: false; error: string; isMailboxFault: true };
+export type MailboxCheckResult =
+  { ok: true } | { ok: false; error: string; isMailboxFault: true; isLoginRefused: boolean };
 
 export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 
@@ -23,7 +24,12 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
         if (account.id) db.setAccountVerified(account.id);
         return { ok: true };
       } catch (error) {
-        return { ok: false, error: friendlySmtpError(error), isMailboxFault: true };
+        return {
+          ok: false,
+          error: friendlySmtpError(error),
+          isMailboxFault: true,
+          isLoginRefused: isLoginRefused(error),
+        };
       }
     },
   };
@@ -37,8 +43,15 @@ export function isMailboxFault(error: unknown): boolean {
   );
 }
 
+/** For good, as with a wrong password; some servers refuse everybody for a moment. */
+export function isLoginRefused(error: unknown): boolean {
+  const { code, responseCode = 0 } = (error ?? {}) as SmtpFailure;
+  return code === 'EAUTH' && responseCode >= 500;
+}
+
 interface SmtpFailure {
   code?: string;
+  responseCode?: number;
   /** What the server was told before it refused. */
   command?: string;
   response?: string;

@@ -3,8 +3,9 @@
 import { type Handlers, type Ms, orRefusal } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
+import { capReached } from './caps.ts';
 import type { DailyRoom } from './daily-room.ts';
-import { NO_TEXT } from './held-back.ts';
+import { type HeldBack, NO_TEXT } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
@@ -18,18 +19,28 @@ const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } 
 export interface SendingRequestServices {
   db: EmailStore;
   queue: EmailSendQueue;
-  mailboxes: Pick<MailboxChoice, 'resolveSendingAccount'>;
-  room: Pick<DailyRoom, 'spread'>;
+  mailboxes: MailboxChoice;
+  room: Pick<DailyRoom, 'spread' | 'remainingToday'>;
+  heldBack: HeldBack;
 }
 
 export function sendingRequests(host: Host, services: SendingRequestServices): Handlers {
-  const { db, queue, mailboxes, room } = services;
+  const { db, queue, mailboxes, room, heldBack } = services;
   const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
   const isScheduled = ({ status, scheduled_at: at }: AddressedEmail) => status === 'approved' && Boolean(at);
   const tellOfChange = (agentId: string, messageId: string) => {
     host.emit('outreach-email-updated', { agentId, messageId });
     host.emit('calendar-updated', {});
   };
+
+  /** What would keep an e-mail here at its turn, whatever happens until then. */
+  function refusalOf(message: AddressedEmail): string | undefined {
+    const reason = heldBack(message, true);
+    if (reason) return reason;
+    const account = mailboxes.resolveSendingAccount(message);
+    if (!account) return mailboxes.whyNone(message);
+    return room.remainingToday(account) === 0 ? capReached(account) : undefined;
+  }
 
   function schedule(agentId: string, messageId: string, whenMs: unknown): string {
     const earliest = Date.now() + EARLIEST;
@@ -47,6 +58,8 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       if (!found.ok) return found;
       const { status, scheduled_at: scheduledAt, email } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Draft is ${status}` };
+      const refusal = queue.isInHand(messageId) ? undefined : refusalOf(found.msg);
+      if (refusal) return { ok: false, error: refusal };
       const entry = { agentId, messageId, isAsked: true };
       if (!queue.isInHand(messageId)) {
         if (scheduledAt) {
@@ -55,6 +68,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
         }
         db.setStatus(messageId, 'approved');
       }
+      db.askToSend(messageId, true);
       if (queue.add(entry)) queue.tellQueued(entry, email);
       queue.start();
       return { ok: true };
@@ -64,6 +78,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       let queued = 0;
       for (const { id: messageId, email } of db.readyToSend({ agentId, campaignId })) {
         const entry = { agentId, messageId };
+        db.askToSend(messageId, false);
         if (!queue.add(entry)) continue;
         queue.tellQueued(entry, email);
         queued++;

@@ -2,7 +2,7 @@
 // again at its turn, and goes out only if it is still approved.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { createPacedQueue } from '../../engine/engine.ts';
+import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
 import { DAY, type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
@@ -86,7 +86,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (message?.status !== 'approved') return 0;
     const reason = heldBack(message, entry.isAsked);
     if (reason) {
-      block([entry], reason);
+      giveBack([entry], reason);
       return 0;
     }
     // It joins the queue again after the rest.
@@ -129,21 +129,23 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       const kept = [entry, ...ofAccount()];
       for (const { messageId } of kept) postpone(messageId);
       host.emit('calendar-updated', {});
-      block(kept, error);
+      giveBack(kept, error);
       return;
     }
     if (result.isKeptForPlanned) {
       const isLikeIt = ({ messageId, isAsked }: Waiting) =>
         !isAsked && accountOf(messageId)?.id === account?.id && !db.getMessage(messageId)?.scheduled_at;
-      block([entry, ...queue.withdraw(isLikeIt)], error);
+      giveBack([entry, ...queue.withdraw(isLikeIt)], error);
       return;
     }
     if (result.protectionBlocked) {
       const isInboxAway = account?.inbox_enabled && !isInboxRead(account);
-      block(isInboxAway ? [entry, ...ofAccount()] : [entry], error);
+      if (isInboxAway) block([entry, ...ofAccount()], error);
+      else giveBack([entry], error);
       return;
     }
     tell({ phase: 'failed', ...idsOf(entry), email: message.email ?? undefined, error });
+    if (!result.isMailboxFault) db.endAsking(entry.messageId, error);
     host.trackEvent('outreach_send_failed', {
       ...campaignOf(message),
       error_code: emailFailureCode(error),
@@ -151,7 +153,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
     // The others would fail alike, or be in doubt one after the other, and many refused logins lock a mailbox.
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
-    resting.set(account.id, { state: stateOf(account), until: Date.now() + MAILBOX_REST, trouble });
+    const until = result.isLoginRefused ? Number.POSITIVE_INFINITY : Date.now() + MAILBOX_REST;
+    resting.set(account.id, { state: stateOf(account), until, trouble });
     failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
   }
@@ -159,7 +162,17 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   /** How its mail server has refused or failed it a moment ago, when the user has changed nothing since. */
   function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
-    return rest && rest.until > Date.now() && rest.state === stateOf(account) ? rest.trouble : undefined;
+    if (!rest || rest.until <= Date.now() || rest.state !== stateOf(account)) return undefined;
+    return Number.isFinite(rest.until)
+      ? `Your mailbox is tried again every 15 minutes. Last time: ${rest.trouble}`
+      : `Your mailbox is tried again once its login is changed. Last time: ${rest.trouble}`;
+  }
+
+  /** The reason does not pass by itself, or only on another day: the user has to send them again, and reads why. */
+  function giveBack(entries: Waiting[], error: string): void {
+    if (!isEnding && !PASSING.includes(error))
+      for (const { messageId } of entries) db.endAsking(messageId, error);
+    block(entries, error);
   }
 
   function block(entries: Waiting[], error: string): void {
@@ -183,6 +196,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     cancel(): number {
       const current = queue.inHand();
       const dropped = queue.stop();
+      db.forgetAsked();
       const taken = new Set((current ? [current, ...dropped] : dropped).map(({ messageId }) => messageId));
       // Their time has come: a later look would send them after all, also those that only wait for their mailbox.
       for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
@@ -225,7 +239,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       const isOfIt = ({ messageId }: Waiting) => db.getMessage(messageId)?.campaign_id === campaignId;
       const current = queue.inHand();
       if (current && isOfIt(current)) current.isAsked = false;
-      block(queue.withdraw(isOfIt), 'The campaign of this email was paused or ended.');
+      const ofIt = db.askedEmails().map(({ id, agent_id }) => ({ agentId: agent_id, messageId: id }));
+      for (const { messageId } of ofIt.filter(isOfIt)) db.endAsking(messageId, CAMPAIGN_ENDED);
+      block(queue.withdraw(isOfIt), CAMPAIGN_ENDED);
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
@@ -242,8 +258,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   };
 }
 
-/** What is planned goes out after the next start. */
+/** What is planned or sent goes out after the next start. */
 const ENDING = 'The application was closed before this email left.';
+const CAMPAIGN_ENDED = 'The campaign of this email was paused or ended.';
+/** These end by themselves. */
+const PASSING: readonly string[] = [ENDING, TEXT_OPEN];
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 

@@ -3,7 +3,7 @@
 import { mayWriteAgain } from '../campaigns/recontact.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import { type AddressedEmail, type EmailStore, normEmail } from '../store/store.ts';
-import { effectiveCap } from './caps.ts';
+import { capReached, limitOf } from './caps.ts';
 import type { DailyRoom } from './daily-room.ts';
 import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
 import { isOneAddress } from './letter.ts';
@@ -51,12 +51,11 @@ export function createSender(services: SenderServices) {
         db.setStatus(messageId, 'cancelled', { error: 'already_emailed' });
         return { ...refused(`${email} was already emailed by another campaign`), cancelled: true };
       }
-      const limit = `${account.from_email} (${effectiveCap(account)}/day)`;
       if (room.remainingToday(account) === 0) {
-        return { ...refused(`Daily send cap reached for ${limit}`), capReached: true };
+        return { ...refused(capReached(account)), capReached: true };
       }
       if (!isAsked && !message.scheduled_at && room.unplannedToday(account) <= 0) {
-        const error = `What ${limit} may still send today is kept for emails that are planned for today`;
+        const error = `What ${limitOf(account)} may still send today is kept for emails that are planned for today`;
         return { ...refused(error), isKeptForPlanned: true };
       }
       const answer = await inbox.beforeSend(message, account);

@@ -45,7 +45,7 @@ export function createSending(host: Host, options: SendingOptions) {
   });
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {
-    handlers: sendingRequests(host, { db, queue, mailboxes, room }),
+    handlers: sendingRequests(host, { db, queue, mailboxes, room, heldBack }),
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,

@@ -42,6 +42,10 @@ export interface EmailMessage {
   sent_from: string | null;
   /** With a time to send: the user has stopped it, until they send it or plan it anew. */
   stopped_at: string | null;
+  /** When the user has sent it; it leaves by itself as soon as it can. */
+  asked_at: string | null;
+  /** 1: they have sent this very one, and not a whole list. */
+  asked_alone: number;
   /** What the step of the sequence was about when it was drafted. */
   step_hint: string | null;
 }
@@ -145,12 +149,34 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     setSchedule: (id: string, scheduledAt: string | null) =>
       change(
         scheduledAt
-          ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL,
+          ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL, asked_at = NULL,
                updated_at = :now
              WHERE id = :id`
           : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', updated_at = :now WHERE id = :id`,
         { id, scheduledAt },
       ),
+
+    /** The user has sent it. That holds until it leaves, fails or is taken back, also after a restart. */
+    askToSend: (id: string, isAlone: boolean) =>
+      change(
+        `UPDATE messages SET asked_at = :now, asked_alone = :isAlone, error = NULL, updated_at = :now
+         WHERE id = :id AND status = 'approved'`,
+        { id, isAlone },
+      ),
+
+    /** What the user has sent and is still here, the longest waiting first. */
+    askedEmails: () => getDb().all<{ id: string; agent_id: string }>(ASKED),
+
+    /** It no longer leaves by itself; `error` says why the user has to send it again. */
+    endAsking: (id: string, error: string) =>
+      change(
+        `UPDATE messages SET asked_at = NULL, error = :error, updated_at = :now
+         WHERE id = :id AND status = 'approved' AND scheduled_at IS NULL`,
+        { id, error },
+      ),
+
+    /** The user has stopped all that is on its way. */
+    forgetAsked: () => change('UPDATE messages SET asked_at = NULL WHERE asked_at IS NOT NULL', {}),
 
     /** The user has stopped a planned e-mail at its time; `error` tells them so. */
     stopPlanned: (id: string, error: string) =>
@@ -225,6 +251,7 @@ const SET_STATUS = `
     open_token = coalesce(:openToken, open_token),
     account_id = coalesce(:accountId, account_id),
     error = :error,
+    asked_at = CASE WHEN :status IN ('approved', 'sending') AND status <> 'failed' THEN asked_at END,
     scheduled_at = CASE WHEN :status = 'approved' AND status = 'failed' THEN NULL ELSE scheduled_at END,
     sent_at = CASE :status WHEN 'sent' THEN :now ELSE sent_at END,
     sent_to = CASE :status
@@ -245,6 +272,12 @@ const DUE = `
   WHERE m.status = 'approved' AND m.scheduled_at <= :now AND m.archived_at IS NULL AND m.deleted_at IS NULL
     AND NOT ${NO_SENDING}
   ORDER BY m.message_id_header IS NOT NULL, m.scheduled_at`;
+
+const ASKED = `
+  SELECT m.id, m.agent_id FROM messages m JOIN campaigns c ON c.id = m.campaign_id AND c.deleted_at IS NULL
+  WHERE m.asked_at IS NOT NULL AND m.status = 'approved' AND m.scheduled_at IS NULL
+    AND m.archived_at IS NULL AND m.deleted_at IS NULL
+  ORDER BY m.asked_at, m.created_at, m.rowid`;
 
 const PLANNED = `
   SELECT agent_id, campaign_id, account_id, scheduled_at FROM messages

@@ -97,6 +97,7 @@ const queueItem = (row: QueueRow): Omit<QueuedEmail, 'replyProtection'> => ({
   createdAt: row.created_at,
   sentAt: row.sent_at,
   scheduledAt: row.scheduled_at,
+  askedAt: row.asked_at,
   to: {
     email: row.email,
     name: row.prospect_name,

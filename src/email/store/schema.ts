@@ -319,6 +319,7 @@ const LATE_INDEXES = [
   'idx_email_messages_created ON messages(agent_id, created_at)',
   'idx_email_messages_sent ON messages(agent_id, sent_at)',
   'idx_email_messages_due ON messages(scheduled_at) WHERE scheduled_at IS NOT NULL',
+  'idx_email_messages_asked ON messages(asked_at) WHERE asked_at IS NOT NULL',
   `idx_email_messages_sending ON messages(id) WHERE status = 'sending'`,
   `idx_email_messages_queue ON messages(agent_id, created_at) WHERE ${IN_QUEUE}`,
   `idx_email_messages_queue_of_all ON messages(created_at) WHERE ${IN_QUEUE}`,
@@ -336,6 +337,8 @@ export function setUpTables(db: Database): void {
     if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) noteRecipients(db);
     if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) noteSenders(db);
     if (db.addColumn('messages', 'stopped_at', 'TEXT')) markStopped(db);
+    db.addColumn('messages', 'asked_at', 'TEXT');
+    db.addColumn('messages', 'asked_alone', 'INTEGER NOT NULL DEFAULT 0');
     if (db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0')) markDoubts(db);
   });
   rebuildAccounts(db);

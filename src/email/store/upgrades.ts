@@ -80,7 +80,7 @@ export function settleInterruptedSends(db: Database): void {
     );
     for (const { id, campaign_id: campaignId, sent_to: email } of cutOff) {
       db.run(
-        `UPDATE messages SET status = 'failed', error = ?, updated_at = ? WHERE id = ?`,
+        `UPDATE messages SET status = 'failed', error = ?, asked_at = NULL, updated_at = ? WHERE id = ?`,
         IN_DOUBT.reason,
         isoTime(),
         id,

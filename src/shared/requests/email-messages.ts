@@ -44,6 +44,8 @@ export interface EmailQueueItem {
   sentAt: string | null;
   /** Set on an approved e-mail that goes out by itself. */
   scheduledAt: string | null;
+  /** The user has sent it, and it leaves by itself as soon as it can. */
+  askedAt: string | null;
   to: {
     email: string | null;
     name: string | null;

@@ -61,12 +61,13 @@ test.each([
   expect(db.accountSentToday(account)).toBe(1);
 
   server().office.afterDelivery = undefined;
-  await ask('email-send-now', { agentId: 'a', messageId: id });
-  expect(await outcome()).toEqual([`blocked bo ${HELD}`]);
+  expect(await ask('email-send-now', { agentId: 'a', messageId: id })).toEqual({ ok: false, error: HELD });
   // Another campaign would write the same person a first e-mail, too.
   const other = draft(bo, { campaignId: db.createCampaign({ agentId: 'a', name: 'Cups' }) });
-  await ask('email-send-now', { agentId: 'a', messageId: other.id });
-  expect(await outcome()).toEqual([expect.stringContaining('may have reached this address')]);
+  expect(await ask('email-send-now', { agentId: 'a', messageId: other.id })).toEqual({
+    ok: false,
+    error: expect.stringContaining('may have reached this address'),
+  });
   expect(await server().letters(bo)).toHaveLength(1);
   db.releaseReplyHold(bo, campaignId);
   await ask('email-send-now', { agentId: 'a', messageId: other.id });
@@ -83,8 +84,7 @@ test('whoever answers an e-mail in doubt has got it, and gets no second one', as
   await outcome();
   // An answer to something else says nothing about it.
   db.recordReplyDecision({ email: bo, kind: 'replied', reason: 'Recipient replied.' });
-  await ask('email-send-now', { agentId: 'a', messageId: id });
-  expect(await outcome()).toEqual([`blocked bo ${HELD}`]);
+  expect(await ask('email-send-now', { agentId: 'a', messageId: id })).toEqual({ ok: false, error: HELD });
 
   const [{ messageId }] = await server().letters(bo);
   const answer = { providerId: '1', from: bo, references: [messageId ?? ''], subject: 'Re: Pots' };
@@ -163,7 +163,7 @@ test.each([
   );
   db.setAccountVerified(account);
   sending.jobs[0].run();
-  expect(await outcome()).toEqual(['sending planned', 'sent planned']);
+  expect(await outcome()).toEqual(['sending planned', 'sent planned', 'sending second', 'sent second']);
 });
 
 const refusing = (command: string, answer: string) => () => {

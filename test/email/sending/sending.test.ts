@@ -167,6 +167,55 @@ test('a mailbox at its daily cap gives way to the others', async () => {
   expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved', 'sent', 'approved']);
 });
 
+test('what the user has sent goes on by itself after a moment of trouble, and after a restart', async () => {
+  const { mailbox, draft, ask, outcome, db, inbox, sending } = senderAt(server());
+  const account = mailbox();
+  const ids = ['one', 'two', 'three'].map((name) => draft(person(name)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  const { beforeSend } = inbox;
+  inbox.beforeSend = async (message, sender) => {
+    if (message.id === ids[1]) db.updateInboxAccount(account, { inbox_status: 'error', inbox_error: 'Away' });
+    return beforeSend(message, sender);
+  };
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual([
+    'sending one',
+    'sent one',
+    'sending two',
+    'blocked two Away',
+    'blocked three Away',
+  ]);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  inbox.beforeSend = beforeSend;
+  db.updateInboxAccount(account, { inbox_status: 'ready' });
+  // Another start knows nothing but what is on the disk.
+  const { id } = draft(person('four'));
+  db.setStatus(id, 'approved');
+  db.askToSend(id, false);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(
+    ['two', 'three', 'four'].flatMap((who) => [`sending ${who}`, `sent ${who}`]),
+  );
+});
+
+test('what the day has no room for says so on its row, and waits for the user', async () => {
+  const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  for (let sent = 0; sent < 9; sent++) db.bumpAccountSent(account);
+  const ids = ['one', 'two', 'three'].map((name) => draft(person(name)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  await ask('email-send-all', { agentId: 'a' });
+  await outcome();
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  expect(ids.map((id) => db.getMessage(id)?.error)).toEqual([
+    null,
+    expect.stringContaining('Daily send cap reached'),
+    expect.stringContaining('Daily send cap reached'),
+  ]);
+});
+
 test('planned e-mails go out when their time comes, and wait while anything forbids it', async () => {
   const { mailbox, draft, ask, outcome, db, sending, user, store, campaignId, host } = senderAt(server());
   const account = mailbox();
@@ -276,13 +325,15 @@ test('whoever ends the application learns first whether the e-mail on its way ha
 });
 
 test('a mailbox that is added again has no new day', async () => {
-  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const { mailbox, draft, ask, db } = senderAt(server());
   const earlier = mailbox();
   for (let sent = 0; sent < 10; sent++) db.bumpAccountSent(earlier);
   db.deleteAccount(earlier);
   mailbox();
-  await ask('email-send-now', { agentId: 'a', messageId: draft(person()).id });
-  expect((await outcome()).at(-1)).toContain('Daily send cap reached');
+  expect(await ask('email-send-now', { agentId: 'a', messageId: draft(person()).id })).toEqual({
+    ok: false,
+    error: expect.stringContaining('Daily send cap reached'),
+  });
 });
 
 test('a follow-up waits for a look where its answer would be, once that mailbox is gone', async () => {
@@ -325,8 +376,10 @@ test('an e-mail whose mailbox was removed leaves from no other address', async (
   await ask('email-delete-account', { accountId, force: true });
   sending.jobs[0].run();
   expect(sending.isSending()).toBe(false);
-  await ask('email-send-now', { agentId: 'a', messageId: unplanned });
-  expect((await outcome()).at(-1)).toContain('was removed. Pick another one in the campaign settings.');
+  expect(await ask('email-send-now', { agentId: 'a', messageId: unplanned })).toEqual({
+    ok: false,
+    error: expect.stringContaining('was removed. Pick another one in the campaign settings.'),
+  });
   const senders = async () =>
     (await ask('get-email-queue', { agentId: 'a' })).messages?.map(({ fromEmail }) => fromEmail);
   expect(await senders()).toEqual([null, null]);

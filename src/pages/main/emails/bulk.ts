@@ -3,10 +3,12 @@
 
 import { answerTo, several } from '../../../shared/shared.ts';
 import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
 import { expectDrafts } from './last-search.ts';
 import { refreshEmails } from './refresh.ts';
+import { sendingMailbox } from './sending-mailbox.ts';
 import { fmtEoDay } from './times.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
@@ -36,7 +38,13 @@ export async function sendApproved(): Promise<void> {
   const { approved } = queueCounts();
   if (!book.agentId) return;
   if (approved === 0) return showSimpleToast('Approve the drafts you want to send first.');
-  const question = `Send ${several(approved, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
+  await readMailboxes();
+  const room = sendingMailbox()?.remainingToday ?? approved;
+  const today =
+    room < approved
+      ? ` ${room === 0 ? 'None' : room} of them today: the mailbox may send no more. The others wait here until you send them again.`
+      : '';
+  const question = `Send ${several(approved, 'approved email')}?${today} They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
   const way = await chooseDialog(question, {
     planned: 'At a good hour for each',
     now: `Send ${several(approved, 'email')}`,

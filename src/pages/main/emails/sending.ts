@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
 import { region, showSimpleToast } from '../../kit/kit.ts';
+import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
 import { holding } from './rows.ts';
@@ -13,6 +14,8 @@ export function startSending(): void {
     const wasActive = now.isActive;
     for (const id of follow(progress)) emailChanged(id);
     if (wasActive !== now.isActive) emailChanged(null);
+    // They tell what today has no room for.
+    if (wasActive && !now.isActive) void readMailboxes();
     holding(() => sendingLine.draw());
     if (!progress.agentId || progress.agentId === book.agentId) refreshSoon();
   });

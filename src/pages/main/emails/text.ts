@@ -127,7 +127,7 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
     isHeld
       ? html`<p class="note">Waits until you have saved your edit.</p>`
       : status === 'approved' && error && !replyProtection
-        ? html`<p class="note">Waits: ${error}</p>`
+        ? html`<p class="note">${email.scheduledAt || email.askedAt ? 'Waits' : 'Not sent'}: ${error}</p>`
         : nothing
   }`;
 }

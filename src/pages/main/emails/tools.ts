@@ -1,20 +1,13 @@
 // Above the list: what is done with all e-mails at once, how the sequences stand, and which e-mails are shown.
 
 import { html, nothing } from 'lit-html';
-import { type EmailQueuePart, several } from '../../../shared/shared.ts';
+import { type EmailQueuePart, type ListedEmailAccount, several } from '../../../shared/shared.ts';
 import { region, tabs, workButton } from '../../kit/kit.ts';
-import { inboxStatusLabel, isProtected, mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
+import { inboxStatusLabel, isProtected, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { approveAll, clearFailed, findProspects, sendApproved } from './bulk.ts';
-import {
-  book,
-  countOf,
-  emailChanged,
-  looksForPeople,
-  queueCounts,
-  selectedEmailCampaign,
-  showPart,
-} from './known-emails.ts';
+import { book, countOf, emailChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
 import { emailSendState } from './send-state.ts';
+import { sendingMailbox } from './sending-mailbox.ts';
 import { fmtEoDay } from './times.ts';
 import { view } from './view.ts';
 
@@ -91,12 +84,21 @@ function sequenceLine(followUps: number) {
   }${nextDue ? ` · next follow-up due ${fmtEoDay(nextDue)} (drafts on the first run after)` : nothing}</p>`;
 }
 
+/** What the day had no room for does not leave by itself tomorrow. */
+function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
+  const { approved } = queueCounts();
+  if (remainingToday > 0 || approved === 0) return nothing;
+  const wait = approved === 1 ? '1 waits' : `${approved} wait`;
+  return html`<div class="banner inbox-notice">
+    <p><b>Today's ${effectiveCap} are sent, ${wait} for you.</b> Send them again tomorrow, or give each a time.</p>
+  </div>`;
+}
+
 /** Follow-ups wait until replies can be seen. */
 export const inboxNotice = region(() => {
-  const wanted = selectedEmailCampaign()?.settings?.emailAccountId;
-  const all = mailboxes();
-  const account = all.find(({ id }) => id === wanted) ?? (all.length === 1 ? all[0] : undefined);
-  if (!account || isProtected(account)) return nothing;
+  const account = sendingMailbox();
+  if (!account) return nothing;
+  if (isProtected(account)) return spentDay(account);
   const why =
     account.inbox_error || 'Connect and check this inbox before sending scheduled outreach or follow-ups.';
   return html`<div class="banner waiting inbox-notice">

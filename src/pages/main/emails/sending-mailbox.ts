@@ -1,0 +1,10 @@
+// The mailbox from which the e-mails in view leave, where that is one.
+
+import { mailboxes } from '../mailboxes/mailboxes.ts';
+import { selectedEmailCampaign } from './known-emails.ts';
+
+export function sendingMailbox() {
+  const wanted = selectedEmailCampaign()?.settings?.emailAccountId;
+  const all = mailboxes();
+  return all.find(({ id }) => id === wanted) ?? (all.length === 1 ? all[0] : undefined);
+}
