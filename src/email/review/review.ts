@@ -110,8 +110,8 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
       activity: db.sentActivity(agentId, 140, campaignId),
     })),
 
-    'email-mark-replied': orRefusal(({ agentId, prospectId, messageId }) => {
-      const { skippedDrafts } = db.markReplied(agentId, prospectId, messageId);
+    'email-mark-replied': orRefusal(({ agentId, prospectId, messageId, wantsNoMore }) => {
+      const { skippedDrafts } = db.markReplied(agentId, prospectId, messageId, wantsNoMore === true);
       const message = messageId ? db.getMessage(messageId) : null;
       host.trackEvent('outreach_reply_marked', {
         agent_id: agentId,

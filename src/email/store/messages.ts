@@ -210,7 +210,12 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       ),
 
     /** The user has seen an answer that the inbox does not know of. */
-    markReplied(agentId: string, prospectId: string, messageId?: string | null): { skippedDrafts: number } {
+    markReplied(
+      agentId: string,
+      prospectId: string,
+      messageId?: string | null,
+      wantsNoMore = false,
+    ): { skippedDrafts: number } {
       const person = getDb().get<{ email: string | null }>(
         'SELECT email FROM prospects WHERE id = ?',
         prospectId,
@@ -218,8 +223,9 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       if (!person?.email) return { skippedDrafts: change(SKIP_FOLLOW_UPS, { agentId, prospectId }) };
       const skippedDrafts = recordReplyDecision({
         email: person.email,
-        kind: 'replied',
-        reason: 'Reply confirmed by you. Follow-ups stopped.',
+        ...(wantsNoMore
+          ? { kind: 'unsubscribed', reason: 'You confirmed that they want no more email.' }
+          : { kind: 'replied', reason: 'Reply confirmed by you. Follow-ups stopped.' }),
         messageId,
         prospectId,
       });

@@ -31,6 +31,7 @@ export const IN_DOUBT = {
 } as const;
 
 const HOLDS = sqlList(protectionsThat((facts) => facts.isHold === true));
+const LISTED = sqlList(protectionsThat((facts) => facts.isListed === true));
 const LETS_FIRST_GO = sqlList(protectionsThat(({ stops }) => stops === 'follow-ups'));
 const RANKS = Object.entries(REPLY_PROTECTIONS).map(([kind, { rank }]) => `WHEN '${kind}' THEN ${rank}`);
 
@@ -104,6 +105,22 @@ export function createProtection({ getDb }: Connection) {
       });
     },
 
+    /**
+     * Every campaign may write there again. Whoever had asked for no more has answered all the same: what went on from an
+     * earlier e-mail stays stopped.
+     */
+    removeSuppression(address: unknown): void {
+      const db = getDb();
+      const email = normEmail(address);
+      db.transaction(() => {
+        db.run('DELETE FROM suppression WHERE email = ?', email);
+        db.run(OPTED_OUT_TO_REPLIED, { email, now: isoTime() });
+        db.run(`DELETE FROM email_reply_protection WHERE email = ? AND kind IN ${LISTED}`, email);
+        db.run(EVENTS_TO_REPLIED, email);
+        db.run(`DELETE FROM events WHERE type IN ${LISTED} AND ${IS_ABOUT}`, email);
+      });
+    },
+
     /** Only what waits for the user's look can be released; gives the number of holds that went. */
     releaseReplyHold: (email: unknown, campaignId?: string | null): number =>
       getDb().run(
@@ -113,6 +130,14 @@ export function createProtection({ getDb }: Connection) {
       ).changes,
   };
 }
+
+/** Of an event: the e-mail that it is about went to this address. */
+const IS_ABOUT = 'message_id IN (SELECT id FROM messages WHERE sent_to = ?)';
+const EVENTS_TO_REPLIED = `UPDATE events SET type = 'replied' WHERE type = 'unsubscribed' AND ${IS_ABOUT}`;
+const OPTED_OUT_TO_REPLIED = `
+  UPDATE email_reply_protection SET kind = 'replied', updated_at = :now,
+    reason = 'Recipient replied. You took the address off the suppression list.'
+  WHERE email = :email AND kind = 'unsubscribed'`;
 
 const OF_ADDRESS = `FROM email_reply_protection r WHERE r.email = :address AND ${counts(':campaignId')}`;
 
@@ -136,6 +161,8 @@ function decide(db: Database, decision: Decision): number {
     if (isListed(kind)) {
       suppress(db, { email, domain: email.split('@')[1], reason: kind, sourceMessageId: messageId });
     }
+    // What was planned before the answer waits for another word of the user.
+    db.run(BACK_TO_REVIEW, { email, now: isoTime() });
     stopped += db.run(stops === 'follow-ups' ? SKIP_FOLLOW_UPS : CANCEL_ALL, {
       email,
       reason,
@@ -198,6 +225,10 @@ const stop = (status: string, which: string) => `
   UPDATE messages SET status = '${status}', scheduled_at = NULL, error = :reason, updated_at = :now
   WHERE prospect_id IN (SELECT id FROM prospects WHERE email = :email)
     AND status IN ('pending_review', 'approved', 'failed') ${which}`;
+
+const BACK_TO_REVIEW = `
+  UPDATE messages SET status = 'pending_review', scheduled_at = NULL, error = NULL, updated_at = :now
+  WHERE prospect_id IN (SELECT id FROM prospects WHERE email = :email) AND status = 'approved' AND sequence_step = 0`;
 
 const SKIP_FOLLOW_UPS = stop('skipped', 'AND sequence_step > 0');
 const CANCEL_ALL = stop('cancelled', '');

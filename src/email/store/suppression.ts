@@ -29,10 +29,6 @@ export function createSuppression({ getDb }: Connection) {
     isSuppressed: (email: unknown): SuppressedEmail | null =>
       getDb().get<SuppressedEmail>('SELECT * FROM suppression WHERE email = ?', normEmail(email)) ?? null,
 
-    removeSuppression(email: unknown): void {
-      getDb().run('DELETE FROM suppression WHERE email = ?', normEmail(email));
-    },
-
     /** The latest 500. */
     listSuppression: () =>
       getDb().all<SuppressedEmail>(

@@ -187,8 +187,9 @@ export const emailMessageRequests = {
   'email-sent-to': answers<{ campaignId: string; prospectId: string }, { emails: SentEmailText[] }>().as(
     'getEmailsSentTo',
   ),
+  /** With `wantsNoMore` no campaign writes there again. */
   'email-mark-replied': answers<
-    InAgent & { prospectId: string; messageId?: string },
+    InAgent & { prospectId: string; messageId?: string; wantsNoMore?: boolean },
     { skippedDrafts: number }
   >().as('markEmailReplied'),
   'email-clear': answers<InCampaign, { cleared: number }>().as('clearEmailQueue'),

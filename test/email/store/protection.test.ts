@@ -72,6 +72,8 @@ test('an answer stops what comes next, in every campaign; a first e-mail of anot
   store.setStatus(failed.id, 'failed');
   const first = other.draft('bo@pots.example');
   store.setSchedule(followUps[0].id, NOW);
+  const planned = campaignIn(store, 'Third').draft('bo@pots.example');
+  store.setSchedule(planned.id, NOW);
 
   const page = [answer('Bo@Pots.example', sent.id)];
   expect(store.commitInboxPage(box, page, { uid: 5 })).toBe(1);
@@ -82,7 +84,7 @@ test('an answer stops what comes next, in every campaign; a first e-mail of anot
       error: 'Recipient replied. Follow-ups stopped.',
     });
   }
-  expect(statusOf(store, first)).toBe('pending_review');
+  expect([first, planned].map((one) => statusOf(store, one))).toEqual(['pending_review', 'pending_review']);
   expect(store.replyProtection('bo@pots.example', 'whichever')).toMatchObject({ kind: 'replied' });
   expect(store.releaseReplyHold('bo@pots.example')).toBe(0);
   expect(store.funnel('a').replied).toBe(1);
@@ -113,9 +115,16 @@ test('whoever asks for no more gets nothing, whatever is drafted, scheduled or h
     reason: 'This address is on the suppression list.',
     blocked: true,
   });
-  // Off the list, the wish itself still counts.
+  // Taken off the list, somebody is free again, and has answered.
   store.removeSuppression('bo@pots.example');
-  expect(store.replyProtection('bo@pots.example')).toMatchObject({ kind: 'unsubscribed' });
+  expect(store.replyProtection('bo@pots.example')).toMatchObject({ kind: 'replied' });
+  expect(store.funnel('a')).toMatchObject({ unsubscribed: 0, replied: 1 });
+  const again = campaignIn(store, 'Fourth').draft('bo@pots.example').id;
+  store.setSchedule(again, NOW);
+  expect(store.dueScheduled('2100-01-01').map(({ id }) => id)).toEqual([again]);
+  // And the user can put them back: the answer was a wish after all.
+  store.markReplied('a', sent.prospectId, sent.id, true);
+  expect(store.isSuppressed('bo@pots.example')).toMatchObject({ reason: 'unsubscribed' });
 });
 
 test('answers are understood after the mailbox was removed and added again, or the address corrected', () => {

@@ -7,6 +7,7 @@ import {
   type CampaignOverview,
   type CampaignProspect,
   isHold,
+  isListed,
   protectionFacts,
   type SentEmailText,
 } from '../../../shared/shared.ts';
@@ -91,6 +92,11 @@ function row(one: CampaignProspect) {
           ? html`<button class="link" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => replied(one)}>✓ They replied</button>`
           : nothing
       }
+      ${
+        one.last_message_id && protection && !isListed(protection.kind)
+          ? html`<button class="link" data-tip="Puts the address on the suppression list" @click=${() => replied(one, true)}>Wants no more email</button>`
+          : nothing
+      }
     </td>
   </tr>${isOpen ? letters() : nothing}`;
 }
@@ -114,10 +120,13 @@ async function showLetters(prospectId: string): Promise<void> {
   prospectsTab.draw();
 }
 
-async function replied({ id, email, last_message_id: messageId }: CampaignProspect): Promise<void> {
+async function replied(
+  { id, email, last_message_id: messageId }: CampaignProspect,
+  wantsNoMore = false,
+): Promise<void> {
   const { agentId } = emailBook;
   if (!agentId || !messageId) return;
-  await endSequence({ agentId, messageId, prospectId: id, email });
+  await endSequence({ agentId, messageId, prospectId: id, email, ...(wantsNoMore && { wantsNoMore }) });
   await refreshCampaignProspects();
 }
 

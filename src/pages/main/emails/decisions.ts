@@ -113,11 +113,16 @@ export async function sendNow(id: string): Promise<void> {
   });
 }
 
-export async function markReplied(id: string): Promise<void> {
+export async function markReplied(id: string, wantsNoMore = false): Promise<void> {
   await working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     if (!email) return;
-    await endSequence({ ...requestOf(email), prospectId: email.prospectId, email: email.to.email });
+    await endSequence({
+      ...requestOf(email),
+      prospectId: email.prospectId,
+      email: email.to.email,
+      ...(wantsNoMore && { wantsNoMore }),
+    });
   });
 }
 
@@ -126,10 +131,13 @@ interface Answered {
   messageId: string;
   prospectId: string;
   email: string | null;
+  wantsNoMore?: boolean;
 }
 
 /** The user knows of an answer that the inbox has not seen. */
 export async function endSequence({ email, ...whose }: Answered): Promise<void> {
+  const question = `Put ${email} on the suppression list? No campaign will write there any more.`;
+  if (whose.wantsNoMore && !(await confirmDialog(question, { yes: 'No more email' }))) return;
   const answer = await answerTo(tarvo.markEmailReplied(whose));
   if (!answer.ok) return emailActionError(answer);
   const { skippedDrafts: count } = answer;

@@ -1,7 +1,7 @@
 // The right side of an e-mail: its text, which the user changes in place, and what can be done with it.
 
 import { html, nothing } from 'lit-html';
-import { type EmailQueueItem, isHold, several } from '../../../shared/shared.ts';
+import { type EmailQueueItem, isHold, isListed, several } from '../../../shared/shared.ts';
 import { COMMAND_KEY, icon, menuButton, workButton } from '../../kit/kit.ts';
 import { teachesByDefault, teachToggle } from '../learnings/learnings.ts';
 import {
@@ -115,9 +115,14 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
   return html`${
     replyProtection
       ? html`<div class="note protection">${replyProtectionLabel(replyProtection)}${
-          isCurrent && isHold(replyProtection.kind)
+          isCurrent && !isListed(replyProtection.kind)
             ? html`<span class="buttons">
-                <button class="button small" @click=${() => releaseHold(id)}>Reviewed: resume</button>
+                ${
+                  isHold(replyProtection.kind)
+                    ? html`<button class="button small" @click=${() => releaseHold(id)}>Reviewed: resume</button>`
+                    : nothing
+                }
+                <button class="button small quiet" @click=${() => markReplied(id, true)}>Wants no more email</button>
               </span>`
             : nothing
         }</div>`
