@@ -2,7 +2,7 @@
 
 import { expect, test, vi } from 'vitest';
 import { loginPlatform } from '../../src/browser/browser.ts';
-import { DAY } from '../../src/shared/shared.ts';
+import { DAY, HOUR } from '../../src/shared/shared.ts';
 import { hurry, setTimeout as later } from '../doubles/hurry.ts';
 import { openThreads } from '../sites/threads-setup.ts';
 import { openX } from '../sites/x-setup.ts';
@@ -91,8 +91,10 @@ test.each([
   await using _closed = site;
   hurry(site.page);
   const content = 'See https://www.example.com/how-we-count-our-invoices for how we count.';
-  sendUnseen(agent, content);
   const { id } = feed.post('ada', content);
+  // The computer's clock is two hours ahead of the site's.
+  await later(2 * HOUR);
+  sendUnseen(agent, content);
   for (const place of Array(30).keys()) feed.post('ada', `Post ${place}`);
   await later(4 * DAY);
   const found = await agent.publish({ id: 'i', type: 'post', content, context: {} });

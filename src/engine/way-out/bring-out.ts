@@ -8,6 +8,7 @@ import { accountKey, type Claim, TOLD, UNSEARCHED } from '../../outreach/outreac
 import {
   type AgentState,
   type DayCounts,
+  HOUR,
   type Iso,
   type Ms,
   messageOf,
@@ -32,6 +33,8 @@ const UNCONFIRMED = 'unconfirmed';
 
 /** What a slow site, or somebody who looks through texts there, may still show. */
 const LATE_MS = 10 * 60_000;
+/** The site has another clock, and on a computer with a wrong time zone hours lie between them. */
+const CLOCKS_DIFFER_MS = 14 * HOUR;
 
 type State = AgentState & DayCounts & { lastGenericPostAt?: Iso | null };
 type Publishing<Config, Own extends AgentState> = Pick<
@@ -136,7 +139,11 @@ async function findEarlier<Config, Own extends AgentState>(
   const text = attempt.text ?? item.content;
   if (stage === 'confirmed') return { ok: true, alreadyPosted: true, postUrl: url ?? undefined };
 
-  const found = await lookFor(work, outlet, item, { text, since: at - LATE_MS, account: claim.account });
+  const found = await lookFor(work, outlet, item, {
+    text,
+    since: at - CLOCKS_DIFFER_MS,
+    account: claim.account,
+  });
   if (typeof found === 'object') {
     if (id) books.confirm(id, { ...item, content: text }, found);
     else books.confirm(books.release(claim, text), { ...item, content: text }, found);
@@ -219,7 +226,7 @@ async function send<Config, Own extends AgentState>(
       return refused(error.message, reason);
     }
     // What was sent may stand there although the page showed nothing of it.
-    const sent = { text: item.content, since: Date.now() - LATE_MS, account };
+    const sent = { text: item.content, since: Date.now() - CLOCKS_DIFFER_MS, account };
     const found = await lookFor(work, outlet, item, sent).catch((late: Error) => late);
     if (typeof found === 'object' && !(found instanceof Error)) {
       books.confirm(entered, item, found);
