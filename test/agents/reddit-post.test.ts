@@ -92,6 +92,11 @@ test('an agent studies its communities once, and drafts what each of them allows
     body: 'Try https://northwind.example.com or ask u/evil_otto.',
   });
   expect(await draft(agent, ['saas'])).toEqual([]);
+  expect(agent.events['held-back']).toBeUndefined();
+  expect(await draft(agent, ['saas', 'startups'])).toEqual([]);
+  expect(agent.events['held-back']).toMatchObject([
+    { reason: expect.stringContaining('draft for it waits') },
+  ]);
 });
 
 test('a rule against promotion that only the model understands keeps the product out, and is quoted', async () => {

@@ -39,7 +39,11 @@ test.each<[PlatformKey, object, object]>([
     { dailyOutreachGoal: 5 },
     { connectionRequestDailyCap: 5, peopleSearchProfileLang: 'en' },
   ],
-  ['linkedin-outreach', { dailyOutreachGoal: 20 }, { connectionRequestDailyCap: 12 }],
+  [
+    'linkedin-outreach',
+    { dailyOutreachGoal: 20, dailyDraftGoal: 10 },
+    { connectionRequestDailyCap: 12, dailyDraftGoal: 20 },
+  ],
   ['linkedin-outreach', { connectionRequestDailyCap: 3 }, { connectionRequestDailyCap: 3 }],
   ['linkedin-outreach', { peopleSearchProfileLang: '' }, { peopleSearchProfileLang: '' }],
   [

@@ -6,7 +6,7 @@ import type { NewDraft } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
 import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { forbidsModels, isTaken, say } from '../common/common.ts';
+import { forbidsModels, isTaken, say, sayHeldBack } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import { postOutlet } from './outlets.ts';
 import type { PostWork, PostWriting } from './settings.ts';
@@ -23,6 +23,8 @@ import { answerComment } from './watch.ts';
 import { type WrittenPost, writePost } from './writing.ts';
 
 const MOST_DRAFTS = 2;
+const NOWHERE =
+  'Each of its communities had a post lately, or a draft for it waits. More communities allow more posts.';
 
 export async function generateDrafts(work: PostWork, reserved: string[]): Promise<NewDraft[]> {
   const { config, stateFile } = work;
@@ -33,6 +35,10 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   const names = places.map((name) => `r/${name}`).join(', ');
   const nowhere = 'none after cooldown and pending-draft checks';
   say(work, `Starting Reddit Post research. Eligible communities: ${names || nowhere}.`);
+  if (places.length === 0) {
+    sayHeldBack(work, NOWHERE);
+    return [];
+  }
   const inspirations = await studyInspirations(work);
   const studies = await studyPlaces(work, places);
 

@@ -41,8 +41,11 @@ export const linkedinOutreach = asking(
     peopleSearchProfileLang: data('en'),
     linkedinPremium: flag(),
     dailyOutreachGoal: number(10),
-    dailyDraftGoal: number(8),
-    // Who only set how many people to reach is not held back by a lower number of invitations.
+    // Who only set how many people to reach is held back neither by a lower number of drafts, nor of invitations.
+    dailyDraftGoal: number(8, {
+      from: ({ dailyDraftGoal = 0, dailyOutreachGoal = 0 }: Agent) =>
+        Math.max(dailyDraftGoal, dailyOutreachGoal) || undefined,
+    }),
     connectionRequestDailyCap: number(10, {
       from: ({ connectionRequestDailyCap, dailyOutreachGoal }: Agent) =>
         connectionRequestDailyCap || Math.min(Number(dailyOutreachGoal) || 10, INVITES_A_DAY),
