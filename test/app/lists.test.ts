@@ -91,9 +91,8 @@ test(
     // Each row has its own draft, or says why it has none.
     const twentieths = ROWS / 20;
     expect(counts()).toEqual({
-      drafted: ROWS - 3 * twentieths,
+      drafted: ROWS - 2 * twentieths,
       duplicate: twentieths,
-      failed: twentieths,
       no_domain: twentieths,
     });
     const drafts = db
