@@ -593,11 +593,13 @@ describe('the trial', () => {
     expect(lessons).toEqual(['edited', 'approved']);
   });
 
-  test('publishes nothing for whoever clicks "Approve" twice', async () => {
+  test('publishes nothing for whoever clicks "Approve" twice, also slowly', async () => {
     await toTrial();
     await shows('#btn-approve:enabled');
     await page.page.click('#btn-approve', { count: 2 });
     await shows('#btn-execute-trial');
+    await page.page.mouse.down();
+    await page.page.mouse.up();
     await page.reads('#trial-status', 'Ready to publish');
     expect(page.count('executeTrialRedditReply')).toBe(0);
   });

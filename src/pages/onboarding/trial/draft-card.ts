@@ -123,11 +123,12 @@ function buttons(attempt: Attempt) {
   const { kind, subject, written, typed, isWriting, isApproved } = attempt;
   if (isWriting) return nothing;
   if (isApproved) {
-    return html`<footer class="decide">
-      <span class="remark good">${icon('check')} Approved</span>
-      <button type="button" class="button quiet" id="btn-unapprove" @click=${takeBackApproval}>Undo</button>
-      <button type="button" class="button quiet" id="btn-edit" @click=${editAgain}>Edit</button>
+    // What publishes is far from where "Approve" was: some people click twice, and slowly.
+    return html`<footer class="decide approved">
       <button type="button" class="button primary" id="btn-execute-trial" @click=${publish}>${kind.publishing?.button}</button>
+      <button type="button" class="button quiet" id="btn-edit" @click=${editAgain}>Edit</button>
+      <button type="button" class="button quiet" id="btn-unapprove" @click=${takeBackApproval}>Undo</button>
+      <span class="remark good">${icon('check')} Approved</span>
     </footer>`;
   }
   if (typed) {
