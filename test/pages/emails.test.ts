@@ -184,14 +184,17 @@ test('what is read stays open, and what is under the pointer stays there', async
     emails.unshift(email(id, { createdAt: `2026-03-05T${hour}:00:00.000Z` }));
     await updated();
   };
+  // On its way to the list.
+  await main.page.mouse.move(5, 5);
   await arrives('c', 10);
-  await main.page.waitForSelector(row('c'));
+  await main.reads('.email-bar > .button', '1 new draft');
+  expect(await main.has(row('c'))).toBe(false);
   await main.page.waitForSelector(`${current}${row('a')}`);
 
   await main.page.hover(button('Send now'));
   const pointed = () => main.page.evaluate(() => document.querySelector('button:hover')?.textContent ?? '');
   await arrives('d', 11);
-  await main.reads('.email-bar > .button', '1 new draft');
+  await main.reads('.email-bar > .button', '2 new drafts');
   expect(await pointed()).toMatch(/^Send now/);
   expect(await main.has(`${current}${row('a')}`)).toBe(true);
   // Nobody can have read the next one yet.
@@ -200,7 +203,7 @@ test('what is read stays open, and what is under the pointer stays there', async
   await gone(row('a'));
   expect(await main.has(current)).toBe(false);
 
-  await main.page.mouse.move(5, 5);
+  await main.page.click('.email-bar > .button');
   await main.page.waitForSelector(row('d'));
   await main.page.click(row('d'));
   await main.page.waitForSelector(`${current}${row('d')}`);

@@ -153,8 +153,8 @@ const pressMain = async () => {
   await press('Enter');
   await main.page.keyboard.up('Control');
 };
-/** Two decisions at once would be one, and a new button is read before it is pressed. */
-const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
+/** Two decisions within a second would be one, and a new button is read before it is pressed. */
+const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 1050)));
 const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
 const focused = () => main.page.evaluate(() => document.activeElement?.textContent?.trim());
 const texts = () => main.texts('.queue-row .text');

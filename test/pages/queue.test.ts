@@ -70,8 +70,8 @@ const pressMain = async () => {
   await press('Enter');
   await main.page.keyboard.up('Control');
 };
-/** Two decisions at once would be one. */
-const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 350)));
+/** Two decisions within a second would be one. */
+const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 1050)));
 
 describe('from the keyboard', () => {
   test('drafts are read, mended, approved and rejected', async () => {

@@ -1,6 +1,7 @@
-// Two presses at once are one decision: nobody has read the next draft that quickly.
+// Two presses in short order are one decision: nobody has read the next draft that quickly. Some people click twice, and
+// slowly.
 
-const BOUNCE_MS = 300;
+const BOUNCE_MS = 1000;
 
 let decidedAt = Number.NEGATIVE_INFINITY;
 

@@ -48,8 +48,9 @@ function decide(
 }
 
 /** Signs it off, and sends nothing. */
-export function approve(id: string): Promise<void> {
-  return decide(id, {
+export async function approve(id: string): Promise<void> {
+  if (isBounce()) return;
+  await decide(id, {
     storesEdit: true,
     isFinal: true,
     request: (email) => tarvo.approveEmail(requestOf(email)),
@@ -99,6 +100,7 @@ export async function saveEdit(id: string): Promise<void> {
 
 /** It takes its turn among all that are sent, one at a time. */
 export async function sendNow(id: string): Promise<void> {
+  if (isBounce()) return;
   await working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     const { queued, current } = emailSendState;

@@ -4,17 +4,18 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { type EmailQueueItem, several } from '../../../shared/shared.ts';
-import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
+import {
+  emptyState,
+  failedState,
+  inPlace,
+  isCommand,
+  isSomebodyHere,
+  loadingState,
+  region,
+} from '../../kit/kit.ts';
 import { isBounce } from '../bounce.ts';
 import { approve, skip } from './decisions.ts';
-import {
-  book,
-  countOf,
-  emailChanged,
-  hasMoreEmails,
-  looksForPeople,
-  onEmailsChange,
-} from './known-emails.ts';
+import { book, countOf, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { person } from './person.ts';
 import { readMore, refreshEmails } from './refresh.ts';
@@ -66,7 +67,6 @@ export const emailList = region(() => {
     @click=${onClick}
     @focusin=${onFocus}
     @keydown=${onKey}
-    @pointerleave=${onLeave}
   >${repeat(
     view.ids,
     (id) => id,
@@ -114,12 +114,6 @@ function instead() {
 
 const idAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
-
-/** What has waited for that joins the list, unless the user is on the way to the button that shows it. */
-function onLeave({ relatedTarget }: PointerEvent): void {
-  const isOnTheWay = relatedTarget instanceof Element && relatedTarget.closest('.email-bar');
-  if (view.waiting > 0 && !isOnTheWay) emailChanged(null);
-}
 
 /** From the keyboard, or into a field. A press with the pointer counts when it is a click: nothing moves before that. */
 function onFocus(event: FocusEvent): void {
@@ -183,7 +177,9 @@ function drawList(): void {
   });
 }
 
-const isInUse = () => document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
+/** Also while the pointer is still on its way to the list. */
+const isInUse = () =>
+  isSomebodyHere() || document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
 
 /** What is under the pointer stays there, or else the one that the user is at. */
 export function holding(change: () => void): void {

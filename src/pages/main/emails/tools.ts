@@ -64,7 +64,7 @@ export const emailBar = region(() => {
   return html`<div class="email-bar">${choice}${newOnes()}${sequenceLine(countOf('followup'))}</div>`;
 });
 
-/** They would push away what somebody is about to press, so they wait until the list is left, or for this button. */
+/** They would push away what somebody is about to press, so they wait for this button, or until nobody is there. */
 function newOnes() {
   if (view.waiting === 0) return nothing;
   const show = () => {

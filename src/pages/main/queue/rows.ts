@@ -10,6 +10,7 @@ import {
   closeUp,
   icon,
   inPlace,
+  isSomebodyHere,
   logo,
   menuButton,
   platformBrand,
@@ -229,8 +230,9 @@ export function drawRows(): void {
   });
 }
 
+/** Also while the pointer is still on its way to the list. */
 function isInUse(): boolean {
-  return document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
+  return isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
 }
 
 function holding(keys: (string | null)[], change: () => void): void {
