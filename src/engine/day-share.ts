@@ -8,7 +8,7 @@ const READING_UNTIL = 20;
 
 export interface DayPlan {
   limit: number;
-  /** Left today, whoever wrote them. */
+  /** Texts that went out today, written by the agent or by the user. */
   sent: number;
   /** The user's own texts that are still to leave today. */
   planned: number;

@@ -53,9 +53,9 @@ export interface BookEntry {
 
 /** The site took a text for that of a machine: twice in a row is enough. */
 export const SUSPECTED = 'suspected';
-/** Where a text would stand nobody could look, or not far enough: that says nothing about the account. */
+/** Nobody could look for the text, or not far enough back: that says nothing about the account. */
 export const UNSEARCHED = 'unsearched';
-/** The same, and the user was asked to look there. */
+/** Nobody could look for the text, and the user was asked to do so. */
 export const TOLD = 'told';
 
 /** From before there was this book: it keeps others away, and counts for nothing else. */

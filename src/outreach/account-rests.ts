@@ -9,7 +9,7 @@ import { accountKey } from './handles.ts';
 /** Google is searched without an account. */
 export type RestingSite = LoginPlatform | 'google';
 
-/** So long nothing is done on a site that has limited or challenged an account. */
+/** How long an account does nothing on a site that has limited or challenged it. */
 export const SITE_RESTS: Record<RestingSite, Ms> = {
   facebook: 30 * MINUTE,
   google: 30 * MINUTE,
@@ -21,7 +21,7 @@ export const SITE_RESTS: Record<RestingSite, Ms> = {
   twitter: 30 * MINUTE,
 };
 
-/** So long nothing goes there by itself after the site has ended a run. */
+/** How long nothing is sent by itself after the site has ended a run. */
 export const CALM = DAY;
 
 /**

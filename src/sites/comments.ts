@@ -10,7 +10,7 @@ import { waitFor } from './polling.ts';
 import { holdsText, wordsOf } from './same-text.ts';
 
 const DRAWN_MS = 15_000;
-/** Whoever has more patience looks like a machine. */
+/** Opening more comments than this would look like a machine. */
 const MOST_UNFOLDS = 6;
 const LATE_MS = 3000;
 

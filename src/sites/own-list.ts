@@ -24,7 +24,7 @@ export interface OwnList<Text extends OwnText> {
   read(): Promise<Text[]>;
 }
 
-/** Whoever reads on for longer looks like a machine, and keeps others waiting. */
+/** Reading on for longer would look like a machine, and keep other agents waiting. */
 const MOST_LOOKS = 15;
 const MOST_WAITS = 10;
 const SCROLL_PIXELS = 1400;

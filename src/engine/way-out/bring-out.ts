@@ -31,7 +31,7 @@ export const ALREADY_ANSWERED = 'already-answered';
 export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
 
-/** What a slow site, or somebody who looks through texts there, may still show. */
+/** For so long a slow site, or one that checks texts first, may still show a text that was sent. */
 const LATE_MS = 10 * 60_000;
 /** The site has another clock, and on a computer with a wrong time zone hours lie between them. */
 const CLOCKS_DIFFER_MS = 14 * HOUR;
@@ -53,7 +53,7 @@ export async function bringOut<Config, Own extends AgentState>(
   const books = booksOf(work, module, outlet, item);
   try {
     screen(work, outlet, item);
-    // Even a look whether it is out already would cost a page.
+    // While the account rests no page is loaded, not even to look whether the text is out already.
     const rest = outlet.rest?.(work) ?? siteRestFor(work.book, 'asked', work)?.sentence;
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
     const confirm = () => confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
@@ -81,7 +81,7 @@ export async function bringOut<Config, Own extends AgentState>(
   }
 }
 
-/** What nobody has read passes the screens first. */
+/** Refuses a text that nobody has read, where it breaks a rule for outgoing texts. */
 function screen<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -96,7 +96,7 @@ function screen<Config, Own extends AgentState>(
   if (violations.length > 0) throw new SendError(`Not sent: ${violations.join('; ')}.`, 'held-back');
 }
 
-/** Who and what the text answers, where people may be named. */
+/** The words and people that the text answers: it may name and quote those. */
 function answeredIn({ author, targetCommentAuthor, ...context }: PublishItem['context']): string {
   const { postText, tweetText, targetCommentText } = context;
   return [`@${author ?? ''} u/${targetCommentAuthor ?? ''}`, postText, tweetText, targetCommentText].join(
@@ -125,7 +125,7 @@ interface Matter {
   books: Books;
 }
 
-/** The answer when this text, or the one that it was before somebody changed it, may be out already. */
+/** Looks for an earlier attempt to send this text, also with other words. Undefined when it can be sent now. */
 async function findEarlier<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -161,7 +161,7 @@ async function findEarlier<Config, Own extends AgentState>(
   return doubtful(LOOK_FIRST);
 }
 
-/** What the site says of the account, and of the rest that it wants, is thrown: then nothing was looked at. */
+/** Throws when the site limits the account, or the account rests: then nobody has looked for the text. */
 async function lookFor<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -176,7 +176,7 @@ async function lookFor<Config, Own extends AgentState>(
   }
 }
 
-/** Drafts that were being sent before there was a book have only the time of that. */
+/** Drafts that an earlier version tried to send are not in the book, and know only the time of that attempt. */
 function attemptOfEarlierVersion({ content, _firstAttemptAt: at }: PublishItem) {
   return at === undefined
     ? undefined
@@ -240,7 +240,7 @@ async function send<Config, Own extends AgentState>(
   }
 }
 
-/** It holds for everything that the account does. */
+/** The site says this against the whole account, not against one text. */
 const isOfTheAccount = (error: unknown) =>
   error instanceof RateLimitError || (error as Error | undefined)?.name === 'RestrictionError';
 
@@ -265,7 +265,7 @@ function booksOf<Config, Own extends AgentState>(
   }
 
   return {
-    /** From here on it counts. */
+    /** Enters the text right before the key that sends: from here on it counts against the limits. */
     release(claim: Claim, text: string): number {
       const id = book.release(claim, text, { onlySent: gate.way !== 'run' });
       if (id === undefined) throw alreadyAnswered(claim);
@@ -309,7 +309,7 @@ function booksOf<Config, Own extends AgentState>(
       if (takeBack) change(takeBack);
     },
 
-    /** The next post is about something else all the same. */
+    /** A post that waits for review counts as written: the next one is about something else. */
     setAside(): void {
       const at = new Date().toISOString();
       change((state) => {
@@ -323,7 +323,7 @@ function booksOf<Config, Own extends AgentState>(
   };
 }
 
-/** `holder` is what stands in the way. */
+/** `holder`: the earlier text that answers the same post or person. */
 function alreadyAnswered({ kind, target, targetRest, person }: Claim, holder?: Holder): SendError {
   const day = (at: Ms) =>
     new Date(at).toLocaleDateString([], { weekday: 'long', day: 'numeric', month: 'long' });

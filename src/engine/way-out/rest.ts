@@ -8,7 +8,7 @@ import { platformLogins, SendError } from '../../sites/sites.ts';
 import type { Work } from '../work.ts';
 import type { Way } from './gate.ts';
 
-/** The code of what waits because its account rests. */
+/** The code of errors for texts that wait because their account rests. */
 export const ACCOUNT_RESTS = 'account-rests';
 
 export interface Writer {
@@ -42,13 +42,13 @@ export function siteRestFor(
   };
 }
 
-/** The same, or the rest after texts that nobody saw arrive, which holds back what goes out by itself. */
+/** The site's rest, or else the one after lost texts, which holds back only what goes out by itself. */
 export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Writer): RestNow | undefined {
   const { platform, ownAccount, shownAccount = ownAccount } = writer;
   const site = way === 'run' || way === 'planned' ? loginPlatform(platform) : undefined;
   const unseen = site && book.restOf(site, shownAccount, ['unseen']);
   const sentence = (until: Ms) =>
-    `The last two texts of this account were not seen to arrive, so it rests until ${momentOf(until)}. Look there whether they stand.`;
+    `The last two texts of this account were not seen to arrive, so it rests until ${momentOf(until)}. Check on the site whether they are there.`;
   return (
     siteRestFor(book, way, writer) ?? (unseen && { until: unseen.until, sentence: sentence(unseen.until) })
   );
