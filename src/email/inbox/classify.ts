@@ -3,6 +3,7 @@
 
 import { authoredText } from './authored-text.ts';
 import { isAutomatic } from './automatic.ts';
+import { isNoSuchMailbox, NO_SUCH_MAILBOX } from './delivery-report.ts';
 import {
   type DeliveryReport,
   type InboundMessage,
@@ -19,7 +20,6 @@ import type { SentIndex, SentMessage } from './sent-messages.ts';
 const CLOCKS_DIFFER_MS = 300_000;
 /** Whoever answers does so before this. */
 const LONGEST_TEXT = 100_000;
-const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
 
 /** What a mail says, whichever of our e-mails it answers. */
 interface Answer {
@@ -100,10 +100,10 @@ function judgeReport(report: DeliveryReport, references: Set<string>, ours: Sent
   const returned = new Set([...references, ...ids(report.originalMessageId)]);
   const row = ours.to(report.recipient).find((sent) => returned.has(norm(sent.message_id_header)));
   if (!row) return [];
-  const isInvalid = INVALID_RECIPIENT.includes(report.status ?? '') && report.action === 'failed';
+  const isInvalid = isNoSuchMailbox(report.status) && report.action === 'failed';
   return [
     isInvalid
-      ? decide(row, 'bounced', 'Mailbox rejected as an invalid recipient.')
+      ? decide(row, 'bounced', NO_SUCH_MAILBOX)
       : decide(row, 'held', 'Delivery failed or was delayed. Review before continuing.'),
   ];
 }

@@ -2,6 +2,11 @@
 
 import { type DeliveryReport, norm } from './message.ts';
 
+export const NO_SUCH_MAILBOX = 'Mailbox rejected as an invalid recipient.';
+
+/** Whether a mail server's status says that an address does not exist. */
+export const isNoSuchMailbox = (status = ''): boolean => /^5\.1\.(?:1|2|3|6|10)$/.test(status);
+
 export function parseDeliveryStatus(text: string): DeliveryReport[] {
   const unfolded = unfold(text);
   const originalMessageId = field(unfolded, 'original-message-id');

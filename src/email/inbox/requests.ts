@@ -85,13 +85,14 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
       return { ok: true };
     }),
 
-    'email-release-reply-hold': orRefusal(({ messageId }) => {
+    'email-release-reply-hold': orRefusal(({ messageId, isNoReply }) => {
       const message = db.getMessage(messageId);
       if (!message) return { ok: false, error: 'Message not found.' };
       const { email, campaign_id: campaignId } = message;
       const released = db.releaseReplyHold(email, db.holdOn(email, campaignId)?.campaign_id ?? campaignId);
+      const takenBack = isNoReply === true ? db.takeBackReply(email) : 0;
       host.emit('outreach-email-updated', { agentId: message.agent_id });
-      return { ok: released > 0 };
+      return { ok: released + takenBack > 0 };
     }),
   };
 }

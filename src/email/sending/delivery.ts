@@ -2,6 +2,7 @@
 // refusal says that nothing went out. All else is for the user to look up.
 
 import { messageOf, quietly } from '../../shared/shared.ts';
+import { NO_SUCH_MAILBOX } from '../inbox/delivery-report.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import {
   type AddressedEmail,
@@ -11,7 +12,7 @@ import {
   type StoredEmailAccount,
 } from '../store/store.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
-import { isLoginRefused, isMailboxFault } from './mailbox-check.ts';
+import { isBounce, isLoginRefused, isMailboxFault } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { Handed, WaysOut } from './ways-out.ts';
@@ -176,6 +177,10 @@ export function createDelivery(services: DeliveryServices) {
       // The trouble of a mail server passes, what the user has stopped meanwhile stays here.
       const reason = (waits && heldBack(taken)) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
+    }
+    if (isBounce(failure)) {
+      const bounce = { kind: 'bounced', reason: NO_SUCH_MAILBOX, messageId: id } as const;
+      db.recordReplyDecision({ email: normEmail(taken.email), campaignId, prospectId, ...bounce });
     }
     return {
       ok: false,

@@ -1,6 +1,7 @@
 // Whether e-mails could leave a mailbox now, and whose fault it is when they cannot.
 
 import { isOutOfReach } from '../gmail/http.ts';
+import { isNoSuchMailbox } from '../inbox/delivery-report.ts';
 import type { EmailStore } from '../store/store.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { MailboxLogin, WaysOut } from './ways-out.ts';
@@ -47,6 +48,16 @@ export function isMailboxFault(error: unknown): boolean {
 export function isLoginRefused(error: unknown): boolean {
   const { code, responseCode = 0 } = (error ?? {}) as SmtpFailure;
   return code === 'EAUTH' && responseCode >= 500;
+}
+
+/** The server has refused the recipient at once, as others do by mail an hour later. */
+export function isBounce(error: unknown): boolean {
+  const { command, response = '' } = (error ?? {}) as SmtpFailure;
+  const [, status] = /^55\d[ -](\d\.\d+\.\d+)?/.exec(response) ?? [];
+  if (command !== 'RCPT TO') return false;
+  return status
+    ? isNoSuchMailbox(status)
+    : /^55\d.*(?:no such (?:user|mailbox|recipient)|user unknown)/i.test(response);
 }
 
 interface SmtpFailure {

@@ -19,7 +19,7 @@ import {
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
-import { ANSWERED, type Protection } from './protection.ts';
+import { ANSWERED, type Protection, WAITS_FOR_LOOK } from './protection.ts';
 import { IN_QUEUE, UNSENT } from './schema.ts';
 import { json, parsed } from './values.ts';
 
@@ -233,7 +233,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
 
 type Counts = Pick<
   CampaignOverview,
-  'researched' | 'drafted' | 'awaiting_review' | 'scheduled' | 'sent' | 'failed' | 'next_activity'
+  'researched' | 'drafted' | 'awaiting_review' | 'scheduled' | 'sent' | 'failed' | 'held' | 'next_activity'
 >;
 
 const withRecords = <Row extends CampaignRow>(row: Row) => ({
@@ -330,7 +330,8 @@ const OVERVIEW = `
         WHERE agent_id = c.agent_id AND campaign_id = c.id AND deleted_at IS NULL)) AS researched,
     coalesce(n.drafted, 0) AS drafted, coalesce(q.awaiting_review, 0) AS awaiting_review,
     coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(q.failed, 0) AS failed,
-    n.next_activity
+    n.next_activity,
+    (SELECT count(*) FROM email_reply_protection r WHERE r.campaign_id = c.id AND ${WAITS_FOR_LOOK}) AS held
   FROM campaigns c
   LEFT JOIN (
     SELECT campaign_id,

@@ -44,6 +44,11 @@ export const ANSWERED = (campaign: string) => `coalesce((
   SELECT max(CASE r.kind ${RANKS.join(' ')} END) FROM email_reply_protection r
   WHERE r.email = p.email AND ${counts(campaign)}), 0)`;
 
+/** Of a decision `r`: nothing but the user's look ends it, or says more. */
+export const WAITS_FOR_LOOK = `r.kind IN ${HOLDS} AND r.until_at IS NULL
+  AND NOT EXISTS (SELECT 1 FROM suppression s WHERE s.email = r.email)
+  AND NOT EXISTS (SELECT 1 FROM email_reply_protection o WHERE o.email = r.email AND o.kind NOT IN ${HOLDS})`;
+
 const keptBack = (except = '') => `(
   EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email)
   OR EXISTS (SELECT 1 FROM email_reply_protection r
@@ -118,6 +123,17 @@ export function createProtection({ getDb }: Connection) {
         db.run(`DELETE FROM email_reply_protection WHERE email = ? AND kind IN ${LISTED}`, email);
         db.run(EVENTS_TO_REPLIED, email);
         db.run(`DELETE FROM events WHERE type IN ${LISTED} AND ${IS_ABOUT}`, email);
+      });
+    },
+
+    /** What came was no answer after all: the e-mails after it are due again. */
+    takeBackReply(address: unknown): number {
+      const db = getDb();
+      const email = normEmail(address);
+      return db.transaction(() => {
+        db.run(`DELETE FROM events WHERE type = 'replied' AND ${IS_ABOUT}`, email);
+        return db.run(`DELETE FROM email_reply_protection WHERE email = ? AND kind = 'replied'`, email)
+          .changes;
       });
     },
 

@@ -173,6 +173,8 @@ export interface CampaignOverview extends EmailCampaign {
   scheduled: number;
   sent: number;
   failed: number;
+  /** People whose follow-ups wait until the user has looked at what came from them. */
+  held?: number;
   /** The next send that is planned. */
   next_activity: string | null;
   /** Only of an active campaign. */

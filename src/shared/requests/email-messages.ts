@@ -227,8 +227,10 @@ export const emailMessageRequests = {
     .needs({ ...oneEmail, whenMs: anything() })
     .as('rescheduleEmail'),
   'email-cancel-schedule': answers<OneEmail>().needs(oneEmail).as('cancelEmailSchedule'),
-  /** Refused without a text when nothing was held. */
-  'email-release-reply-hold': answers<{ messageId: string }>().as('releaseEmailReplyHold'),
+  /** Refused without a text when nothing was held. With `isNoReply` what counted as a reply goes as well. */
+  'email-release-reply-hold': answers<{ messageId: string; isNoReply?: boolean }>().as(
+    'releaseEmailReplyHold',
+  ),
 
   'email-list-suppression': answers<
     undefined,

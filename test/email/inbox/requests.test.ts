@@ -152,6 +152,8 @@ test('only who waits for a look can be released', async () => {
   db.recordReplyDecision({ ...decision, kind: 'replied' });
   expect(await ask('email-release-reply-hold', { messageId })).toEqual({ ok: false });
   expect(db.replyProtection('bob@cafe.example')?.kind).toBe('replied');
+  expect(await ask('email-release-reply-hold', { messageId, isNoReply: true })).toEqual({ ok: true });
+  expect(db.replyProtection('bob@cafe.example')).toBeNull();
   expect(await ask('email-release-reply-hold', { messageId: 'gone' })).toEqual({
     ok: false,
     error: 'Message not found.',

@@ -241,6 +241,18 @@ test('a recipient whose mailbox is full keeps no other planned e-mail waiting', 
   expect(db.getMessage(ids[0])?.status).toBe('failed');
 });
 
+test('an address that the mail server refuses at once has bounced', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person('gone'));
+  db.setSchedule(id, '2026-01-01T10:00:00.000Z');
+  refusing('RCPT TO:<gone', '550 5.1.1 No such user')();
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending gone', expect.stringMatching(/^failed gone .*No such user/)]);
+  const { status, email } = db.getMessage(id) ?? {};
+  expect([status, db.isSuppressed(email)?.reason]).toEqual(['cancelled', 'bounced']);
+});
+
 test('a planned e-mail waits as well where the mail server takes too long before it has the text', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();

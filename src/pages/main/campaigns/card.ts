@@ -22,7 +22,7 @@ export function statusPill({ status, failed }: Pick<CampaignOverview, 'status' |
 }
 
 export function campaignCard(campaign: CampaignOverview) {
-  const { id, name, goal, status, failed = 0 } = campaign;
+  const { id, name, goal, status, failed = 0, held = 0 } = campaign;
   const isActive = status === 'active';
   const open = (event: MouseEvent) => {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
@@ -46,7 +46,9 @@ export function campaignCard(campaign: CampaignOverview) {
       ${
         failed > 0
           ? html`<span class="failed">${several(failed, 'email')} failed</span>`
-          : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
+          : held > 0
+            ? html`<span>${several(held, 'answer')} to look at</span>`
+            : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
     </footer>

@@ -93,6 +93,11 @@ function row(one: CampaignProspect) {
           : nothing
       }
       ${
+        one.last_message_id && protection?.kind === 'replied'
+          ? html`<button class="link" data-tip="Resumes the follow-ups" @click=${() => resume(one.last_message_id ?? '', true)}>Not a reply</button>`
+          : nothing
+      }
+      ${
         one.last_message_id && protection && !isListed(protection.kind)
           ? html`<button class="link" data-tip="Puts the address on the suppression list" @click=${() => replied(one, true)}>Wants no more email</button>`
           : nothing
@@ -130,8 +135,8 @@ async function replied(
   await refreshCampaignProspects();
 }
 
-async function resume(messageId: string): Promise<void> {
-  await releaseHold(messageId);
+async function resume(messageId: string, isNoReply = false): Promise<void> {
+  await releaseHold(messageId, isNoReply);
   await refreshCampaignProspects();
 }
 

@@ -148,12 +148,18 @@ export async function endSequence({ email, ...whose }: Answered): Promise<void> 
   await refreshEmails();
 }
 
-export async function releaseHold(id: string): Promise<void> {
+/** `isNoReply`: what came counted as an answer, and was none. */
+export async function releaseHold(id: string, isNoReply = false): Promise<void> {
   const question =
     'Have you reviewed this message in your inbox? Resume follow-ups under the existing schedule and approval rules?';
   if (!(await confirmDialog(question, { yes: 'Resume' }))) return;
   await working(id, 'deciding', async () => {
-    if (!(await isDone(tarvo.releaseEmailReplyHold({ messageId: id }), 'This hold could not be released.')))
+    if (
+      !(await isDone(
+        tarvo.releaseEmailReplyHold({ messageId: id, ...(isNoReply && { isNoReply }) }),
+        'This hold could not be released.',
+      ))
+    )
       return;
     await refreshEmails();
   });
