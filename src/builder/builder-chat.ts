@@ -41,10 +41,11 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
 
 function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
   const { value, rest } = readBlock(answer, 'AGENT_CONFIG');
-  const draft = normalizeBuilderDraft(value, platform);
-  if (draft) return { draft, rest };
+  // A block that breaks off is read as far as it goes: a whole agent after it counts more.
   const fenced = readFencedDraft(rest, platform);
-  return fenced.draft ? fenced : (readBareDraft(answer, platform) ?? fenced);
+  if (fenced.draft) return fenced;
+  const draft = normalizeBuilderDraft(value, platform);
+  return draft ? { draft, rest } : (readBareDraft(answer, platform) ?? fenced);
 }
 
 /** Small models forget the tags, or run out of words before the end. What was complete by then is of use. */

@@ -11,6 +11,8 @@ import {
   replaceableAddress,
   type ScheduleCatalog,
   SEEING_PLATFORMS,
+  SETTINGS,
+  type SettingFacts,
 } from '../shared/shared.ts';
 
 const EDITABLE =
@@ -50,6 +52,7 @@ export function buildEditPrompt(
 ): string {
   const rules = [
     ...COMMON_RULES,
+    ...allowedValues(agent),
     ...modelRules(agent),
     ...kindRules(agent),
     'Never invent fields. Be precise.',
@@ -107,6 +110,16 @@ const COMMON_RULES = [
   'If the user is just asking a question, answer it without a patch.',
   'Never change platform, id, aiProvider or anything that is not in the snapshot above.',
 ];
+
+/** Anything else would count as unset. */
+function allowedValues({ platform }: Agent): string[] {
+  const settings: Record<string, SettingFacts> = SETTINGS[platform];
+  const lines = EDITABLE.flatMap((name) => {
+    const { options } = settings[name] ?? {};
+    return options ? `${name}: ${options.map((option) => `"${option}"`).join(' | ')}` : [];
+  });
+  return lines.length > 0 ? [`These fields take one of the listed values. ${lines.join('; ')}.`] : [];
+}
 
 function modelRules({ aiProvider }: Agent): string[] {
   const isDirect = replaceableAddress(providerOf(aiProvider)) !== undefined;

@@ -1,6 +1,7 @@
 // The first reader of a text that nobody else reads before it is public. The model sees the finished text alone, as
 // strangers will, and not the post or the instructions that led to it.
 
+import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
 import type { LlmChat } from './llm/llm.ts';
 import { earlierTexts, material } from './prompts/material.ts';
@@ -65,7 +66,7 @@ export function createFirstReader(chat: LlmChat): FirstReader {
 }
 
 function question(text: string, own: string[]): ChatMessage[] {
-  const known = [...new Set(own)].join('\n').slice(0, OWN_CHARS);
+  const known = excerpt([...new Set(own)].join('\n'), OWN_CHARS);
   const lines = [
     ...(known
       ? [`What the author says in public, so none of it is an objection:\n${earlierTexts(known)}\n`]

@@ -11,6 +11,7 @@ export * from './day.ts';
 export * from './discovery.ts';
 export * from './email-rules.ts';
 export * from './email-sources.ts';
+export * from './excerpt.ts';
 export * from './friendly-error.ts';
 export * as given from './given.ts';
 export * from './handle.ts';

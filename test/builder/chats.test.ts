@@ -53,6 +53,11 @@ test.each([
       agentConfigDraft: { personaName: 'Jo', personaBio: 'two\nlines', platform: 'twitter-post' },
     },
   ],
+  [
+    'a block that breaks off, then a whole agent',
+    '<AGENT_CONFIG>{"personaName": "Jo", "personaBio": "Ba</AGENT_CONFIG>Again:\n```json\n{"personaName": "Jo", "personaBio": "Bakes."}\n```',
+    { reply: 'Again:', agentConfigDraft: { personaName: 'Jo', personaBio: 'Bakes.' } },
+  ],
   ['a fenced object that is no agent', '```{"a": 1}```', { reply: '```{"a": 1}```', agentConfigDraft: null }],
   [
     'more to tap than fits',
@@ -230,6 +235,9 @@ test('the model sees the agent as it works, and what its kind allows', async () 
   expect(asked[0].system).toContain('NO dmSignature');
   expect(asked[0].system).not.toContain('secret');
   expect(asked[0].config).toMatchObject({ purpose: 'edit_chat', maxTokens: 1100, agentId: 'a' });
+  expect((await edit('Hi', { agent: { platform: 'reddit-reply' } })).asked[0].system).toContain(
+    'brandMentionMode: "off" | "relevant" | "aggressive"',
+  );
   expect((await edit('Hi', { agent: { platform: 'linkedin-outreach' } })).asked[0].system).not.toContain(
     'dmExample',
   );

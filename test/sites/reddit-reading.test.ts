@@ -155,13 +155,13 @@ r/SaaS by Mila, 5h ago, 1 points
 
 One.
 
-${'Two. '.repeat(300)}
+${'Two. '.repeat(900)}
 `);
   const read = await site.inspectPost(page, '');
   expect(read).toMatchObject({ author: 'mila', title: 'Is anybody there?' });
   expect(read).toMatchObject({ created: new Date(post.created).toISOString().replace('Z', '000+0000') });
   const { body } = read as { body: string };
-  expect([body.slice(0, 32), body.length]).toEqual(['Is anybody there?\nOne.\n\nTwo. Two', 800]);
+  expect(body).toMatch(/^Is anybody there\?\nOne\.\n\nTwo\. Two.{3900,}Two\. \[… cut here\]$/);
   expect(await site.inspectPost(page, 'u/MILA')).toEqual({ skip: 'own-post' });
 
   const marked = (...marks: string[]) =>

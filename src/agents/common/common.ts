@@ -63,7 +63,7 @@ export {
 } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { isTaken } from './taken.ts';
-export { askForVersions, readVersions } from './versions.ts';
+export { askForVersions, linkRule, readVersions } from './versions.ts';
 export {
   addToMemory,
   type Browsing,

@@ -33,3 +33,10 @@ export function readVersions(answer: string, count: number): string[] {
 function withoutLabel(text: string): string {
   return text.trim().replace(LABEL, '').trim();
 }
+
+/** For a post on what stands elsewhere; `link` follows it, where the user wants readers to find that. */
+export function linkRule(link: string | undefined): string {
+  return link
+    ? 'The application puts a link to the source right behind your text. Its room is taken off your limit already: write no URL yourself.'
+    : 'Write no URL.';
+}

@@ -118,11 +118,15 @@ function threadTo(
 ) {
   const bodies: string[] = [];
   for (let message = emails.getMessage(id); message; ) {
-    bodies.unshift(message.body_text);
+    const sent = message.sent_at && `(sent on ${dayOf(new Date(message.sent_at))})\n`;
+    bodies.unshift(`${sent ?? ''}${message.body_text}`);
     message = message.parent_message_id ? emails.getMessage(message.parent_message_id) : null;
   }
-  return `Subject: ${subject}\n\n${bodies.join('\n\n(some days later)\n\n')}`;
+  return `Subject: ${subject}\n\n${bodies.join('\n\n')}\n\n(today is ${dayOf(new Date())})`;
 }
+
+/** In one language for all: the follow-up has that of the first e-mail. */
+const dayOf = (date: Date) => date.toLocaleDateString('en-GB', { dateStyle: 'full' });
 
 /** Somebody whom the agent has researched on an earlier day. */
 export function recipientOf(

@@ -1,5 +1,5 @@
 import type { Target } from '../../engine/engine.ts';
-import type { FacebookConfig } from '../../shared/shared.ts';
+import { excerpt, type FacebookConfig } from '../../shared/shared.ts';
 import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
 const ASKED_CHARS = 200;
@@ -15,7 +15,7 @@ export function writeComment(
   return writeBelow(work, {
     site: 'Facebook',
     by: author || 'someone',
-    text: postText.slice(0, LONGEST_POST),
+    text: excerpt(postText, LONGEST_POST),
     image: image ? { data: image } : null,
     occasion: occasionOf(source),
     limits: LIMITS,

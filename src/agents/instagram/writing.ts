@@ -1,4 +1,4 @@
-import type { InstagramConfig } from '../../shared/shared.ts';
+import { excerpt, type InstagramConfig } from '../../shared/shared.ts';
 import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
 const LIMITS = { maxChars: 150, maxSentences: 2 };
@@ -21,7 +21,7 @@ export function writeComment(
   const isFound = hashtag !== '' && hashtag !== 'home';
   return writeBelow(work, {
     site: 'Instagram',
-    text: caption.slice(0, LONGEST_CAPTION),
+    text: excerpt(caption, LONGEST_CAPTION),
     image,
     limits: LIMITS,
     by: `@${author}${isFound ? ` (via #${hashtag})` : ''}`,

@@ -18,7 +18,7 @@ import {
   REPLY_ENVELOPE_RULE,
   resetLlmStats,
 } from '../../generation/generation.ts';
-import type { LinkedinCommentConfig } from '../../shared/shared.ts';
+import { excerpt, type LinkedinCommentConfig } from '../../shared/shared.ts';
 import { introduction, type Writing, writeEnveloped } from '../common/common.ts';
 
 const LIMITS = { maxChars: 200 };
@@ -34,7 +34,7 @@ export async function writeComment(
   const { author = '', postText = '' } = context;
   resetLlmStats(config);
   // People call themselves whatever they like.
-  const post = `${oneLine(author)}: "${postText.slice(0, READ_CHARS)}"`;
+  const post = `${oneLine(author)}: "${excerpt(postText, READ_CHARS)}"`;
   // What talks to the model in a post does so in its picture, too.
   const image = shown && !hasSecurityThreat(post) ? { data: shown } : null;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;

@@ -15,6 +15,7 @@ import type { LinkedinPostConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
   introduction,
+  linkRule,
   plainText,
   readVersions,
   strangeParts,
@@ -22,9 +23,10 @@ import {
   writeUsable,
 } from '../common/common.ts';
 
-const TOKENS_PER_POST = 550;
-const MORE_TOKENS = 200;
 const MOST_WORDS = 350;
+/** Many languages take more than two for a word. */
+const TOKENS_PER_POST = 2.5 * MOST_WORDS;
+const MORE_TOKENS = 200;
 
 /** Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is usable. */
 export async function writePosts(
@@ -34,16 +36,16 @@ export async function writePosts(
 ): Promise<string[]> {
   const { chat, config } = work;
   resetLlmStats(config);
+  const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
   const messages = subject.changes
     ? aboutChanges(work, subject.changes, versions)
-    : aboutTopic(work, subject, versions);
-  const options = versions > 1 ? { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS } : undefined;
+    : aboutTopic(work, subject, { versions, link });
+  const options = { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS };
   const write = async (question: ChatMessage[]) => {
     const answer = await chat(question, config, options);
     return (versions > 1 ? readVersions(answer, versions) : [answer]).map(plainText);
   };
   const check = strangeParts(work, messages, { maxWords: MOST_WORDS }, { hashtags: true });
-  const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
   const posts = await writeUsable(work, messages, write, check);
   return posts.map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
 }
@@ -64,10 +66,10 @@ const RULES = [
 function aboutTopic(
   { persona, memoryFile }: Writing<LinkedinPostConfig>,
   { topic, research }: Subject,
-  versions: number,
+  { versions, link }: { versions: number; link?: string },
 ): ChatMessage[] {
   const news = research?.summary
-    ? `\n\nWhat's trending right now in this space:\n${material(research.summary)}\nUse this to ground your post in current reality. Do not quote the source and add no URLs yourself.`
+    ? `\n\nWhat's trending right now in this space:\n${material(research.summary)}\nUse this to ground your post in current reality. Do not quote the source. ${linkRule(link)}`
     : '';
   const learned = buildContext(loadMemory(memoryFile), 'linkedin');
   const system = `${introduction(persona)}\n\nWrite a LinkedIn post about the given topic. Rules:\n${RULES}`;

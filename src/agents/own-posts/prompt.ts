@@ -1,7 +1,7 @@
 // Who answers below the user's own post speaks as its author and stands by it, whatever the others say.
 
 import { earlierTexts, hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
-import { type DraftContext, type FeedConfig, normHandle } from '../../shared/shared.ts';
+import { type DraftContext, excerpt, type FeedConfig, normHandle } from '../../shared/shared.ts';
 
 const LONGEST_POST = 2000;
 const LONGEST_REPLY = 280;
@@ -42,7 +42,7 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
     .map(({ author, text }) => `- @${normHandle(author)}: ${oneLine(text).slice(0, LONGEST_REPLY)}`);
   return [
     '\n\n--- You are replying on YOUR OWN post ---',
-    `Your original post:\n${earlierTexts(postText.slice(0, LONGEST_POST))}`,
+    `Your original post:\n${earlierTexts(excerpt(postText, LONGEST_POST))}`,
     ...(thread.length > 0 ? [`The visible thread above the reply:\n${material(thread.join('\n'))}`] : []),
     'Rules for this reply:',
     ...[...RULES, ...(isUnread ? [UNREAD] : [])].map((rule) => `- ${rule}`),

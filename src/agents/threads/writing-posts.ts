@@ -15,6 +15,7 @@ import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
   introduction,
+  linkRule,
   plainText,
   readVersions,
   strangeParts,
@@ -65,10 +66,11 @@ async function writeVersions(
 }
 
 function prompt(
-  { persona, memoryFile }: Writing<ThreadsConfig>,
+  { persona, config, memoryFile }: Writing<ThreadsConfig>,
   { topic, changes, research }: Subject,
   { limit, versions }: { limit: number; versions: number },
 ): ChatMessage[] {
+  const link = config.includeResearchUrl === false ? undefined : research?.url;
   const system = [
     introduction(persona),
     '',
@@ -83,7 +85,7 @@ function prompt(
     NO_EM_DASH_RULE,
     ...(research?.summary && !changes
       ? [
-          `\nWhat's trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources and do not add URLs.`,
+          `\nWhat's trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources. ${linkRule(link)}`,
         ]
       : []),
   ];

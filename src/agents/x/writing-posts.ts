@@ -19,6 +19,7 @@ import type { XConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
   introduction,
+  linkRule,
   plainText,
   readVersions,
   strangeParts,
@@ -44,7 +45,7 @@ export async function writePosts(
   const wanted = Math.min(targetLimit(config), most);
   const messages = subject.changes
     ? aboutChanges(work, subject.changes, wanted, versions)
-    : aboutTopic(work, subject, wanted, versions);
+    : aboutTopic(work, subject, { wanted, versions, link });
   const options = versions > 1 ? { maxTokens: TOKENS_PER_VERSION * versions + MORE_TOKENS } : undefined;
   const write = async (question: ChatMessage[]) => {
     const answer = await chat(question, config, options);
@@ -100,8 +101,7 @@ async function fit(
 function aboutTopic(
   { persona, memoryFile }: Writing<XConfig>,
   { topic, research }: Subject,
-  wanted: number,
-  versions: number,
+  { wanted, versions, link }: { wanted: number; versions: number; link?: string },
 ): ChatMessage[] {
   const system = [
     introduction(persona),
@@ -115,7 +115,7 @@ function aboutTopic(
     NO_EM_DASH_RULE,
     ...(research?.summary
       ? [
-          `\nThis is trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources and do not add URLs.`,
+          `\nThis is trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources. ${linkRule(link)}`,
         ]
       : []),
   ];

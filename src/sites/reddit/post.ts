@@ -1,6 +1,7 @@
 // A post's own page.
 
 import type { Page } from 'puppeteer-core';
+import { excerpt } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitForElement } from '../settled.ts';
 import { isOnReddit, sameUser } from './addresses.ts';
@@ -12,6 +13,9 @@ const MOST_NOTICES = 5;
 
 /** What a picture of the post shows. */
 export const postElement = 'shreddit-post';
+
+/** In characters. What somebody asks stands at the end of a long post as often as at its beginning. */
+const MOST_READ = 4000;
 
 /** Why a post is not to be answered. */
 export type PostSkip = 'no-post' | 'own-post' | (typeof MARKS)[number];
@@ -27,7 +31,7 @@ export type PostInspection =
       title: string;
       /** The whole text below the title. */
       text: string;
-      /** Both, 800 characters in all. */
+      /** Both, as a model reads them. */
       body: string;
     };
 
@@ -42,7 +46,13 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
   const [skip] = post.marks;
   if (skip) return { skip };
   const { author, created, title, text } = post;
-  return { author: author.toLowerCase(), created, title, text, body: `${title}\n${text}`.slice(0, 800) };
+  return {
+    author: author.toLowerCase(),
+    created,
+    title,
+    text,
+    body: excerpt(`${title}\n${text}`, MOST_READ),
+  };
 }
 
 /** What a post leads to, and what the community's robot said to it. */
