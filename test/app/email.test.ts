@@ -90,7 +90,7 @@ test('from a new mailbox a draft goes out as the user changed it; once it is ans
   expect(letter).toMatchObject({ subject: 'Coffee', messageId: `<${first}@shop.example>` });
   expect(letter.from?.text).toBe(`"Ada" <${SHOP}>`);
   expect(letter.text).toMatch(
-    /^Hello Bob, how is the coffee\?\n\n1 Main Street, Springfield\n.+reply "unsubscribe"/,
+    /^Hello Bob, how is the coffee\?\n\nAda\n1 Main Street, Springfield\n.+reply "unsubscribe"/,
   );
   expect(letter.raw).toContain(`List-Unsubscribe: <mailto:${SHOP}?subject=unsubscribe>`);
 

@@ -244,6 +244,22 @@ describe('what goes out is what stands on the page', () => {
     expect(await main.called('updateEmailDraft')).toMatchObject([{ messageId: 'a', subject: 'Subject a!' }]);
   });
 
+  test('whoever sends more than the day allows hears how many leave, and what waits afterwards', async () => {
+    const box = mailbox('box', { remainingToday: 1 });
+    await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
+      listEmailAccounts: { ok: true, accounts: [box] },
+      sendEmailAll: { ok: true, queued: 2 },
+    });
+    await main.click('.email-tools button::-p-text(Send 2 approved)');
+    await main.reads('.question p', /^Send 2 approved emails\? 1 of them today/);
+    await main.click('.question button::-p-text(Send 2 emails)');
+    await main.called('sendEmailAll');
+    main.answers.listEmailAccounts = { ok: true, accounts: [{ ...box, remainingToday: 0 }] };
+    progress({ phase: 'queued', messageId: 'a' });
+    progress({ phase: 'idle' });
+    await main.reads('.inbox-notice', /^Today's 10 are sent, 2 wait for you\./);
+  });
+
   test('or get a good hour each', async () => {
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
       scheduleAllEmails: { ok: true, scheduled: 2, lastAt: Date.now() },

@@ -11,6 +11,8 @@ import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import type { Sender } from './sender.ts';
 
+const LATE = 2 * HOUR;
+
 export interface DueEmailServices {
   db: EmailStore;
   sender: Pick<Sender, 'noteSent'>;
@@ -59,15 +61,22 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
         const reason = reasonToWait(message, heldBack);
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
-        else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
+        else if (isLate(message) && !queue.holds(messageId)) {
+          queue.postpone(messageId);
+          host.emit('outreach-email-updated', { agentId, messageId });
+          host.emit('calendar-updated', {});
+        } else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
       }
       if (isAdded) queue.start();
     },
   };
 }
 
+/** Whatever held it up has ended at some hour, which is not the one that it was planned for. */
+const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > LATE;
+
 /** What waits since yesterday leaves by day: nobody writes to strangers at night because a server works again. */
 function mayGoOn(askedAt: string, now = new Date()): boolean {
-  const isFresh = now.getTime() - Date.parse(askedAt) < 2 * HOUR;
+  const isFresh = now.getTime() - Date.parse(askedAt) < LATE;
   return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
 }

@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
-import { DAY, type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
+import { type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
@@ -11,6 +11,7 @@ import type { EmailSendResult } from './delivery.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { emailFailureCode } from './problems.ts';
+import { inferZone, sameHourLater } from './send-time.ts';
 import type { Sender } from './sender.ts';
 
 export interface Waiting {
@@ -184,11 +185,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  /** To the same time of the next day. */
+  /** To the same time of another day. */
   function postpone(messageId: string): void {
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved' || !message.scheduled_at) return;
-    db.setSchedule(messageId, isoTime(Math.max(Date.now(), Date.parse(message.scheduled_at) + DAY)));
+    const { recipientTimezone } = db.getCampaign(message.campaign_id)?.settings ?? {};
+    const zone = recipientTimezone === false ? null : inferZone(message.location);
+    db.setSchedule(messageId, isoTime(sameHourLater(Date.parse(message.scheduled_at), zone)));
   }
 
   return {
@@ -252,6 +255,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Pauses included. */
     isSending: () => isDraining,
     restOf,
+    postpone,
+    holds: (messageId: string) =>
+      [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
     /** What has failed comes after the others, the latest last: it may be the one that its mail server never takes. */
     byFailure: (a: { id: string }, b: { id: string }) =>
       (failedAt.get(a.id) ?? 0) - (failedAt.get(b.id) ?? 0),

@@ -1,7 +1,7 @@
 // A good hour for an e-mail: the morning of the next day where the recipient lives, if that can be told, else where
 // the user does.
 
-import type { CampaignSettings } from '../../shared/shared.ts';
+import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
 import { CITY_ZONES, COUNTRY_CODES, COUNTRY_ZONES, PROVINCE_ZONES, US_STATE_ZONES } from './places.ts';
 
 export interface SendTimeSuggestion {
@@ -113,6 +113,28 @@ export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, h
   const before = (instant: number) => asUtc - zoneOffsetMinutes(zone, instant) * 60_000;
   // The second look lands on the right side of a change to summer time.
   return before(before(asUtc));
+}
+
+/** The same time of day on the next day that is still to come, also when the clocks change before it. */
+export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
+  const first = Math.max(1, Math.floor((now - planned) / DAY));
+  for (let days = first; ; days++) {
+    const time = daysLater(planned, zone, days);
+    if (time > now) return time;
+  }
+}
+
+function daysLater(planned: number, zone: string | null, days: number): number {
+  if (!zone) return new Date(planned).setDate(new Date(planned).getDate() + days);
+  const { year, month, day } = wallOf(planned, zone);
+  const wall = new Date(planned + zoneOffsetMinutes(zone, planned) * MINUTE);
+  const at = zonedWallTimeToUtcMs(
+    zone,
+    { year, month, day: day + days },
+    wall.getUTCHours(),
+    wall.getUTCMinutes(),
+  );
+  return at + (planned % MINUTE);
 }
 
 export function defaultSendTime(

@@ -3,6 +3,8 @@ import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { EmailStore } from '../../../src/email/store/store.ts';
+import { MINUTE } from '../../../src/shared/shared.ts';
+import { isoTime } from '../../../src/store/store.ts';
 import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -202,7 +204,7 @@ test.each([
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
-  for (const [minute, id] of ids.entries()) db.setSchedule(id, `2026-01-01T10:0${minute}:00.000Z`);
+  for (const [minute, id] of ids.entries()) db.setSchedule(id, isoTime(Date.now() - (9 - minute) * MINUTE));
   begins(db);
   sending.jobs[0].run();
   const told = [/^sending first/, /^failed first/, /^blocked second/].map((it) => expect.stringMatching(it));
@@ -229,7 +231,7 @@ test('a recipient whose mailbox is full keeps no other planned e-mail waiting', 
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
   const ids = ['full', 'good'].map((name) => draft(person(name)).id);
-  for (const [minute, id] of ids.entries()) db.setSchedule(id, `2026-01-01T10:0${minute}:00.000Z`);
+  for (const [minute, id] of ids.entries()) db.setSchedule(id, isoTime(Date.now() - (9 - minute) * MINUTE));
   refusing('RCPT TO:<full', '452 4.2.2 Mailbox full')();
   sending.jobs[0].run();
   expect(await outcome()).toEqual([
@@ -334,7 +336,7 @@ test('an e-mail at which the mail server closes each time keeps no other one wai
   const bad = person('bad');
   server().office.refusal = (_, to) => (to.includes(bad) ? '421 4.7.0 Not now' : undefined);
   for (const [minute, email] of [bad, person('good')].entries()) {
-    db.setSchedule(draft(email).id, `2026-01-01T10:0${minute}:00.000Z`);
+    db.setSchedule(draft(email).id, isoTime(Date.now() - (9 - minute) * MINUTE));
   }
   sending.jobs[0].run();
   expect(await outcome()).toEqual([
@@ -357,7 +359,7 @@ test('an e-mail that is never taken keeps no other one waiting for ever, whateve
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   for (const [minute, name] of ['bad', 'good'].entries()) {
-    db.setSchedule(draft(person(name)).id, `2026-01-01T10:0${minute}:00.000Z`);
+    db.setSchedule(draft(person(name)).id, isoTime(Date.now() - (9 - minute) * MINUTE));
   }
   const tried: string[] = [];
   for (const refused of ['RCPT', 'RCPT', 'RCPT TO:<bad', 'RCPT TO:<bad']) {

@@ -475,6 +475,23 @@ test('a planned e-mail at the daily cap keeps its time of day', async () => {
   });
 });
 
+test('a planned e-mail that was held up for long leaves at its hour again', async () => {
+  const { mailbox, draft, db, sending, user } = senderAt(server());
+  mailbox();
+  at('2026-03-06T16:00:00Z');
+  const prospectId = db.upsertProspect({ email: person(), name: 'Bo', location: 'Boston, MA' });
+  const { id } = draft(null, { prospectId });
+  db.setSchedule(id, '2026-03-06T16:00:00.000Z');
+  user.isPaused = true;
+  sending.jobs[0].run();
+  // Resumed on Sunday morning, in the night in which summer time begins there.
+  at('2026-03-08T05:00:00Z');
+  user.isPaused = false;
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  expect(db.getMessage(id)?.scheduled_at).toBe('2026-03-08T15:00:00.000Z');
+});
+
 test('a planned e-mail whose time has passed says what it waits for, once', async () => {
   const { mailbox, draft, outcome, db, sending, events } = senderAt(server());
   const account = mailbox();

@@ -9,7 +9,10 @@ import { openEmailCampaign, showEmailCampaignHome } from './place.ts';
 
 const scope = (campaignId: string) => ({ agentId: emailBook.agentId ?? '', campaignId });
 
-export async function setRunning({ id, source }: CampaignOverview, isRunning: boolean): Promise<void> {
+export async function setRunning(campaign: CampaignOverview, isRunning: boolean): Promise<void> {
+  const { id, source, next_activity: next } = campaign;
+  const isOverdue = isRunning && next && Date.parse(next) < Date.now();
+  if (isOverdue && !(await confirmDialog(OVERDUE, { yes: 'Resume' }))) return;
   if (!(await storeCampaign({ id, status: isRunning ? 'active' : 'paused' }))) return;
   tarvo.trackEvent({
     event: isRunning ? 'outreach_campaign_resumed' : 'outreach_campaign_paused',
@@ -17,6 +20,9 @@ export async function setRunning({ id, source }: CampaignOverview, isRunning: bo
   });
   await readCampaigns();
 }
+
+const OVERDUE =
+  'Some emails were planned for the time of the pause. Those of the last two hours go out now, older ones at their planned hour on the next day. Resume?';
 
 export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.duplicateEmailCampaign(scope(id)));
