@@ -392,6 +392,33 @@ test('follow-ups go on where the people stand, also when their e-mail has left t
   expect(await main.called('releaseEmailReplyHold')).toEqual([{ messageId: 'm9' }]);
 });
 
+test('how an answer was understood can be corrected where its writer stands', async () => {
+  const reason = 'Recipient replied, and may want no more email. Follow-ups stopped.';
+  const answered = {
+    id: 'p1',
+    name: 'Bo',
+    email: 'bo@pots.example',
+    campaign_status: 'drafted',
+    last_sent_at: '2026-03-05T08:00:00.000Z',
+    last_message_id: 'm1',
+    replyProtection: { kind: 'replied', reason, updated_at: '' },
+  } as CampaignProspect;
+  await open([campaign('c1')], {
+    listEmailCampaignProspects: { ok: true, prospects: [answered] },
+    markEmailReplied: { ok: true, skippedDrafts: 0 },
+    releaseEmailReplyHold: { ok: true },
+  });
+  await openCampaign('Prospects');
+  await main.click('.people button::-p-text(Wants no more email)');
+  await main.click('.question button::-p-text(No more email)');
+  expect(await main.called('markEmailReplied')).toEqual([
+    { agentId: 'profile', messageId: 'm1', prospectId: 'p1', wantsNoMore: true },
+  ]);
+  await main.click('.people button::-p-text(Not a reply)');
+  await main.click('.question button::-p-text(Resume)');
+  expect(await main.called('releaseEmailReplyHold')).toEqual([{ messageId: 'm1', isNoReply: true }]);
+});
+
 test('a campaign that somebody else deletes leaves its workspace', async () => {
   const campaigns = [campaign('c1')];
   await open(campaigns);

@@ -120,7 +120,12 @@ test('the overview counts people once and e-mails by their state', () => {
     },
     { id: paused, researched: 0, drafted: 0, awaiting_review: 0, scheduled: 0, next_activity: null },
   ]);
+  const look = { campaignId, kind: 'held', reason: 'Automatic reply' } as const;
+  store.recordReplyDecision({ ...look, email: 'bo@pots.example' });
+  store.recordReplyDecision({ ...look, email: 'p02@pots.example', until: '2100-01-01T00:00:00.000Z' });
+  expect(store.campaignOverview('a')[0].held, 'an absence ends by itself').toBe(1);
   store.recordReplyDecision({ email: 'bo@pots.example', kind: 'replied', reason: 'Answered' });
+  expect(store.campaignOverview('a')[0].held).toBe(0);
   const linked = store.listCampaignProspects(campaignId);
   expect(linked[0].email, 'who answered comes first').toBe('bo@pots.example');
   expect(linked.find(({ id }) => id === unreachable)).toMatchObject({
