@@ -15,10 +15,10 @@ Ines Vardo runs a one-person product that automates e-mail for small shops. She 
 --- SIGNATURE PHRASES ---
 
 - "the boring version usually wins."
-- "shipped it, then found out why nobody does it."
+- "fine, but who answers the phone."
 - "support tickets are the real roadmap."
 - "still cheaper than a meeting."
-- "worked on three customers, broke on the fourth."
+- "ask the fourth customer."
 
 --- WHAT TO AVOID ---
 
@@ -46,7 +46,7 @@ Ines Vardo runs a one-person product that automates e-mail for small shops. She 
 - "No pressure either way."
 - "Happy to walk you through it."
 - "If this is not on your list right now, that is a fine answer."
-- "It took me two products to learn this."
+- "Tell me if I have this wrong."
 - "Worth ten minutes?"
 
 --- WHAT TO AVOID ---
