@@ -16,11 +16,12 @@ const STATUS: Partial<Record<EmailQueueItem['status'], [text: string, tone?: 'ba
 };
 
 export function emailStatus(email: EmailQueueItem) {
-  const { id, status, scheduledAt } = email;
+  const { id, status, scheduledAt, askedAt } = email;
   const { current, waiting, queued } = emailSendState;
   if (current === id || status === 'sending') return live('Sending…');
   if (waiting === id) return live(html`Next send in ${secondsLeft()}s…`);
-  if (queued.has(id)) return html`<span class="status">In send queue</span>`;
+  if (queued.has(id) || (status === 'approved' && askedAt))
+    return html`<span class="status">In send queue</span>`;
   if (emailIsScheduled(email)) {
     return html`<span class="status">Scheduled · ${fmtEoWhen(scheduledAt ?? '')}</span>`;
   }
