@@ -128,6 +128,10 @@ export const COMMENT_TONES = {
   direct: 'Takes a clear stance, engages with the idea head-on',
 };
 
+/** Beside the limit of a day, which may be out of reach. */
+export const ONE_REPLY_A_RUN =
+  'Your agent writes one reply in each run. With a run every 2 hours, that is up to 12 a day on a computer that stays on, and fewer on one that sleeps at night.';
+
 export const OWN_REPLIES: Question = {
   step: 'replies',
   id: 'ob-watch-own-replies',

@@ -10,6 +10,7 @@ import { asking, atLeast, distinct, type Skill } from './question.ts';
 import {
   ANSWERED_ELSEWHERE,
   FEED_TONES,
+  ONE_REPLY_A_RUN,
   OWN_REPLIES,
   REPLY_STRATEGY,
   settleMentions,
@@ -59,6 +60,7 @@ export const threadsReply = asking(threadsFeed, {
     step: 'replies',
     id: 'th-reply-limit',
     label: 'Daily reply limit',
+    intro: ONE_REPLY_A_RUN,
     start: 10,
     range: [1, 100],
     unit: 'replies / day',

@@ -10,6 +10,7 @@ import { ask, asking, atLeast, type Skill } from './question.ts';
 import {
   ANSWERED_ELSEWHERE,
   FEED_TONES,
+  ONE_REPLY_A_RUN,
   OWN_REPLIES,
   REPLY_STRATEGY,
   settleMentions,
@@ -72,6 +73,7 @@ export const xReply = asking(xFeed, {
     step: 'replies',
     id: 'reply-limit',
     label: 'Daily reply limit',
+    intro: ONE_REPLY_A_RUN,
     start: 10,
     range: [1, 100],
     unit: 'replies / day',
