@@ -145,6 +145,7 @@ test.each([
   ['pattern', 'a@b.example', null, 'Generic inbox'],
   ['pattern-name', 'a@b.example', null, 'Best-guess personal email'],
   ['scraped', 'a@b.example', null, 'Public email'],
+  ['manual', 'a@b.example', null, 'Set by you'],
   [null, null, '+49 1', 'Phone found'],
   [null, null, null, 'Research only'],
 ])('a contact found by %s (%s, %s) is "%s"', (email_method, address, phone, text) => {

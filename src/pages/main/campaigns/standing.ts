@@ -10,6 +10,7 @@ export function contactQuality({
   if (method === 'pattern') return 'Generic inbox';
   if (method === 'pattern-name') return 'Best-guess personal email';
   if (method === 'csv') return 'From your list';
+  if (method === 'manual') return 'Set by you';
   if (email) return 'Public email';
   return phone ? 'Phone found' : 'Research only';
 }
