@@ -111,7 +111,10 @@ export function createScheduled(
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
       const error = objectionTo(agentId, items.find(agentId, id), scheduledAt);
       if (error) return refused(error);
-      const answer = change(agentId, id, cannotBe('rescheduled'), (item) => moved(item, scheduledAt));
+      // Whoever gives a failed text another time wants it to go out then.
+      const answer = change(agentId, id, cannotBe('rescheduled'), (item) =>
+        item.status === 'failed' ? afresh(item, scheduledAt) : moved(item, scheduledAt),
+      );
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
       return answer;

@@ -249,6 +249,17 @@ test('a stop while a planned text is typed keeps it, a cleared plan does not', a
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
 });
 
+test('a failed text that gets another time goes out then', async () => {
+  const { ask, store, tick, site } = backlogOf();
+  await ask('save-scheduled-item', {
+    agentId: 'a',
+    item: planned('1', 0, { status: 'failed', error: 'No.' }),
+  });
+  await ask('reschedule-scheduled-item', { agentId: 'a', id: '1', scheduledAt: Date.now() });
+  await tick();
+  expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], ['Reply 1']]);
+});
+
 test('an open calendar hears of every change of what is planned', async () => {
   const { ask, sent } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });

@@ -346,7 +346,9 @@ test('what waits for its time can be rewritten, moved, tried again and taken off
   expect(stored()).toMatchObject({ content: 'Text 1', scheduledAt: 9e12 });
   await api('PATCH', path, { content: 'New' });
   await api('POST', `${path}/reschedule`, { scheduledAt: Date.UTC(2026, 0) });
-  expect(stored()).toMatchObject({ content: 'New', scheduledAt: Date.UTC(2026, 0), status: 'failed' });
+  expect(stored()).toMatchObject({ content: 'New', scheduledAt: Date.UTC(2026, 0) });
+  expect(stored()).not.toHaveProperty('status');
+  save({ status: 'failed', error: 'No way' });
   await api('POST', `${path}/retry`);
   expect(stored()).not.toHaveProperty('status');
   expect(stored().scheduledAt).toBeGreaterThan(5000);
