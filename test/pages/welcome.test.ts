@@ -78,6 +78,12 @@ describe('the tour', () => {
     expect(main.count('markSourceAsked')).toBe(0);
   });
 
+  test('leaves out no slide for whoever clicks twice', async () => {
+    await start();
+    await main.page.click('.intro .next', { count: 2 });
+    await at(2);
+  });
+
   test('records the first answer, and moves on by itself', async () => {
     await start(0);
     await click('Next');

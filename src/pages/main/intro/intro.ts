@@ -39,7 +39,8 @@ const all = slides({
 function template() {
   const isFirst = current === 0;
   const isLast = current === all.length - 1;
-  return html`<section class="intro" role="dialog" aria-modal="true" aria-label="Welcome to Tarvo AI" tabindex="-1">
+  const headline = all[current].headline.join(' ');
+  return html`<section class="intro" role="dialog" aria-modal="true" aria-label=${headline} tabindex="-1">
     <header>${isLast ? nothing : html`<button class="button quiet" @click=${skip}>Skip</button>`}</header>
     <div class="intro-window">
       <div class="intro-track" style="--at: ${current}">
@@ -59,7 +60,7 @@ function template() {
       ${isFirst ? nothing : html`<button class="button quiet back" @click=${() => go(current - 1)}>← Back</button>`}
       <ol class="intro-dots" aria-hidden="true">${all.map((_, index) => html`<li class=${index === current ? 'current' : ''}></li>`)}</ol>
       ${isLast ? nothing : html`<button class="button primary next" @click=${next}>Next →</button>`}
-      <p class="unseen" role="status">${current + 1} of ${all.length}: ${all[current].headline.join(' ')}</p>
+      <p class="unseen" role="status">${current + 1} of ${all.length}: ${headline}</p>
     </footer>
   </section>`;
 }
