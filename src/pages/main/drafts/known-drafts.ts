@@ -9,7 +9,7 @@ import {
   platformFacts,
 } from '../../../shared/shared.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
-import { drawQueue, queueRow, type SkipAnswer } from '../queue/queue.ts';
+import { drawItems, drawQueue, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
 
 /** What the user does with a draft right now. It outlives every drawing. */
@@ -111,7 +111,7 @@ export function underWayWith(agentId: string, draftId: string): Readonly<UnderWa
 export function nowWith(agentId: string, draftId: string, changes: UnderWay): void {
   const key = keyOf(agentId, draftId);
   underWay.set(key, { ...underWay.get(key), ...changes });
-  queueRow.draw(key);
+  drawItems(key);
 }
 
 function setDrafts(agentId: string, drafts: PendingDraft[]): void {
@@ -124,7 +124,7 @@ function setDrafts(agentId: string, drafts: PendingDraft[]): void {
   }
   for (const draft of drafts) {
     const known = before.get(draft.id);
-    if (known && JSON.stringify(known) !== JSON.stringify(draft)) queueRow.draw(keyOf(agentId, draft.id));
+    if (known && JSON.stringify(known) !== JSON.stringify(draft)) drawItems(keyOf(agentId, draft.id));
   }
 }
 

@@ -2,7 +2,7 @@
 // of every change.
 
 import { answerTo, type LiveAgent, type OutreachMessage } from '../../../shared/shared.ts';
-import { agentsInView, drawQueue, drawQueueBar, queueRow } from '../queue/queue.ts';
+import { agentsInView, drawItems, drawQueue, drawQueueBar } from '../queue/queue.ts';
 import { isOpen, visibleMessages } from './order.ts';
 import { writers } from './people.ts';
 
@@ -23,7 +23,7 @@ export const sending = {
 export function emptySendQueue(): void {
   const ids = [...sending.queued];
   sending.queued.clear();
-  for (const id of ids) queueRow.draw(keyOf(id));
+  drawItems(...ids.map(keyOf));
 }
 
 export const keyOf = (messageId: number) => `message ${messageId}`;
@@ -73,12 +73,12 @@ function setMessages(all: OutreachMessage[]): void {
   for (const [id, message] of messages) {
     const known = before.get(id);
     if (known && known !== message && JSON.stringify(known) !== JSON.stringify(message)) {
-      queueRow.draw(keyOf(id));
+      drawItems(keyOf(id));
     }
   }
 }
 
 export function drawMessage(messageId: number): void {
-  queueRow.draw(keyOf(messageId));
+  drawItems(keyOf(messageId));
   drawQueueBar();
 }

@@ -2,7 +2,7 @@
 
 import type { OutreachSendProgress } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
-import { drawQueueBar, queueRow } from '../queue/queue.ts';
+import { drawItems, drawQueueBar } from '../queue/queue.ts';
 import { changeMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { messagesChanged, refreshSoon } from './refresh.ts';
@@ -55,7 +55,7 @@ let frame: number | undefined;
 /** Hundreds of messages can be queued at once, and are drawn once. */
 function drawChanged(): void {
   frame = undefined;
-  for (const id of changed) queueRow.draw(keyOf(id));
+  drawItems(...[...changed].map(keyOf));
   changed.clear();
   drawQueueBar();
 }

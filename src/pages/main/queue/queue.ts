@@ -7,14 +7,14 @@
 //     …
 //   };
 //
-// When items came or went, it calls `drawQueue()`, when one has changed, `queueRow.draw(key)`. Before it does what
+// When items came or went, it calls `drawQueue()`, when one has changed, `drawItems(key)`. Before it does what
 // the user decided about an item, it calls `decided(key)`, and the next one is current.
 
 export { contextFacts, contextSection } from './context.ts';
 export { openDraftEditor } from './editor.ts';
 export { keyHints } from './keys.ts';
 export { openQueue, startQueue } from './pane.ts';
-export { moveTo, queueRow } from './rows.ts';
+export { drawItems, moveTo, queueRow } from './rows.ts';
 export {
   drawQueue,
   drawQueueBar,

@@ -223,16 +223,25 @@ onDecided((from) => {
 /** Items came or went. What is under the pointer stays there, or else what the user is reading. */
 export function drawRows(): void {
   const before = view.current;
-  holding(isInUse() ? [view.pointed, before] : [], () => {
+  holding(inUse(), () => {
     updateItems();
     rows.draw();
     if (view.current !== before) for (const key of [before, view.current]) if (key) queueRow.draw(key);
   });
 }
 
-/** Also while the pointer is still on its way to the list. */
-function isInUse(): boolean {
-  return isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
+/** Items have changed, and may take more or less room than before. */
+export function drawItems(...keys: string[]): void {
+  holding(inUse(), () => {
+    for (const key of keys) queueRow.draw(key);
+  });
+}
+
+/** What must not move, also while the pointer is still on its way to the list. */
+function inUse(): (string | null)[] {
+  const isInUse =
+    isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
+  return isInUse ? [view.pointed, view.current] : [];
 }
 
 function holding(keys: (string | null)[], change: () => void): void {
