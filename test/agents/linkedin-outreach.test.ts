@@ -91,14 +91,18 @@ test('people below a post are found on the page of the search when the post has 
 });
 
 test('without Premium only connections are looked at, and the others are not given up', async () => {
-  const { run, drafts, outreach, lines } = linkedinFinder(setup, {
+  const { run, drafts, outreach, lines, events } = linkedinFinder(setup, {
     ...lookAt('people'),
     linkedinPremium: false,
   });
   await run();
+  expect(events['held-back']).toBeUndefined();
   expect(drafts()).toEqual([`maya direct_message: ${MESSAGE}`]);
   expect(lines().join('\n')).toContain("Passed over 1 person you aren't connected to.");
   expect(outreach.wasEvaluated('finder', 'mila', 'linkedin-outreach')).toBeNull();
+  // Nobody else is left: the card tells what the user can change.
+  for (let count = 0; count < 2; count++) await run(true);
+  expect(events['held-back']?.at(-1)?.reason).toContain('Turn Premium on');
 });
 
 test('who is listed, was written to by another agent, or talks to the model gets nothing', async () => {

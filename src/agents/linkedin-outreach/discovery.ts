@@ -3,7 +3,7 @@
 
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { hasSecurityThreat, say } from '../common/common.ts';
+import { hasSecurityThreat, say, sayHeldBack } from '../common/common.ts';
 import { createFilter, letRest, rests } from '../prospecting/prospecting.ts';
 import { findByTopic, findInPost, isPolitical } from './discussions.ts';
 import { engagedLeads, isNew, isOwn, type Lead, leadsFrom } from './leads.ts';
@@ -151,7 +151,9 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
     say(work, `Skipped ${counted(filter.suppressed())} on your suppression list.`);
   }
   if (strangers > 0) {
-    say(
+    // With nobody else left, this is what the user can change.
+    const tell = kept.length === 0 ? sayHeldBack : say;
+    tell(
       work,
       `Passed over ${counted(strangers)} you aren't connected to. Without LinkedIn Premium the agent can only message existing connections, so opening their profiles would spend the page budget for nothing. Turn Premium on in this agent's setup to reach them.`,
     );
