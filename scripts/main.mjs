@@ -10,7 +10,7 @@ import { root } from './setup.mjs';
 const folder = join(root, 'build/main');
 const MONTH = 30 * 24 * 3_600_000;
 /** The packages that every start needs. All others are loaded from where they stand, with their first use. */
-const ALWAYS_NEEDED = /^(puppeteer-core|croner)$/;
+const ALWAYS_NEEDED = /^(puppeteer-core|croner|entities)$/;
 
 /** Only when a source or a package has changed since. */
 export async function buildMain() {
