@@ -14,13 +14,19 @@ export function authoredText(text: string): string {
   const own: string[] = [];
   for (let at = 0; at < lines.length; at++) {
     const introduces = introductionAt(lines, at);
-    const next = lines.slice(at + introduces).find((line) => line.trim());
     // Some write below what they quote, where it is marked line by line.
-    if (introduces > 0 && next && QUOTED.test(next)) at += introduces - 1;
+    if (introduces > 0 && isMarked(lines, at + introduces)) at += introduces - 1;
     else if (introduces > 0 || beginsQuote(lines, at)) break;
     else if (!QUOTED.test(lines[at]) && !OWN_FOOTER.test(lines[at])) own.push(lines[at]);
   }
   return own.join('\n').trim();
+}
+
+/** Whether the next line with a text is quoted. */
+function isMarked(lines: string[], from: number): boolean {
+  let at = from;
+  while (at < lines.length && !lines[at].trim()) at++;
+  return at < lines.length && QUOTED.test(lines[at]);
 }
 
 /** How many lines say whose mail follows: long ones are broken. */

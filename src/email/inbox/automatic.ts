@@ -35,6 +35,8 @@ export function isAutomatic({ autoSubmitted, precedence, subject, text }: Inboun
     ['bulk', 'list', 'junk', 'auto_reply'].includes(norm(precedence)) ||
     SUBJECTS.some((pattern) => pattern.test(subject)) ||
     TICKET.test(subject) ||
-    SAYS_SO.some((pattern) => pattern.test(authoredText(text)))
+    saysSo(authoredText(text))
   );
 }
+
+const saysSo = (text: string) => SAYS_SO.some((pattern) => pattern.test(text));
