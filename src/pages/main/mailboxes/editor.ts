@@ -216,10 +216,13 @@ export function createEditor(options: EditorOptions) {
         editor.connectionId = undefined;
         return;
       }
+      const before = account?.from_email ?? '';
+      const isMoved = before !== '' && before.toLowerCase() !== form().fromEmail?.trim().toLowerCase();
+      const result = answer.verified
+        ? 'Email account saved & verified'
+        : 'Saved — but verification failed; re-test before sending';
       showSimpleToast(
-        answer.verified
-          ? 'Email account saved & verified'
-          : 'Saved — but verification failed; re-test before sending',
+        isMoved ? `${result}. Follow-ups wait where answers would still arrive at ${before}.` : result,
       );
       await mailboxStored();
     });
