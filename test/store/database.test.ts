@@ -150,7 +150,8 @@ test.each([
   close();
 });
 
-test.each([
+// Windows lets nobody take away a file that is open.
+test.skipIf(process.platform === 'win32').each([
   ['could not be read for a moment', (file: string) => cpSync(`${file}.sound`, file)],
   ['cannot be read', (file: string) => mkdirSync(file)],
 ])('a sound file that %s stays where it is, with all that it holds', (_how, answerAgain) => {

@@ -90,7 +90,8 @@ test('a change made by another program is seen at the next reading', () => {
   }
 });
 
-test.each([
+// A program that is killed on Windows cannot tell so.
+test.skipIf(process.platform === 'win32').each([
   ['with half of the text written', 'writeFileSync'],
   ['before the text is on the disk', 'fsyncSync'],
   ['before the new file takes its place', 'renameSync'],
