@@ -99,10 +99,18 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   function refuseAll(error: string): void {
     log('warn', error);
-    for (const { agentId, messageId } of queue.withdraw()) {
+    const kept = queue.withdraw();
+    noteKept(kept, error);
+    for (const { agentId, messageId } of kept) {
       const handle = outreach.getMessage(messageId)?.handle;
       tell({ agentId, messageId, handle, phase: 'failed', error });
     }
+  }
+
+  /** Whoever was not there reads it on their rows. */
+  function noteKept(kept: Waiting[], reason: string): void {
+    const ids = kept.map(({ messageId }) => messageId);
+    quietly('messages on file', () => outreach.noteKept(ids, reason));
   }
 
   const isOpen = ({ agentId, messageId }: Waiting) => engine.openTexts.has(agentId, String(messageId));
@@ -129,7 +137,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
     const { handle, status } = outreach.getMessage(messageId) ?? {};
     statusBefore = status;
-    const refuse = (error: string) => {
+    const refuse = (error: string, why = error) => {
+      noteKept([item], why);
       tell({ agentId, messageId, handle, phase: 'failed', error });
       return 0;
     };
@@ -143,7 +152,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (reason) return refuse(reason);
     const sent = countsOf(letter);
     const stop = stopFor(letter, sent, outreach);
-    if (stop) return refuse(keepForLater(letter, stop));
+    if (stop) return refuse(keepForLater(letter, stop), stop.reason);
     const work = engine.workFor(letter.agent, {
       askedAt: item.askedAt,
       textId: String(messageId),
@@ -186,6 +195,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     // What holds back one of many may let one pass that the user has asked for.
     const isAlike = ({ askedAt }: Waiting) => Boolean(askedAt) === Boolean(item.askedAt);
     const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
+    noteKept([item], reason);
     tell({ agentId, messageId, handle: letter.message.handle, phase: 'failed', error: sentence });
   }
 
@@ -206,6 +216,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const kept =
       1 +
       keepAll(
+        reason,
         (item) => item.agentId === agent.id && isMeant(item) && (!onlyInvitations || isInvitation(item)),
       );
     const sentence = reason.replace(/\.?$/, '.');
@@ -215,8 +226,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** They wait no longer, while others may for hours; the reason is told once. Gives their number. */
-  function keepAll(isMeant: (item: Waiting) => boolean): number {
+  function keepAll(reason: string, isMeant: (item: Waiting) => boolean): number {
     const kept = queue.withdraw(isMeant);
+    noteKept(kept, reason);
     for (const { agentId, messageId } of kept) tell({ agentId, messageId, phase: 'failed' });
     return kept.length;
   }
@@ -271,7 +283,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
         : findAgent(host.store, item.agentId)?.platform === agent.platform;
-    const kept = OF_THE_ACCOUNT.has(code) ? keepAll(isStopped) : 0;
+    const kept = OF_THE_ACCOUNT.has(code) ? keepAll(error, isStopped) : 0;
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);

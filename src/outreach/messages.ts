@@ -152,7 +152,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     getMessage,
 
     updateDraft: (id: number, draft: string) =>
-      change('UPDATE messages SET draft = ? WHERE id = ?', draft, id),
+      change('UPDATE messages SET draft = ?, last_error = NULL WHERE id = ?', draft, id),
 
     /** A draft written anew because the conversation has changed: it must be reviewed again. */
     replaceDraftContext: (id: number, context: DraftContext) =>
@@ -169,6 +169,14 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     setLastError(id: number, note?: string | null): void {
       change('UPDATE messages SET last_error = ? WHERE id = ?', given(note), id);
     },
+
+    /** Why they were not sent, on those that still can be. */
+    noteKept: (ids: number[], reason: string) =>
+      change(
+        `UPDATE messages SET last_error = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
+        reason,
+        JSON.stringify(ids),
+      ),
 
     setStatus(id: number, status: MessageStatus, sent: SentAs = {}): number {
       const text = given(sent.finalText);
@@ -218,7 +226,8 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     /** Moves all of them at once between the states in which they wait. */
     setReviewed: (ids: number[], status: 'approved' | 'pending_review') =>
       change(
-        `UPDATE messages SET status = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
+        `UPDATE messages SET status = ?, last_error = NULL
+         WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
         status,
         JSON.stringify(ids),
       ),

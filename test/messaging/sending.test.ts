@@ -44,7 +44,17 @@ test('what the user changes meanwhile decides at the turn of each message', asyn
     'tom Draft changed after approval. Review and approve it again.',
   ]);
   expect(site.received).toEqual(['mila: Hello mila.', 'otto: Dear Otto.']);
-  expect([pia, sam].map((id) => outreach.getMessage(id)?.status)).toEqual(['approved', 'approved']);
+  expect([pia, rik, sam, messageIds[5]].map((id) => outreach.getMessage(id))).toMatchObject([
+    { status: 'approved', last_error: 'On your X do-not-contact list' },
+    {
+      status: 'pending_review',
+      last_error: 'Draft changed after approval. Review and approve it again.',
+    },
+    { status: 'approved', last_error: 'Another of your agents has already written to @sam.' },
+    { status: 'skipped', last_error: null },
+  ]);
+  await ask('outreach-approve', { agentId: 'a', messageId: rik });
+  expect(outreach.getMessage(rik)).toMatchObject({ status: 'approved', last_error: null });
 });
 
 test('who is listed while the message to him is being typed gets nothing', async () => {
@@ -88,7 +98,7 @@ test('what the site refuses is a draft again, as it was', async () => {
   expect(await progress()).toEqual(['mila X rests. Draft kept.']);
   expect(outreach.getMessage(messageId)).toEqual({ ...before, last_error: 'X rests. Draft kept.' });
   expect(lines()).toContainEqual(expect.stringMatching(/X rests\. Draft kept — send it manually/));
-  expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: null });
+  expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: 'X rests. Draft kept.' });
 });
 
 test('a message to somebody who is gone leaves the queue', async () => {
@@ -125,6 +135,8 @@ test('a day has room for so many messages, and other agents go on', async () => 
     expect(sent('outreach-send-progress')).toContainEqual(
       expect.objectContaining({ messageId, phase: 'failed' }),
     );
+    // Whoever comes later reads it on the row.
+    expect(outreach.getMessage(messageId)?.last_error).toMatch(/^Daily DM limit \(1\) reached\./);
   }
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
 });
@@ -240,7 +252,7 @@ test.each<[string, string, (its: ReturnType<typeof messagingOf>, isOver?: boolea
   expect(await progress()).toEqual(['mila sent', `otto ${why} 2 drafts kept.`]);
   expect(site.received).toEqual(['mila: Hello mila.']);
   for (const id of messageIds.slice(1)) {
-    expect(outreach.getMessage(id)).toMatchObject({ status: 'approved', last_error: null });
+    expect(outreach.getMessage(id)).toMatchObject({ status: 'approved', last_error: why });
   }
   site.beforeSending = () => undefined;
   stop(its, true);

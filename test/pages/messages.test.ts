@@ -275,6 +275,27 @@ describe('all at once', () => {
     await main.reads('#outreach-send-all', 'Send 2 approved DMs');
   });
 
+  test('what a day has no room for is said before, and stays in sight afterwards', async () => {
+    const messages = [3, 2, 1].map((id) => message(id, { status }));
+    const stats = { remainingSends: 2, sentToday: 8, sendCap: 10 };
+    const { change } = await open(messages, {
+      getOutreachStats: () => ({ ok: true, ...stats }) as never,
+      sendOutreachAll: { ok: true, queued: 3 },
+    });
+    await main.reads('#outreach-send-all', 'Send 3 approved DMs');
+    expect(await main.texts('.kept')).toEqual([]);
+    await main.click('#outreach-send-all');
+    await main.reads('.question p', /^Send 3 approved DMs\? 2 of them today: .* The others wait here until/);
+    await answer('Send 3 DMs');
+    await main.called('sendOutreachAll');
+    Object.assign(stats, { remainingSends: 0, sentToday: 10 });
+    change([1, 2], { status: 'sent' });
+    change([3], { lastError: 'Daily DM limit (10) reached.' });
+    await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
+    await main.reads('.kept', /Today's 10 are sent, 1 waits for you\. Send them again tomorrow\./);
+    await main.reads(`${row(3)} .note`, 'Not sent: Daily DM limit (10) reached.');
+  });
+
   test('pending ones are approved agent by agent', async () => {
     const crossAgentWarning = { agentId: 'y', agentName: 'Y', text: 'Hi', status: 'sent', sentAt: '' };
     const alsoDrafted = { ...crossAgentWarning, status: 'approved' };

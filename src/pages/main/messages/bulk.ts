@@ -9,6 +9,8 @@ import { emptySendQueue, messagesOf, sending } from './known-messages.ts';
 import { isResolved, isSendable } from './order.ts';
 import { alsoWritten } from './people.ts';
 import { refreshMessages } from './refresh.ts';
+import { roomToday } from './room.ts';
+import { readStanding, standingOf } from './standing.ts';
 
 export async function approveAll(): Promise<void> {
   const pending = messagesOf().filter(({ status }) => status === 'pending_review');
@@ -40,7 +42,12 @@ export async function sendApproved(): Promise<void> {
   const ready = messagesOf().filter((one) => isSendable(one) && !sending.queued.has(one.id));
   if (ready.length === 0) return showSimpleToast('Approve the drafts you want to send first.');
   const what = several(ready.length, 'approved DM');
-  const question = `Send ${what}? The agent sends them one by one with natural pauses. You can keep editing queued drafts, and your edits are what go out.`;
+  const room = await roomFor(ready);
+  const today =
+    room < ready.length
+      ? ` ${room === 0 ? 'None' : room} of them today: a limit allows no more. ${room === 0 ? 'They' : 'The others'} wait here until you send them again.`
+      : '';
+  const question = `Send ${what}?${today} The agent sends them one by one with natural pauses. You can keep editing queued drafts, and your edits are what go out.`;
   if (!(await confirmDialog(question, { yes: `Send ${several(ready.length, 'DM')}`, careful: true }))) return;
   // Its button ends the sending from now on, so the keyboard does not stay there.
   moveTo(view.current);
@@ -57,6 +64,17 @@ export async function sendApproved(): Promise<void> {
     showSimpleToast(`Could not start sending for ${failed.join(', ')}. ${others}`);
   }
   await refreshMessages();
+}
+
+async function roomFor(ready: OutreachMessage[]): Promise<number> {
+  const agents = byAgent(ready);
+  await Promise.all([...agents.keys()].map(readStanding));
+  const senders = [...agents].flatMap(([agentId, messages]) => {
+    const agent = state.agentsMap.get(agentId);
+    const invitations = messages.filter(({ actionType }) => actionType === 'connection_request').length;
+    return agent ? { agent, standing: standingOf(agentId), messages: messages.length, invitations } : [];
+  });
+  return roomToday(senders);
 }
 
 /** What is on its way arrives; the others stay approved. */

@@ -84,8 +84,7 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
     const check = next && `Next check: ${new Date(next).toLocaleString()}`;
     notes.push({ text: check ? `${why.replace(/\.?$/, '.')} ${check}` : why });
   } else if (lastError) {
-    const text = `Couldn't auto-send: ${lastError.replace(/\.$/, '')} — try Send now again or use Open DM.`;
-    notes.push({ text, tone: 'bad' });
+    notes.push({ text: `Not sent: ${lastError}`, tone: 'bad' });
   }
   return notes;
 }

@@ -5,6 +5,7 @@ import { icon } from '../../kit/kit.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import type { QueueSource } from '../queue/queue.ts';
 import { state } from '../state.ts';
+import { keptMessages } from './kept.ts';
 import { findMessage, keyOf, messagesFailed, messagesOf, openMessages, sending } from './known-messages.ts';
 import { limitResolved, rankOf } from './order.ts';
 import { writers } from './people.ts';
@@ -27,6 +28,7 @@ export const messageSource: QueueSource = {
   load: refreshMessages,
   hasFailed: messagesFailed,
   tools: messageTools,
+  kept: keptMessages,
   bar: (agentId) => (writers().some(({ id }) => id === agentId) ? findAnother(agentId) : undefined),
   remark(agentId) {
     const agent = state.agentsMap.get(agentId);

@@ -15,7 +15,7 @@ function outreachStatusChip(message: OutreachMessage): Chip {
     return [relationship.paused ? 'Relationship paused' : sentence(relationship.state), 'waiting'];
   }
   if (followState === 'waiting') return ['Waiting for follow-back', 'waiting'];
-  if (lastError) return ['Send failed', 'bad'];
+  if (lastError) return ['Not sent', 'bad'];
   return status === 'approved' ? ['Ready to send', 'accent'] : ['Pending', 'waiting'];
 }
 

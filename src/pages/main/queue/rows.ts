@@ -237,6 +237,11 @@ export function drawItems(...keys: string[]): void {
   });
 }
 
+/** Something above the list takes more or less room than before. */
+export function drawAbove(draw: () => void): void {
+  holding(inUse(), draw);
+}
+
 /** What must not move, also while the pointer is still on its way to the list. */
 function inUse(): (string | null)[] {
   const isInUse =

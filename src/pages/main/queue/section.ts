@@ -14,7 +14,7 @@ import {
 } from '../../kit/kit.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { displayName } from '../sidebar-model.ts';
-import { drawRows, queueRow, queueRows } from './rows.ts';
+import { drawAbove, drawRows, queueRow, queueRows } from './rows.ts';
 import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
 import './queue.css';
@@ -27,7 +27,7 @@ export const queueSection = region((tools: unknown) =>
           <h2 id="queue-title">${title()}</h2>${countLine()}
           ${queueTools()}<span class="tools">${tools}</span>
         </header>
-        ${agentTabs()} ${queueBar()} ${queueRows()} ${notice()}
+        ${agentTabs()} ${queueBar()} ${kept()} ${queueRows()} ${notice()}
       </section>`
     : nothing,
 );
@@ -64,6 +64,7 @@ export function drawQueueBar(): void {
   countLine.draw();
   queueTools.draw();
   queueBar.draw();
+  drawAbove(() => kept.draw());
 }
 
 /** In place of the rows. */
@@ -111,6 +112,10 @@ const queueBar = region(() => {
   const parts = all.filter((part) => part !== undefined);
   return parts.length > 0 ? html`<div class="queue-bar">${parts}</div>` : nothing;
 });
+
+const kept = region(() =>
+  otherView(view.filter) ? nothing : queueSources().map((source) => source.kept?.() ?? nothing),
+);
 
 const agentTabs = region(() => {
   const agents = queueAgents();

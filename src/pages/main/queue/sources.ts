@@ -80,6 +80,8 @@ export interface QueueSource {
   hasFailed?(): boolean;
   /** Beside the title of the queue. */
   tools?(): unknown;
+  /** Above the list, whoever is shown: what the user has sent and what is still here. */
+  kept?(): unknown;
   /** After the count, about the agent that is shown. */
   remark?(agentId: string): string | undefined;
   /** Above the list, about the agent that is shown; undefined where there is nothing to say. */

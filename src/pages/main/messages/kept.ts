@@ -1,0 +1,35 @@
+// Above the list: which approved messages did not leave, and why, until the user sends them again.
+
+import { html, nothing } from 'lit-html';
+import { type LiveAgent, several } from '../../../shared/shared.ts';
+import { agentsInView } from '../queue/queue.ts';
+import { displayName } from '../sidebar-model.ts';
+import { messagesOf, sending } from './known-messages.ts';
+import { isSendable } from './order.ts';
+import { isWriter } from './people.ts';
+import { standingOf } from './standing.ts';
+
+export function keptMessages() {
+  // What waits now may still leave.
+  if (sending.isActive) return nothing;
+  const agents = agentsInView().filter(isWriter);
+  return agents.map((agent) => {
+    const text = whatStayed(agent);
+    const whose = agents.length > 1 ? `${displayName(agent)}: ` : '';
+    return text ? html`<p class="queue-bar kept">${whose}${text}</p>` : nothing;
+  });
+}
+
+function whatStayed(agent: LiveAgent): string | undefined {
+  const ready = messagesOf([agent]).filter(isSendable);
+  if (ready.length === 0) return undefined;
+  const { remainingSends, sentToday = 0, linkedinSafety } = standingOf(agent.id) ?? {};
+  if (remainingSends === 0 && sentToday > 0 && !linkedinSafety?.pausedReason) {
+    const wait = ready.length === 1 ? '1 waits' : `${ready.length} wait`;
+    return `Today's ${sentToday} are sent, ${wait} for you. Send them again tomorrow.`;
+  }
+  const reasons = ready.flatMap(({ lastError }) => lastError ?? []);
+  if (reasons.length === 0) return undefined;
+  const why = new Set(reasons).size === 1 ? reasons[0] : 'Each says why.';
+  return `${several(reasons.length, 'approved DM')} not sent. ${why}`;
+}
