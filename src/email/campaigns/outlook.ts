@@ -9,6 +9,8 @@ export interface OutlookServices {
   db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'listRowFunnel' | 'nextFollowUp'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
+  /** The user has had its whole list worked through, which heeds neither hours nor the number of a day. */
+  isListUnderWay(campaignId: string): boolean;
 }
 
 type Campaign = Pick<StoredCampaign, 'id' | 'agent_id' | 'status' | 'source' | 'settings' | 'launched_at'>;
@@ -16,12 +18,13 @@ type Campaign = Pick<StoredCampaign, 'id' | 'agent_id' | 'status' | 'source' | '
 export function campaignOutlook(
   campaign: Campaign,
   profile: Pick<Agent, 'pausedAt' | 'reviewDraftCap' | 'dailyDraftGoal'>,
-  { db, isPaused }: OutlookServices,
+  { db, isPaused, isListUnderWay }: OutlookServices,
   now: Ms = Date.now(),
 ): CampaignOutlook | undefined {
   const { id, agent_id: agentId, status, source, settings } = campaign;
   if (status !== 'active') return undefined;
   if (isPaused() || profile.pausedAt) return { kind: 'paused' };
+  if (isListUnderWay(id)) return { kind: 'searching' };
   const isListDone = source !== 'organic' && !db.listRowFunnel(id).byStatus.pending;
   const isManual = settings?.researchSchedule?.enabled === false;
   if (isListDone || isManual) {

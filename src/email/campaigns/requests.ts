@@ -16,26 +16,24 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { CampaignChange, EmailStore } from '../store/store.ts';
-import { campaignOutlook } from './outlook.ts';
+import { campaignOutlook, type OutlookServices } from './outlook.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
 import { startingSettings } from './starting-settings.ts';
 
-export interface CampaignServices {
+export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListUnderWay'> {
   db: EmailStore;
   /** What a campaign has under way ends, and nothing more of it leaves. */
   stopCampaign(campaignId: string): void;
   /** Puts a run that the user asked for into the queue, and answers at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
-  /** Automation waits until the user resumes it. */
-  isPaused(): boolean;
 }
 
 const MOST_AT_ONCE = 5;
 
 export function campaignRequests(host: Host, services: CampaignServices): Handlers {
-  const { db, stopCampaign, searchNow, isPaused } = services;
+  const { db, stopCampaign, searchNow } = services;
   const profileOf = (agentId: string) => {
     const agent = findAgent(host.store, agentId);
     return agent?.platform === 'email-outreach' ? agent : undefined;
@@ -56,7 +54,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
 
   function withOutlook(profile: Agent, campaign: CampaignOverview): CampaignOverview {
     const whole = complete(profile, campaign);
-    return { ...whole, outlook: campaignOutlook(whole, profile, { db, isPaused }) };
+    return { ...whole, outlook: campaignOutlook(whole, profile, services) };
   }
 
   function save(agentId: string, input: CampaignInput): AnswerOf<'email-save-campaign'> {

@@ -169,9 +169,8 @@ export function createDelivery(services: DeliveryServices) {
     }
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
-      // What goes out by itself waits until its mailbox works again.
-      const leavesByItself = taken.scheduled_at !== null || (taken.asked_at !== null && !taken.asked_alone);
-      const waits = protectionBlocked || (isMailboxFault(failure) && leavesByItself);
+      // Whatever the user has planned or sent waits until its mailbox works again.
+      const waits = protectionBlocked || isMailboxFault(failure);
       // In a deleted campaign nobody finds it again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
       // The trouble of a mail server passes, what the user has stopped meanwhile stays here.

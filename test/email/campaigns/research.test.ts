@@ -168,10 +168,18 @@ test('each campaign says what it does next, or what it waits for', () => {
   const { db, campaignId, draft, send } = night();
   const day = (time: string) => Date.parse(`2026-03-02T${time}:00`);
   let isPaused = false;
+  let isListUnderWay = false;
   const outlook = (time: string, profile = {}) => {
     at(day(time));
     const campaign = db.getCampaign(campaignId);
-    return campaign && campaignOutlook(campaign, profile, { db, isPaused: () => isPaused });
+    return (
+      campaign &&
+      campaignOutlook(campaign, profile, {
+        db,
+        isPaused: () => isPaused,
+        isListUnderWay: () => isListUnderWay,
+      })
+    );
   };
   const tonight = Date.parse('2026-03-03T02:00:00');
   db.getDb().run('UPDATE campaigns SET launched_at = ?', new Date(day('12:00')).toISOString());
@@ -186,6 +194,10 @@ test('each campaign says what it does next, or what it waits for', () => {
   expect(outlook('13:00')).toEqual({ kind: 'full', count: 10, at: tonight });
   for (let person = 9; person < 30; person++) draft(`p${person}@pots.example`);
   expect(outlook('13:00')).toEqual({ kind: 'review', count: 30 });
+  // The user has had a whole list worked through, whatever the hour and the number of the day.
+  isListUnderWay = true;
+  expect(outlook('13:00')).toEqual({ kind: 'searching' });
+  isListUnderWay = false;
   db.updateCampaign(campaignId, { settings: schedule({ enabled: false }) });
   expect(outlook('13:00')).toEqual({ kind: 'follow-up', at: day('13:00') + 3 * DAY });
   db.markReplied('a', prospectId);

@@ -18,6 +18,7 @@ export function campaignsAt(server = NOWHERE) {
     stopCampaign: desk.sending.withdrawCampaign,
     searchNow,
     isPaused: () => false,
+    isListUnderWay: () => false,
   });
   return {
     ...desk,

@@ -114,30 +114,30 @@ test('what goes out while the disk is full is entered once there is room', async
   expect(db.getMessage(id)).toMatchObject({ status: 'sent', message_id_header: `<${id}@shop.example>` });
 });
 
-test.each(['554 5.7.1', '451 4.7.1'])(
-  'an e-mail refused with %s has not been sent, and can be sent again',
-  async (code) => {
-    const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
-    mailbox();
-    const bo = person();
-    const { id } = draft(bo);
-    server().office.refusal = () => `${code} Looks like spam`;
-    await ask('email-send-now', { agentId: 'a', messageId: id });
-    expect(await outcome()).toEqual(['sending bo', expect.stringContaining('Looks like spam')]);
-    expect(db.getMessage(id)?.status).toBe('failed');
-    expect(db.replyProtection(bo, campaignId)).toBeNull();
-    server().office.refusal = undefined;
-    await ask('email-send-now', { agentId: 'a', messageId: id });
-    expect(await outcome()).toEqual(['sending bo', 'sent bo']);
-  },
-);
+test.each([
+  ['554 5.7.1', 'failed'],
+  ['451 4.7.1', 'approved'],
+])('an e-mail refused with %s has not been sent: it is %s, and can be sent again', async (code, status) => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  mailbox();
+  const bo = person();
+  const { id } = draft(bo);
+  server().office.refusal = () => `${code} Looks like spam`;
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', expect.stringContaining('Looks like spam')]);
+  expect(db.getMessage(id)?.status).toBe(status);
+  expect(db.replyProtection(bo, campaignId)).toBeNull();
+  server().office.refusal = undefined;
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
 
 test.each([
   { fault: 'whose password is refused', change: { secret_enc: 'x' }, error: /^Login failed/ },
   { fault: 'whose server is away', change: { smtp_port: 1 }, error: /^Could not reach the SMTP server/ },
   { fault: 'whose port cannot be', change: { smtp_port: 70_000 }, error: /^There is no such port/ },
   { fault: 'whose server is unknown', change: { smtp_host: 'no.invalid' }, error: /^Could not reach/ },
-])('a mailbox $fault is tried once, and its other e-mails wait', async ({ change, error }) => {
+])('a mailbox $fault is tried once, and all its e-mails wait', async ({ change, error }) => {
   const { mailbox, draft, ask, outcome, db, secrets, sending } = senderAt(server());
   const account = mailbox();
   const [column, value] = Object.entries(change)[0];
@@ -152,7 +152,7 @@ test.each([
     expect.stringMatching(new RegExp(`^failed first ${error.source.slice(1)}`)),
     expect.stringMatching(new RegExp(`^blocked second ${error.source.slice(1)}`)),
   ]);
-  expect(db.getMessage(second)?.status).toBe('approved');
+  expect([first, second].map((id) => db.getMessage(id)?.status)).toEqual(['approved', 'approved']);
   // What goes out by itself does not try it again either, until something has changed.
   db.setSchedule(planned, new Date().toISOString());
   sending.jobs[0].run();
@@ -165,7 +165,9 @@ test.each([
   );
   db.setAccountVerified(account);
   sending.jobs[0].run();
-  expect(await outcome()).toEqual(['sending planned', 'sent planned', 'sending second', 'sent second']);
+  expect(await outcome()).toEqual(
+    ['planned', 'second', 'first'].flatMap((who) => [`sending ${who}`, `sent ${who}`]),
+  );
 });
 
 const refusing = (command: string, answer: string) => () => {
@@ -247,7 +249,7 @@ test('an address that the mail server refuses at once has bounced', async () => 
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
   const { id } = draft(person('gone'));
-  db.setSchedule(id, '2026-01-01T10:00:00.000Z');
+  db.setSchedule(id, new Date().toISOString());
   refusing('RCPT TO:<gone', '550 5.1.1 No such user')();
   sending.jobs[0].run();
   expect(await outcome()).toEqual(['sending gone', expect.stringMatching(/^failed gone .*No such user/)]);

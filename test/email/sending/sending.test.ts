@@ -399,6 +399,7 @@ test('a new mailbox of a campaign takes its first e-mails along, and no conversa
     stopCampaign: () => {},
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
+    isListUnderWay: () => false,
   });
   const bo = person();
   const { id: parentMessageId, prospectId } = send(bo, { accountId });
