@@ -141,6 +141,33 @@ test('the second click of a double click counts only on what the first one met',
   expect(await inPage('state.runs')).toBe(0);
 });
 
+test('a slow second click does not reach what a dialog has uncovered, nor close the one that it opened', async () => {
+  // Both clicks in one script: a busy machine would make them two.
+  const clickTwice = (selector: string) =>
+    sample.page.evaluate((wanted) => {
+      const button = document.querySelector(wanted) as Element;
+      button.scrollIntoView({ block: 'center', behavior: 'instant' });
+      const { x, y, width, height } = button.getBoundingClientRect();
+      const [clientX, clientY] = [x + width / 2, y + height / 2];
+      for (const type of ['pointerdown', 'mousedown', 'click', 'pointerdown', 'mousedown', 'click']) {
+        const target = document.elementFromPoint(clientX, clientY);
+        target?.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX, clientY, detail: 1 }));
+      }
+    }, selector);
+  await clickTwice('#open-plain');
+  expect(await sample.has('#form-modal')).toBe(true);
+  await inPage(`(() => {
+    const below = Object.assign(document.createElement('button'), { id: 'below', style: 'position:fixed;inset:0' });
+    below.onclick = () => { document.title = 'hit'; };
+    document.title = '';
+    document.getElementById('page').append(below);
+  })()`);
+  await clickTwice('#form-modal .modal-close-btn');
+  expect(await sample.has('#form-modal')).toBe(false);
+  expect(await sample.page.title()).toBe('');
+  await inPage(`document.getElementById('below').remove()`);
+});
+
 test('a question waits for its answer, and Escape means no', async () => {
   for (const [answer, title] of [
     ['.danger', 'true'],

@@ -1,7 +1,13 @@
 // The first click of a double click may change the page. The second one counts only where it meets the same thing again,
 // and never presses what has just come under the pointer: "Stop" where "Start" stood, or the same button of the next row.
 // Nor does it take the keyboard from the field that the first click led to.
+// Some people click twice so slowly that the system counts two clicks. Where a dialog or a menu has opened or closed in
+// between, the second one does not count either: nobody has seen yet what lies there.
 
+const SLOW_MS = 1000;
+/** So far the hand moves between the two clicks. */
+const SAME_SPOT = 5;
+const LAYERS = '.modal-overlay, .clear-overlay, .intro-overlay, .menu';
 const PRESSABLE = 'button, a, input, select, textarea, label, summary, [role="menuitem"], [tabindex]';
 
 interface Thing {
@@ -10,7 +16,7 @@ interface Thing {
   meaning: string;
 }
 
-let first: Thing | undefined;
+let first: (Thing & { layer: Element | null; event: MouseEvent }) | undefined;
 
 export function startSecondClicks(): void {
   document.addEventListener('mousedown', stopStray, { capture: true });
@@ -18,18 +24,32 @@ export function startSecondClicks(): void {
 }
 
 function onClick(event: MouseEvent): void {
-  if (!stopStray(event)) first = thingAt(event.target);
+  if (!stopStray(event)) first = { ...thingAt(event.target), layer: layerOf(event.target), event };
 }
 
 function stopStray(event: MouseEvent): boolean {
   const met = thingAt(event.target);
-  const isStray = event.detail > 1 && (first?.element !== met.element || first?.meaning !== met.meaning);
+  const isOther = first?.element !== met.element || first?.meaning !== met.meaning;
+  const isStray = isOther && (event.detail > 1 || isSlowSecond(event));
   if (isStray) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }
   return isStray;
 }
+
+function isSlowSecond(event: MouseEvent): boolean {
+  // Clicks that the keyboard made have no count, and no place.
+  if (!first?.event.detail || !event.detail) return false;
+  const { timeStamp, clientX, clientY } = first.event;
+  return (
+    event.timeStamp - timeStamp < SLOW_MS &&
+    Math.hypot(event.clientX - clientX, event.clientY - clientY) <= SAME_SPOT &&
+    layerOf(event.target) !== first.layer
+  );
+}
+
+const layerOf = (target: EventTarget | null) => (target instanceof Element ? target.closest(LAYERS) : null);
 
 function thingAt(target: EventTarget | null): Thing {
   const there = target instanceof Element ? target : null;
