@@ -96,7 +96,10 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
     if (item.context.automatic === true) host.showAgentBrowser(agent.id, null, { switchTab: false });
     else
-      host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true, askedAt: turn.askedAt });
+      host.showAgentBrowser(agent.id, `Posting the ${item.type}…`, {
+        switchTab: true,
+        askedAt: turn.askedAt,
+      });
     const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
     if (login.required && !login.loggedIn) {
       const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;
