@@ -33,6 +33,7 @@ import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import type { RunOptions } from './run-options.ts';
+import { type RunState, runStateOf } from './run-state.ts';
 import { searchNow } from './search-now.ts';
 import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
@@ -185,6 +186,8 @@ export interface Engine
   isStopRequested(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
+  /** How far the run is that was asked for last. */
+  runStateOf(agent: Agent): RunState;
   /** The run that owns the agent now. */
   activeRun(agentId: string): RunContext | undefined;
 
@@ -358,6 +361,8 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     isStopRequested,
     lastRun: atWork.lastRun,
+    runStateOf: (agent) =>
+      runStateOf({ atWork, busyReason: queue.busyReason, isHeldByUser: sessions.isActive }, agent),
     activeRun: atWork.activeRun,
 
     queue: queue.state,

@@ -212,6 +212,9 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     /** Takes the agent's waiting runs out; its other jobs stay. */
     withdraw(agentId: string): void {
       const withdrawn = waitingRuns().filter((run) => run.agentId === agentId);
+      if (withdrawn.length > 0) {
+        atWork.setLastRun(agentId, { posts: 0, replies: 0, at: Date.now(), words: NEVER_BEGAN });
+      }
       for (const run of withdrawn) {
         items.splice(items.indexOf(run), 1);
         host.emit('agent-status', { agentId, queued: false });
@@ -225,6 +228,8 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     state: () => ({ running: working, queued: items.length }),
   };
 }
+
+const NEVER_BEGAN = { summary: 'Did not run', note: 'The run was stopped before it began.' };
 
 async function deferred(reason: Deferred['reason']): Promise<Deferred> {
   return { ok: false, deferred: true, reason };

@@ -128,7 +128,7 @@ export function wordsFor(
   return note ? { summary: heldBack && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
 }
 
-const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
+export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
 /** Why nothing came of a run, for the agent's card; undefined when something did. What only the user can mend has a banner. */
 export function whyIdle(
@@ -139,9 +139,11 @@ export function whyIdle(
   return words?.note ?? NOTHING_NEW;
 }
 
+export const TOOK_TOO_LONG = 'The run took too long and was ended.';
+
 const WHY: Partial<Record<RunOutcome, string>> = {
   llm_limited: 'Tarvo AI had nothing left for that day.',
-  watchdog_killed: 'The run took too long and was ended.',
+  watchdog_killed: TOOK_TOO_LONG,
   cancelled: 'The run was stopped.',
   rate_limited: 'The site asked the agent to slow down.',
   login_required: 'Nobody was logged in on the site.',

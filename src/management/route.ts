@@ -1,5 +1,6 @@
 // What the files of routes have in common.
 
+import type { Engine } from '../engine/engine.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf, Unchecked } from '../shared/shared.ts';
@@ -18,6 +19,7 @@ export interface ManagementServices {
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
+  engine: Pick<Engine, 'runStateOf'>;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -235,6 +235,7 @@ export async function compose(surroundings: Surroundings) {
     loadAgentState: engine.loadAgentState,
     recordFeedback: learning.record,
     outreach,
+    engine,
   });
 
   const requests: Handlers[] = [

@@ -24,6 +24,7 @@ export async function serve(
   {
     recordFeedback = () => ({ ok: false }),
     outreach = { getMessage: () => null },
+    engine = { runStateOf: () => ({ state: 'none', note: '' }) },
   }: Partial<ManagementServices> = {},
 ) {
   const registry = createRegistry();
@@ -40,6 +41,7 @@ export async function serve(
         readJson<AgentState>(host.store.getStateFile(id, platform)) ?? { date: '2026-01-01', log: [] },
       recordFeedback,
       outreach,
+      engine,
     }),
   });
   await server.start();

@@ -21,7 +21,7 @@ const FEW = 5;
 
 export async function agentDetail(
   store: Pick<Store, 'getStateFile'>,
-  { invoke, loadAgentState }: ManagementServices,
+  { invoke, loadAgentState, engine }: ManagementServices,
   agent: Agent,
 ) {
   const agentId = agent.id;
@@ -33,6 +33,7 @@ export async function agentDetail(
     effectiveSearchTerms: effectiveSearchTerms(agent),
     effectiveTargeting: effectiveTargeting(agent),
     ...loginOf(agent, await orNothing(() => invoke('check-agent-login', agentId))),
+    run: engine.runStateOf(agent),
     state: (await orNothing(state)) ?? null,
     pendingBacklog: (pending ?? []).slice(0, FEW).map(({ id, type, content, generatedAt, options }) => ({
       id,
