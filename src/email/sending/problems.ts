@@ -20,6 +20,7 @@ const SENTENCES: [RegExp, string][] = [
     /ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH/i,
     'Could not reach the SMTP server — check the host and port.',
   ],
+  [/ECONNRESET|EPIPE|^Connection closed/i, 'The connection to the SMTP server broke off.'],
 ];
 
 export function friendlySmtpError(error: unknown): string {
@@ -33,7 +34,7 @@ const CODES: [RegExp, string][] = [
   [/auth|credential|535|login/, 'authentication'],
   [/tls|ssl|certificate/, 'tls'],
   [/timeout|timed out/, 'timeout'],
-  [/reach|dns|enotfound|refused/, 'network'],
+  [/reach|dns|enotfound|refused|broke off/, 'network'],
   [/cap|limit/, 'daily_cap'],
   [/suppress|unsubscribe/, 'suppressed'],
   [/already/, 'duplicate'],

@@ -27,6 +27,7 @@ test.each([
   ['self-signed certificate in chain', 'TLS certificate problem', 'tls'],
   ['Greeting never received', 'Timed out connecting', 'timeout'],
   ['getaddrinfo ENOTFOUND smtp.shop.example', 'Could not reach', 'network'],
+  ['read ECONNRESET', 'The connection to the SMTP server broke off', 'network'],
   ['Message failed: 554 Spam', 'Message failed: 554 Spam', 'unknown'],
 ])('"%s" becomes "%s…"', (message, sentence, code) => {
   const friendly = friendlySmtpError(new Error(message));
