@@ -6,6 +6,7 @@ import { type Agent, type FeedbackInput, normalizePlatform } from '../shared/sha
 import { findAgent, type Host } from '../store/store.ts';
 import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from './dm-queue.ts';
 import {
+  EMPTY_TEXT,
   type Input,
   type ManagementServices,
   numberIn,
@@ -40,6 +41,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
 
   async function editDmDraft(agentId: unknown, given: unknown, draft: unknown): Promise<RouteAnswer> {
     const messageId = idIn(given);
+    if (typeof draft === 'string' && !draft.trim()) throw new RouteError(400, EMPTY_TEXT);
     const before = outreach.getMessage(messageId);
     const answer = await invoke('outreach-update-draft', { agentId, messageId, draft });
     if (!answer.ok) return answer;

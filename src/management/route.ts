@@ -76,6 +76,8 @@ export const plainIn = (value: unknown): string =>
 
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
 
+export const EMPTY_TEXT = 'An empty text is not saved.';
+
 const YEAR_2001 = Date.UTC(2001, 0);
 
 /** Without a time that can be read nothing is planned: whatever else it meant, it did not mean now. */

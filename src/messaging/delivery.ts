@@ -25,6 +25,8 @@ const SENDING_MS = 5 * 60_000;
 export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
   `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
 
+export const NO_TEXT = 'This message has no text.';
+
 export const LOGIN_REQUIRED = 'login_required';
 
 export interface DeliveryServices {
@@ -62,7 +64,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
     const reason = refusal(letter, message, requireApproval);
     if (reason || !message) return reason;
-    if (!message.draft.trim()) return 'This message has no text.';
+    if (!message.draft.trim()) return NO_TEXT;
     if (!outreach.wasWrittenTo(message)) return undefined;
     return `Another of your agents has already written to ${letter.messenger.nameOf(message)}.`;
   }

@@ -205,12 +205,13 @@ function normalizeIds({ messageIds, messageId }: Ids): number[] {
 
 /** Undefined when the message can take this step, or has taken it. */
 function whyNot(
-  { agent_id, status }: MessageStep,
+  { agent_id, status, draft }: MessageStep,
   agentId: string,
   to: 'approved' | 'pending_review',
 ): string | undefined {
   if (agent_id !== agentId) return 'belongs to another agent';
   if (to === 'approved') {
+    if (!draft.trim()) return 'has no text';
     return status === 'approved' || status === 'pending_review' ? undefined : `already ${status}`;
   }
   return status === 'approved' ? undefined : `is ${status}`;

@@ -43,7 +43,7 @@ export interface SendQueueServices {
   outreach: Outreach;
   letters: Letters;
   delivery: Delivery;
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'workFor' | 'openTexts'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'isStopRequested' | 'workFor' | 'openTexts'>;
   /** The user no longer sends by hand: the page is needed here. */
   endOpenMessage(reason: string): void;
 }
@@ -292,7 +292,27 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (kept > 0) log('warn', `${several(kept, 'more draft')} kept as well.`, agentId);
   }
 
+  /** What would keep a message here at its turn, whatever happens until then. */
+  function whyNot(
+    letter: Letter,
+    { requireApproval, askedAt }: Pick<Waiting, 'requireApproval' | 'askedAt'>,
+  ) {
+    const { agent, message } = letter;
+    const reason =
+      delivery.obstacle(letter, message, requireApproval) ??
+      stopFor(letter, { total: 0, invitations: 0 }, outreach)?.reason;
+    // An agent that is being stopped has ended by then.
+    if (reason || engine.isStopRequested(agent.id)) return reason;
+    try {
+      engine.workFor(agent, { askedAt }).gate.ask();
+      return undefined;
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+
   return {
+    whyNot,
     /** False when the message waits already. */
     add(item: Waiting): boolean {
       const waiting = queue.waiting().find(({ messageId }) => messageId === item.messageId);

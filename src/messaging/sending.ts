@@ -21,12 +21,15 @@ export function createSending(host: Host, services: SendingServices): Handlers {
   return {
     'outreach-send-now': orRefusal(({ agentId, messageId, requireApproval = false }) => {
       if (isLegacy) return LEGACY;
-      const { agent, message, messenger } = letters.letter(agentId, messageId);
+      const letter = letters.letter(agentId, messageId);
+      const { agent, message, messenger } = letter;
       const refusal = messenger.refusal?.(agent, message);
       if (refusal) return { ok: false, error: refusal };
       const isApproved = message.status === 'approved';
       if (!isApproved && message.status !== 'pending_review') return { ok: false, error: 'Already handled' };
       const askedAt = Date.now();
+      const reason = queue.whyNot(letter, { requireApproval, askedAt });
+      if (reason) return { ok: false, error: reason };
       queue.add({ agentId, messageId: message.id, requireApproval: requireApproval || isApproved, askedAt });
       queue.drain();
       return { ok: true };

@@ -122,7 +122,7 @@ test('whatever a program rewrites needs another approval, and teaches the agent 
 });
 
 test('only what is named and approved goes out, and once', async () => {
-  const { api, draft, site, status, progress } = await messages(['b']);
+  const { api, draft, site, status, progress, outreach } = await messages(['b']);
   const [one, two, three] = draft(['bo', 'cy', 'di']);
   const [strange] = draft(['ed'], { agentId: 'b' });
   const ask = (what: string, body: object) => api('POST', `/outreach/dm/${what}`, { agentId: 'a', ...body });
@@ -160,10 +160,19 @@ test('only what is named and approved goes out, and once', async () => {
   });
   expect(await progress()).toEqual(['bo sent']);
 
-  // Nobody gets an empty message, whoever has approved it.
-  await api('PATCH', `/outreach/dm/${two}`, { agentId: 'a', draft: ' ' });
-  await ask('approve', { messageId: two });
-  await ask('send', { messageId: two });
-  await vi.waitFor(async () => expect(await progress()).toEqual(['bo sent', 'cy This message has no text.']));
+  // Nobody gets an empty message, however it came to be empty.
+  expect(await api('PATCH', `/outreach/dm/${two}`, { agentId: 'a', draft: ' ' })).toMatchObject({
+    error: 'An empty text is not saved.',
+  });
+  outreach.updateDraft(two, ' ');
+  expect(await ask('approve', { messageId: two })).toMatchObject({
+    status: 400,
+    skipped: [{ id: two, reason: 'has no text' }],
+  });
+  outreach.setStatus(two, 'approved');
+  expect(await ask('send', { messageId: two })).toMatchObject({
+    status: 400,
+    failed: [{ messageId: two, error: 'This message has no text.' }],
+  });
   expect(site.received).toEqual(['bo: Hello bo.']);
 });

@@ -36,11 +36,13 @@ test('a message that the user pastes and sends is entered as he sent it', async 
 });
 
 test('whom another agent has written to gets a second message by hand alone', async () => {
-  const { ask, open, draft, outreach, progress } = byHand();
+  const { ask, open, draft, outreach } = byHand();
   const [mila] = draft(['mila']);
   outreach.setStatus(draft(['mila'], { agentId: 'b' })[0], 'sent');
-  await ask('outreach-send-now', { agentId: 'a', messageId: mila });
-  expect(await progress()).toEqual(['mila Another of your agents has already written to @mila.']);
+  expect(await ask('outreach-send-now', { agentId: 'a', messageId: mila })).toEqual({
+    ok: false,
+    error: 'Another of your agents has already written to @mila.',
+  });
   expect(await open(mila)).toEqual({ ok: true });
 });
 

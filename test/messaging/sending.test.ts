@@ -324,7 +324,9 @@ test('while runs are paused nothing waits for ever', async () => {
   const { ask, draft, progress, pause } = messagingOf();
   const [messageId] = draft(['mila']);
   pause.isPaused = true;
-  await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await ask('outreach-send-now', { agentId: 'a', messageId })).toEqual({ ok: false, error: PAUSED });
+  await ask('outreach-approve', { agentId: 'a', messageIds: [messageId] });
+  await ask('outreach-send-all', { agentId: 'a' });
   expect(await progress()).toEqual(['mila Runs are paused. Resume them, then send again.']);
   pause.isPaused = false;
   await ask('outreach-send-now', { agentId: 'a', messageId });

@@ -17,6 +17,7 @@ import {
 import { findAgent, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import {
+  EMPTY_TEXT,
   isMissing,
   type ManagementServices,
   numberIn,
@@ -178,7 +179,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) => {
       checkLength(agentId, content);
       if (typeof content === 'string' && !content.trim()) {
-        throw new RouteError(400, 'An empty text is not saved.');
+        throw new RouteError(400, EMPTY_TEXT);
       }
       return invoke('update-scheduled-item', { agentId, id, content });
     }),
