@@ -16,7 +16,7 @@ export interface DailyStats {
 /** What the store knows of the numbers that the pages show. */
 export type MessageCounts = Pick<
   OutreachStats,
-  'queuedToday' | 'sentToday' | 'pending' | 'approved' | 'sent' | 'skipped' | 'pagesToday'
+  'queuedToday' | 'sentToday' | 'pending' | 'approved' | 'sent' | 'lastSentAt' | 'skipped' | 'pagesToday'
 >;
 
 export function createCounters({ getDb }: Connection) {
@@ -41,6 +41,12 @@ export function createCounters({ getDb }: Connection) {
       to,
     );
   };
+
+  const lastSentAt = (agentId: string) =>
+    getDb().get<{ at: string | null }>(
+      `SELECT max(sent_at) at FROM messages WHERE agent_id = ? AND +status = 'sent'`,
+      agentId,
+    )?.at ?? null;
 
   const getDaily = (agentId: string): DailyStats => {
     const date = todayKey();
@@ -121,6 +127,7 @@ export function createCounters({ getDb }: Connection) {
         pending: inStatus('pending_review'),
         approved: inStatus('approved'),
         sent: inStatus('sent'),
+        lastSentAt: lastSentAt(agentId),
         skipped: inStatus('skipped'),
         pagesToday: getDaily(agentId).pages_visited,
       };

@@ -57,12 +57,13 @@ test('the counters of the day begin at local midnight', () => {
     pending: 1,
     approved: 1,
     sent: 2,
+    lastSentAt: new Date(local(2)).toISOString(),
     skipped: 1,
     pagesToday: 0,
   });
   at(local(3));
   expect(countCreatedToday('a')).toBe(0);
-  expect(Object.values(stats('nobody')).every((value) => value === 0)).toBe(true);
+  expect(Object.values(stats('nobody')).every((value) => !value)).toBe(true);
 });
 
 test('research is read back while it is young enough', () => {

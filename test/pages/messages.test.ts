@@ -509,7 +509,7 @@ test('cards say how many messages went out, and which limit stops them', async (
   };
   const safety = { caps, pausedReason: 'Too many pages', pagesInWindow: 7, pageCap: 20, invitationsToday: 1 };
   const stats = {
-    x: { pending: 1, approved: 1, sentToday: 7, sendCap: 25 },
+    x: { pending: 1, approved: 1, sentToday: 7, sendCap: 25, lastSentAt: '2026-03-04T09:30:00Z' },
     linkedin: { pending: 0, approved: 0, sentToday: 5, sendCap: 5, linkedinSafety: safety },
   };
   await open([], {
@@ -518,7 +518,7 @@ test('cards say how many messages went out, and which limit stops them', async (
   });
   await main.page.click('nav button::-p-text(Agents)');
   await main.reads('#outreach-badge-x', '2');
-  await main.reads('#agent-card-x .today p', /^7 \/ 25 DMs sent/);
+  await main.reads('#agent-card-x .today p', /^7 \/ 25 DMs sent Last action Mar 4, 2026$/);
   await main.reads('#warmup-x', 'Up to 25 DMs/day · the ceiling we hold every account to');
   await main.reads('#limit-note-linkedin', /^Daily limit reached/);
   await main.reads(

@@ -1,5 +1,6 @@
 // The queue of direct messages: review, sending, and finding people to write to.
 
+import type { Iso } from '../records/basics.ts';
 import { anything, flag, id, number, optional, text } from './needs.ts';
 import { answers } from './request.ts';
 
@@ -157,6 +158,7 @@ export interface OutreachStats {
   pending: number;
   approved: number;
   sent: number;
+  lastSentAt: Iso | null;
   skipped: number;
   pagesToday: number;
   goal: number;

@@ -1,7 +1,7 @@
 // What subjects show on the cards of agents. A card draws these lists and knows no subject by name;
 // `main/on-cards.ts` fills them.
 
-import type { LiveAgent } from '../../../shared/shared.ts';
+import type { Iso, LiveAgent } from '../../../shared/shared.ts';
 import type { MenuItem } from '../../kit/kit.ts';
 
 /** Undefined for an agent that it does not concern. */
@@ -24,6 +24,8 @@ export interface DayCount {
   limit: number;
   /** What is counted: "DMs sent". */
   label: string;
+  /** When the last one was. */
+  lastAt?: Iso | null;
   /** A line about the limit, under the usage bar. */
   note?: unknown;
 }

@@ -1,7 +1,15 @@
 // What an agent did today, beside what it may do.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts, todayKey } from '../../../shared/shared.ts';
+import {
+  dailyLimit,
+  type Iso,
+  type LiveAgent,
+  type Ms,
+  PLATFORMS,
+  platformFacts,
+  todayKey,
+} from '../../../shared/shared.ts';
 import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
 import { type Condition, condition } from '../agent-state.ts';
 import { dayCount } from './card-lists.ts';
@@ -11,13 +19,13 @@ const SHOWS_LAST_RUN = new Set<Condition>(['scheduled', 'resting', 'waiting', 'h
 
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
-  const { count, limit, label, used, note } = usage(agent);
+  const { count, limit, label, used, note, lastAt } = usage(agent);
   const idle = SHOWS_LAST_RUN.has(condition(agent)) && agent.idleReason;
   const reached = used !== undefined && used >= 1;
   return html`<div class="today">
     <p>
       <b id="stat-posts-${id}" class=${reached ? 'at-limit' : ''}>${count}</b> <span>/ ${limit} ${label}</span>
-      <span class="last">Last action ${lastAction(id, Date.parse(state?.lastActionAt ?? ''))}</span>
+      <span class="last">Last action ${lastAction(id, latest(state?.lastActionAt, lastAt))}</span>
     </p>
     ${
       used === undefined
@@ -30,9 +38,12 @@ export function today(agent: LiveAgent): TemplateResult {
   </div>`;
 }
 
+const latest = (...times: (Iso | null | undefined)[]) =>
+  Math.max(...times.map((time) => Date.parse(time ?? '') || 0));
+
 /** A time alone means today. */
-function lastAction(id: string, at: number) {
-  if (Number.isNaN(at)) return html`<time id="stat-last-${id}">—</time>`;
+function lastAction(id: string, at: Ms) {
+  if (!at) return html`<time id="stat-last-${id}">—</time>`;
   const [day, time] = [todayKey(at), timeOfDay(at)];
   const text = day === todayKey() ? time : dayText(day);
   return html`<time id="stat-last-${id}" data-tip="${dayText(day)}, ${time}">${text}</time>`;
@@ -45,14 +56,15 @@ interface Usage {
   /** Share of the limit. */
   used?: number;
   note?: unknown;
+  lastAt?: Iso | null;
 }
 
 /** An agent that both posts and replies shows two counts, which no single limit fits. */
 function usage(agent: LiveAgent): Usage {
   const told = dayCount(agent);
   if (told) {
-    const { count, limit, label, note } = told;
-    return { count: numberText(count), limit: numberText(limit), label, used: count / limit, note };
+    const { count, limit } = told;
+    return { ...told, count: numberText(count), limit: numberText(limit), used: count / limit };
   }
   const counted = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).today;
   const counts = counted.map(({ count }) => (count && agent.state?.[count]) || 0);

@@ -41,6 +41,7 @@ export function messageCount(agent: LiveAgent): DayCount | undefined {
     count: sentToday,
     limit: sendCap || dailyLimit(agent, today),
     label: today.label,
+    lastAt: standing.lastSentAt,
     note: sendCap ? noteOf(agent, sendCap) : undefined,
   };
 }
