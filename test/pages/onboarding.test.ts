@@ -659,12 +659,15 @@ describe('the voice', () => {
       updatedAt: '',
     };
     await toPersona({ getDefaultCompany: company });
-    expect(await page.value('#ob-name')).toBe('Ada');
+    expect(await page.value('#ob-name'), 'each agent has a name of its own').toBe('');
+    expect(await page.value('#ob-bio')).toBe('Bakes');
+    await page.page.type('#ob-name', 'Ada');
     await page.click('#next-2');
     await page.reads('#next-2', 'Looks good, continue →');
     expect(await page.value('#persona-preview')).toBe('Warm.');
     await page.close();
     await toPersona({ getDefaultCompany: company });
+    await page.page.type('#ob-name', 'Ada');
     await page.page.type('#ob-product', '!');
     await page.click('#next-2');
     await page.reads('#next-2', 'Looks good, continue →');

@@ -40,14 +40,16 @@ let adopted: CompanyProfile | null = null;
 
 export const adoptedCompany = (): CompanyProfile | null => adopted;
 
-/** A new agent begins with what is known of the company, unless somebody was quicker to tell about another. */
+/**
+ * A new agent begins with what is known of the company, unless somebody was quicker to tell about another. Its name is its
+ * own: nobody could tell two of the same name apart.
+ */
 export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields | null> {
   const known = await tarvo.getDefaultCompany().catch(() => null);
   const seeds = seedFields(known);
   if (!seeds?.personaName || !mayAdopt()) return null;
   adopted = known;
   const { agent } = editor;
-  agent.personaName ||= seeds.personaName;
   agent.personaBio ||= seeds.personaBio;
   agent.productDesc ||= seeds.productDesc;
   agent.generatedPersona ||= seeds.generatedPersona;

@@ -17,9 +17,12 @@ export function forgetCompany(): void {
 /** Also without a proposal, when the model never came to one: the site and the earlier steps say something. */
 export function takeDraft(draft: AgentConfigDraft | null): void {
   const { agent } = editor;
+  const company = adoptedCompany();
   editor.isCommitted = true;
   change({
-    ...(adoptedCompany() ? namedBy(draft ?? {}) : describedBy(draft ?? {}, agent)),
+    ...(company
+      ? { personaName: company.personaName, ...namedBy(draft ?? {}) }
+      : describedBy(draft ?? {}, agent)),
     ...settingsOf(draft ?? {}, agent, skillOf(agent)),
     ...(!agent.aiProvider && newAgentsModel()),
   });

@@ -120,12 +120,12 @@ function body() {
 }
 
 function found(site?: ScrapedSite | KeptSite | null) {
-  const { personaName, productDesc } = editor.agent;
+  const { productDesc } = editor.agent;
   const about = (site?.description || (adoptedCompany() && productDesc) || '').slice(0, LONGEST_ABOUT);
   const { length = 0 } = site?.headings ?? [];
   const size = `${site?.bodyText.length ?? 0} chars read · ${several(length, 'heading')}`;
   return html`<section class="card site" id="ai-site-result">
-    <h2>${site?.title || (adoptedCompany() && personaName) || site?.url}</h2>
+    <h2>${site?.title || adoptedCompany()?.personaName || site?.url}</h2>
     <p class="dim">${about || '(no description)'}</p>
     <footer>
       <span class="faint">${adoptedCompany() ? 'Saved from your last agent' : size}</span>
