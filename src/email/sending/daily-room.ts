@@ -16,19 +16,24 @@ export type DailyRoom = ReturnType<typeof createDailyRoom>;
 export function createDailyRoom(
   db: Pick<EmailStore, 'accountSentToday' | 'plannedEmails'>,
   mailboxes: Pick<MailboxChoice, 'resolveSendingAccount'>,
+  /** Tells why an e-mail could not go out by itself now. */
+  reasonsToWait: () => (messageId: string) => string | undefined,
 ) {
   const remainingToday = (account: Mailbox) =>
     Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
 
-  /** By mailbox and day of the user; what is overdue takes its place today. */
+  /** By mailbox and day of the user. What is overdue takes its place today, what is held back then takes none. */
   function planned(): Map<string, number> {
     const now = Date.now();
+    const reasonOf = reasonsToWait();
     const mailboxOf = new Map<string, string | undefined>();
     const counts = new Map<string, number>();
     for (const email of db.plannedEmails()) {
       const key = `${email.account_id} ${email.campaign_id} ${email.agent_id}`;
       if (!mailboxOf.has(key)) mailboxOf.set(key, mailboxes.resolveSendingAccount(email)?.id);
-      const place = placeOf(mailboxOf.get(key), Math.max(now, Date.parse(email.scheduled_at)));
+      const time = Math.max(now, Date.parse(email.scheduled_at));
+      if (todayKey(time) === todayKey(now) && reasonOf(email.id)) continue;
+      const place = placeOf(mailboxOf.get(key), time);
       counts.set(place, (counts.get(place) ?? 0) + 1);
     }
     return counts;

@@ -31,10 +31,18 @@ export function createSending(host: Host, options: SendingOptions) {
   const { db, inbox } = options;
   const heldBack = createHold(host, options);
   const heldNow = () => holdForNow(host, options);
+  /** Tells why e-mails could not go out by themselves now. */
+  const reasonsToWait = () => {
+    const reasonOf = heldNow();
+    return (messageId: string): string | undefined => {
+      const message = db.getMessage(messageId);
+      return message ? reasonOf(message) : undefined;
+    };
+  };
   const mailboxes = createMailboxChoice(host, db);
   const ways = createWaysOut(options);
   const check = createMailboxCheck({ db, ways });
-  const room = createDailyRoom(db, mailboxes);
+  const room = createDailyRoom(db, mailboxes, reasonsToWait);
   const sender = createSender({
     ...options,
     mailboxes,
@@ -56,14 +64,7 @@ export function createSending(host: Host, options: SendingOptions) {
     withdrawCampaign: queue.withdrawCampaign,
     /** The mailbox that an e-mail leaves from, as things stand. */
     mailboxOf: mailboxes.resolveSendingAccount,
-    /** Tells why e-mails could not go out by themselves now. */
-    reasonsToWait() {
-      const reasonOf = heldNow();
-      return (messageId: string): string | undefined => {
-        const message = db.getMessage(messageId);
-        return message ? reasonOf(message) : undefined;
-      };
-    },
+    reasonsToWait,
     /** Each with what would keep it here now. */
     listScheduled(agentId: string) {
       const reasonOf = heldNow();

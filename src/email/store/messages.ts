@@ -114,7 +114,9 @@ export type ScheduledEmail = Pick<
   | 'location'
 > & { scheduled_at: string };
 
-type PlannedEmail = Pick<EmailMessage, 'agent_id' | 'campaign_id' | 'account_id'> & { scheduled_at: string };
+type PlannedEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'campaign_id' | 'account_id'> & {
+  scheduled_at: string;
+};
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
   const change = (sql: string, values: Record<string, unknown>) =>
@@ -286,7 +288,7 @@ const ASKED = `
   ORDER BY m.asked_at, m.created_at, m.rowid`;
 
 const PLANNED = `
-  SELECT agent_id, campaign_id, account_id, scheduled_at FROM messages
+  SELECT id, agent_id, campaign_id, account_id, scheduled_at FROM messages
   WHERE scheduled_at IS NOT NULL AND status = 'approved' AND archived_at IS NULL AND deleted_at IS NULL`;
 
 const SCHEDULED = `

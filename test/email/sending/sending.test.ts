@@ -444,6 +444,19 @@ test('what is planned for today keeps its share of the limit, whatever else is s
   expect(await outcome()).toEqual(['sending three', 'sent three']);
 });
 
+test('a planned e-mail that waits for the user takes no share of the limit', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const account = mailbox();
+  at('2026-03-02T08:00:00');
+  for (let sent = 0; sent < 9; sent++) db.bumpAccountSent(account);
+  const { id: stopped } = draft(person('stopped'));
+  db.setSchedule(stopped, '2026-03-02T07:00:00.000Z');
+  db.stopPlanned(stopped, 'You stopped it.');
+  await ask('email-approve', { agentId: 'a', messageId: draft(person('one')).id });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual(['sending one', 'sent one']);
+});
+
 test('all approved ones get a good hour each, and no day more than the mailbox may send', async () => {
   const { mailbox, draft, ask, db } = senderAt(server());
   mailbox();
