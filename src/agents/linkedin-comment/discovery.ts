@@ -1,5 +1,6 @@
 // Searches posts with one of the agent's keywords, and lets the model choose whom to answer.
 
+import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
@@ -139,12 +140,23 @@ async function choose(
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Under all its names, so that the next search knows it at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
+    } else if (search.isForReview && !(await takesComments(page, url))) {
+      say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);
+      changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
     } else {
       if (!post.url && search.isForReview) say(work, 'Got the post link.');
       return { post: { ...known, url, reason }, reason };
     }
   }
   return { reason };
+}
+
+/** Shows the results of the search again if the post takes none: the others may have to be found there. */
+async function takesComments(page: Page, url: string): Promise<boolean> {
+  const results = page.url();
+  const isOpen = await linkedin.takesComments(page, url);
+  if (!isOpen) await linkedin.navigate(page, results);
+  return isOpen;
 }
 
 /** Nobody comments on what nobody has read. */

@@ -92,6 +92,16 @@ function readComments(dom: Dom): ShownComment[] {
   });
 }
 
+/** Opens the post. Where its other buttons are there, and none for comments, it takes none; a slow page says nothing. */
+export async function takesComments(page: Page, postUrl: string): Promise<boolean> {
+  await navigate(page, postUrl);
+  const canComment = await waitFor(() => comments.areDrawn(page), { ms: 4000 });
+  return canComment || !(await readPage(page, hasRepostButton));
+}
+
+const hasRepostButton = (dom: Dom) =>
+  dom.findAll('button').some((button) => /^repost\b/i.test(dom.labelOf(button).trim()));
+
 /** Whether the page shows a post that a search found elsewhere: lists cut texts and draw hashtags in other ways. */
 export async function showsPost(page: Page, text: string): Promise<boolean> {
   const shown = (await readPage(page, (dom) => dom.allText())).toLowerCase();

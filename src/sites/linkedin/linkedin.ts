@@ -4,7 +4,7 @@
 
 export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, postIdFromUrl } from './addresses.ts';
-export { executeComment, findComment, showsPost } from './comment.ts';
+export { executeComment, findComment, showsPost, takesComments } from './comment.ts';
 export { openConversation } from './conversation.ts';
 export { type Participant, readCommenters, readPostPeople } from './discussions.ts';
 export { MOST_IN_NOTE, openNote, sendInvitation } from './invitation.ts';
