@@ -13,6 +13,7 @@ import {
   draftsCap,
   type Handlers,
   type IpcResult,
+  type Ms,
   messageOf,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -42,6 +43,7 @@ import {
   claimTarget,
   createGate,
   createOpenTexts,
+  heldThen,
   type OpenTexts,
   type RestNow,
   siteRestFor,
@@ -161,6 +163,8 @@ export interface Engine
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /** The rest that its site wants, and in which no planned text of the agent goes out. */
   siteRestOf(agent: Agent): RestNow | undefined;
+  /** What will keep an approved text here at its time, as a sentence; undefined as far as nothing is known. */
+  heldThen(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
   /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Nobody is going to send these drafts any more: others may answer what they would have answered. */
@@ -261,6 +265,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     plannedToday: options.plannedToday ?? (() => 0),
   };
   const capOf: Engine['dailyCapFor'] = (...asked) => dailyCapFor(capServices, ...asked);
+  const siteRestOf: Engine['siteRestOf'] = (agent) =>
+    siteRestFor(book, 'planned', { platform: agent.platform, ownAccount: accountOf(agent) });
+  const isSignedOut = options.isSignedOut ?? (() => false);
   const { handlers: textRequests, ...openTexts } = createOpenTexts();
   const desk = createWorkDesk(host, {
     buildAgentContext,
@@ -275,7 +282,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     openGate: createGate(host, {
       book,
       isPaused,
-      isSignedOut: options.isSignedOut ?? (() => false),
+      isSignedOut,
       isStopRequested,
       dailyCapFor: capOf,
       openTexts,
@@ -330,8 +337,8 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     ...desk,
     openTexts,
     dailyCapFor: capOf,
-    siteRestOf: (agent) =>
-      siteRestFor(book, 'planned', { platform: agent.platform, ownAccount: accountOf(agent) }),
+    siteRestOf,
+    heldThen: (...planned) => heldThen({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
     giveBack: book.giveBack,
     buildAgentContext,

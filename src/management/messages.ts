@@ -5,6 +5,7 @@ import type { StoredMessage } from '../outreach/outreach.ts';
 import { type Agent, type FeedbackInput, normalizePlatform } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from './dm-queue.ts';
+import { createNext, withNext } from './next.ts';
 import {
   EMPTY_TEXT,
   type Input,
@@ -21,6 +22,7 @@ const MESSAGES = '/v1/outreach/dm';
 
 export function messageRoutes({ store }: Pick<Host, 'store'>, services: ManagementServices): Route[] {
   const { invoke, recordFeedback, outreach } = services;
+  const next = createNext(store, services);
 
   async function dmQueue(agentId?: string): Promise<RouteAnswer> {
     const queue = await invoke('get-outreach-queue', { agentId });
@@ -66,10 +68,16 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
     route('PATCH', MESSAGES, ({ body }) =>
       bulkEdit(body, ({ messageId, draft }) => editDmDraft(body.agentId, messageId, draft)),
     ),
-    route('POST', `${MESSAGES}/approve`, ({ body }) => invoke('outreach-approve', named(body))),
+    route('POST', `${MESSAGES}/approve`, ({ body }) =>
+      withNext(invoke('outreach-approve', named(body)), () => next.afterApproval(MESSAGES)),
+    ),
     route('POST', `${MESSAGES}/unapprove`, ({ body }) => invoke('outreach-unapprove', named(body))),
     route('POST', `${MESSAGES}/send`, ({ body }) =>
-      sendEach(body, (messageId) => sendApprovedDmEach(body.agentId, messageId)),
+      sendEach(
+        body,
+        (messageId) => sendApprovedDmEach(body.agentId, messageId),
+        next.afterSend(MESSAGES, 'lastError'),
+      ),
     ),
     route('PATCH', `${MESSAGES}/:messageId`, ({ segments: [messageId], body: { agentId, draft } }) =>
       editDmDraft(agentId, messageId, draft),

@@ -19,7 +19,7 @@ export interface ManagementServices {
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
-  engine: Pick<Engine, 'runStateOf'>;
+  engine: Pick<Engine, 'runStateOf' | 'heldThen'>;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

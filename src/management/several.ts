@@ -37,15 +37,21 @@ export async function bulkEdit(
   return done.length === 0 ? none('No drafts updated', failed) : { ok: true, updated: done, failed };
 }
 
-/** Nothing is ever sent that was not named. */
-export async function sendEach(body: Input, send: (messageId: Id) => unknown): Promise<RouteAnswer> {
+/** Nothing is ever sent that was not named. `next` says what becomes of the ones that wait now. */
+export async function sendEach(
+  body: Input,
+  send: (messageId: Id) => unknown,
+  next: string,
+): Promise<RouteAnswer> {
   const ids = idList(body);
   if (ids.length === 0) {
     return { ok: false, error: 'messageIds[] required. Name the drafts to send.' };
   }
   if (!body.agentId) return NO_AGENT;
   const { done, failed } = await oneByOne(ids, (id) => id, send);
-  return done.length === 0 ? none('Nothing queued to send', failed) : { ok: true, queued: done, failed };
+  return done.length === 0
+    ? none('Nothing queued to send', failed)
+    : { ok: true, queued: done, failed, next };
 }
 
 const NO_AGENT = { ok: false, error: 'agentId required' };

@@ -24,7 +24,7 @@ export async function serve(
   {
     recordFeedback = () => ({ ok: false }),
     outreach = { getMessage: () => null },
-    engine = { runStateOf: () => ({ state: 'none', note: '' }) },
+    engine = { runStateOf: () => ({ state: 'none', note: '' }), heldThen: () => undefined },
   }: Partial<ManagementServices> = {},
 ) {
   const registry = createRegistry();

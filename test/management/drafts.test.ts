@@ -36,7 +36,7 @@ async function drafts(agents: Agent[], waiting: Record<string, PendingDraft[]> =
         return { ok: true, required: true, loggedIn: backlog.site.isLoggedIn, platform: 'twitter' };
       },
     },
-    { recordFeedback },
+    { recordFeedback, engine: backlog.engine },
   );
   return { ...backlog, api: api.ask, changed: api.changed, recordFeedback, login };
 }
@@ -216,6 +216,23 @@ test('what the user does while the login is looked at counts, and two approvals 
     error: 'Not logged in to twitter. Log in inside Tarvo AI before approving this draft.',
   });
   expect(store.loadPendingBacklog().p).toEqual([draft('4')]);
+});
+
+test('whoever plans a text hears at once what will keep it here at its time', async () => {
+  const { api, store, pause, book } = await drafts([linkedIn({ linkedinHandle: 'ada' })]);
+  const later = Date.now() + 3 * 86_400_000;
+  store.saveScheduledBacklog({ p: [{ ...draft('1'), agentId: 'p', scheduledAt: later, status: 'failed' }] });
+  const path = '/agents/p/backlog/scheduled/1';
+  const moved = async () => (await api('POST', `${path}/reschedule`, { scheduledAt: later })).next;
+  const goesOut = `It is published at ${new Date(later).toISOString()} unless it is cancelled before.`;
+  expect(await moved()).toBe(goesOut);
+  book.keepCalm({ site: 'linkedin', account: 'ada' });
+  expect(await moved()).toBe(goesOut);
+  expect((await api('POST', `${path}/retry`)).next).toMatch(/^LinkedIn wants less of this account/);
+  store.saveAgents([linkedIn({ linkedinHandle: 'ada', pausedAt: 1 })]);
+  expect(await moved()).toMatch(/^This agent is paused/);
+  pause.isPaused = true;
+  expect(await moved()).toMatch(/^Automatic runs are paused/);
 });
 
 test('a post that its community would not take is not planned', async () => {

@@ -41,7 +41,7 @@ function application() {
     loadAgentState: () => ({ date: '2026-01-01', log: [] }),
     recordFeedback: () => ({ ok: false }),
     outreach: { getMessage: () => null },
-    engine: { runStateOf: () => ({ state: 'none', note: '' }) },
+    engine: { runStateOf: () => ({ state: 'none', note: '' }), heldThen: () => undefined },
   });
   return { host, store, services, all };
 }

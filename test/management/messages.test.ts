@@ -157,6 +157,7 @@ test('only what is named and approved goes out, and once', async () => {
     ok: true,
     queued: [one, String(one)],
     failed: [],
+    next: expect.stringContaining('"lastError" says why'),
   });
   expect(await progress()).toEqual(['bo sent']);
 

@@ -130,11 +130,11 @@ test('of several texts each is edited or sent by itself, and none that was not n
   const send = (id: unknown) => {
     if (id === 2) throw new Error('Not approved');
   };
-  expect(await sendEach({ agentId: 'a', messageIds: [], messageId: 7 }, send)).toEqual({
+  expect(await sendEach({ agentId: 'a', messageIds: [], messageId: 7 }, send, '')).toEqual({
     ok: false,
     error: 'messageIds[] required. Name the drafts to send.',
   });
-  expect(await sendEach({ agentId: 'a', messageIds: [1, '', 2] }, send)).toMatchObject({
+  expect(await sendEach({ agentId: 'a', messageIds: [1, '', 2] }, send, '')).toMatchObject({
     ok: true,
     queued: [1],
     failed: [{ messageId: 2, error: 'Not approved' }],

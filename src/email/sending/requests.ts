@@ -1,6 +1,6 @@
 // The requests that send e-mails now or at a time, and take them back.
 
-import { type Handlers, type Ms, orRefusal } from '../../shared/shared.ts';
+import { type Handlers, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import { capReached } from './caps.ts';
@@ -42,14 +42,15 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     return room.remainingToday(account) === 0 ? capReached(account) : undefined;
   }
 
-  function schedule(agentId: string, messageId: string, whenMs: unknown): string {
+  function schedule(agentId: string, messageId: string, whenMs: unknown): PlannedEmail {
     const earliest = Date.now() + EARLIEST;
     const scheduledAt = isoTime(Math.max(earliest, Number.isFinite(whenMs) ? Number(whenMs) : earliest));
     // It may wait for its turn already.
     queue.withdraw(messageId);
     db.setSchedule(messageId, scheduledAt);
     tellOfChange(agentId, messageId);
-    return scheduledAt;
+    const message = db.getMessage(messageId);
+    return { scheduledAt, heldBack: message ? heldBack(message) : undefined };
   }
 
   return {
@@ -131,17 +132,17 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Can't schedule a ${status} email` };
       if (!(bodyText ?? text).trim()) return { ok: false, error: NO_TEXT };
       if (subject !== undefined || bodyText !== undefined) db.updateDraft(messageId, { subject, bodyText });
-      const scheduledAt = schedule(agentId, messageId, whenMs);
+      const planned = schedule(agentId, messageId, whenMs);
       host.trackEvent('email_scheduled', { agent_id: agentId });
       host.trackEvent('outreach_draft_scheduled', { agent_id: agentId, campaign_id, sequence_step });
-      return { ok: true, scheduledAt };
+      return { ok: true, ...planned };
     }),
 
     'email-reschedule': orRefusal(({ agentId, messageId, whenMs }) => {
       const found = owned(agentId, messageId);
       if (!found.ok) return found;
       if (!isScheduled(found.msg)) return NOT_SCHEDULED;
-      return { ok: true, scheduledAt: schedule(agentId, messageId, whenMs) };
+      return { ok: true, ...schedule(agentId, messageId, whenMs) };
     }),
 
     'email-cancel-schedule': orRefusal(({ agentId, messageId }) => {

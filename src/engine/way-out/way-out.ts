@@ -16,6 +16,7 @@ export {
   TEXT_OPEN,
   type Way,
 } from './gate.ts';
+export { heldThen } from './held-then.ts';
 export { createOpenTexts, type OpenTexts } from './open-texts.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';
 export { ownTexts } from './own-texts.ts';

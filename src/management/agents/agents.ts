@@ -4,6 +4,7 @@ import { type Agent, messageOf, runMode } from '../../shared/shared.ts';
 import { configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import { newDrafts } from '../drafts/drafts.ts';
+import { createNext, withNext } from '../next.ts';
 import {
   API_VERSION,
   type Input,
@@ -38,6 +39,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
   const { store } = host;
   const { invoke } = services;
   const edits = createEdits(host, services);
+  const next = createNext(store, services);
 
   const inspect = async (agentId: string) => {
     const agent = await agentDetail(store, services, getAgentOr404(store, agentId));
@@ -101,7 +103,9 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     ),
     route('POST', '/v1/agents/:id/scheduler', ({ segments: [id], body }) => edits.switchScheduler(id, body)),
 
-    route('POST', '/v1/agents/:id/run', ({ segments: [agentId] }) => invoke('run-now', { agentId })),
+    route('POST', '/v1/agents/:id/run', ({ segments: [agentId] }) =>
+      withNext(invoke('run-now', { agentId }), () => next.afterRun(agentId)),
+    ),
     /** Waits for the end of the run, since its drafts always wait for the user. */
     route('POST', '/v1/agents/:id/reddit-post/draft-run', async ({ segments: [agentId] }) => {
       if (getEditableAgentOr409(store, agentId).platform !== 'reddit-post') {

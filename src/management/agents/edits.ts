@@ -13,6 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
+import { createNext } from '../next.ts';
 import { type Input, isMissing, type ManagementServices, plainIn, type RouteAnswer } from '../route.ts';
 import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
 import { validateAgentPatch } from './patch.ts';
@@ -31,7 +32,11 @@ interface Change {
   expectedRevision: unknown;
 }
 
-export function createEdits({ store, sendLog }: Host, { invoke }: Pick<ManagementServices, 'invoke'>) {
+export function createEdits(
+  { store, sendLog }: Host,
+  { invoke, engine }: Pick<ManagementServices, 'invoke' | 'engine'>,
+) {
+  const next = createNext(store, { engine });
   /** Looks at the agent as it is stored now; gives what keeps the edit from being made. */
   function checkRevision(agentId: string, expected: unknown, isRequired = false) {
     const agent = getEditableAgentOr409(store, agentId);
@@ -168,7 +173,8 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
       const answer = await invoke(body.on === true ? 'start-scheduler' : 'stop-scheduler', agentId);
       if (!answer.ok) return answer;
       const warning = warningFor(body.expectedRevision);
-      return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning });
+      const sentence = next.afterScheduler(getAgentOr404(store, agentId));
+      return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning, next: sentence });
     },
   };
 }

@@ -1,14 +1,11 @@
 // What programs can do with the public texts of agents: have drafts written or hand in their own, change and decide
 // them, and move what waits for its time.
 
-import { AGENT_PAUSED } from '../../engine/engine.ts';
 import {
-  type Agent,
   type AnswerOf,
   effectiveLength,
   type FeedbackInput,
   isRecord,
-  MINUTE,
   normalizePlatform,
   type PendingDraft,
   type PlatformKey,
@@ -16,6 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
+import { createNext } from '../next.ts';
 import {
   EMPTY_TEXT,
   isMissing,
@@ -40,6 +38,7 @@ type Judged = 'edited' | 'deleted' | 'approved';
 
 export function draftRoutes({ store }: Pick<Host, 'store'>, services: ManagementServices): Route[] {
   const { invoke, recordFeedback } = services;
+  const next = createNext(store, services);
 
   const find = async (agentId: string, itemId: string) =>
     (await invoke('get-pending-backlog', agentId)).find(({ id }) => id === itemId);
@@ -108,7 +107,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return {
       ok: true,
       scheduledAt,
-      next: whatFollows(scheduledAt, findAgent(store, agentId)),
+      next: next.atItsTime(agentId, answer.item),
       item: named(answer.item),
     };
   }
@@ -117,6 +116,18 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     const slot = await invoke('get-backlog-slot', { agentId, type });
     if (slot.ok) return slot.scheduledAt;
     throw new RouteError(400, slot.error || 'Could not compute a schedule slot');
+  }
+
+  /** Gives an item another time, and tells what happens then. */
+  async function planned(
+    agentId: string,
+    itemId: string,
+    plan: () => Promise<AnswerOf<'retry-scheduled-item'>>,
+  ): Promise<RouteAnswer> {
+    const answer = await plan();
+    const item = (await invoke('get-scheduled-items', agentId)).find(({ id }) => id === itemId);
+    if (!answer.ok || !item) return answer;
+    return { ok: true, scheduledAt: item.scheduledAt, next: next.atItsTime(agentId, item) };
   }
 
   async function publish(agentId: string, itemId: string): Promise<RouteAnswer> {
@@ -184,10 +195,12 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       return invoke('update-scheduled-item', { agentId, id, content });
     }),
     route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) =>
-      invoke('reschedule-scheduled-item', { agentId, id, scheduledAt: timeIn(body, 'scheduledAt') }),
+      planned(agentId, id, () =>
+        invoke('reschedule-scheduled-item', { agentId, id, scheduledAt: timeIn(body, 'scheduledAt') }),
+      ),
     ),
     route('POST', `${SCHEDULED}/:itemId/retry`, ({ segments: [agentId, itemId] }) =>
-      invoke('retry-scheduled-item', { agentId, itemId }),
+      planned(agentId, itemId, () => invoke('retry-scheduled-item', { agentId, itemId })),
     ),
     route('DELETE', `${SCHEDULED}/:itemId`, ({ segments: [agentId, itemId] }) =>
       invoke('cancel-scheduled-item', { agentId, itemId }),
@@ -204,12 +217,6 @@ const handedIn = (drafts: unknown): unknown =>
           : draft,
       )
     : drafts;
-
-function whatFollows(scheduledAt: number, agent?: Agent): string {
-  if (agent?.pausedAt) return AGENT_PAUSED;
-  if (scheduledAt <= Date.now() + MINUTE) return 'It is published now, within a minute or two.';
-  return `It is published at ${new Date(scheduledAt).toISOString()} unless it is cancelled before.`;
-}
 
 const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or published.';
 const STILL_PENDING =

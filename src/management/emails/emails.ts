@@ -2,6 +2,7 @@
 // the mailboxes without ever seeing their passwords.
 
 import type { Host } from '../../store/store.ts';
+import { createNext, withNext } from '../next.ts';
 import {
   type Input,
   type ManagementServices,
@@ -21,6 +22,7 @@ const EMAILS = '/v1/outreach/email';
 
 export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServices): Route[] {
   const { invoke } = services;
+  const next = createNext(host.store, services);
   return [
     route('POST', '/v1/email/campaigns', ({ body }) => createEmailCampaign(host, services, body)),
 
@@ -59,11 +61,17 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
         invoke('email-update-draft', { ...one(body, edit.messageId), ...textsIn(edit) }),
       ),
     ),
-    route('POST', `${EMAILS}/approve`, ({ body }) => invoke('email-approve', several(body))),
+    route('POST', `${EMAILS}/approve`, ({ body }) =>
+      withNext(invoke('email-approve', several(body)), () => next.afterApproval(EMAILS)),
+    ),
     route('POST', `${EMAILS}/unapprove`, ({ body }) => invoke('email-unapprove', several(body))),
     /** What is named goes out, also when nobody has approved it before. */
     route('POST', `${EMAILS}/send`, ({ body }) =>
-      sendEach(body, (messageId) => invoke('email-send-now', one(body, messageId))),
+      sendEach(
+        body,
+        (messageId) => invoke('email-send-now', one(body, messageId)),
+        next.afterSend(EMAILS, 'error'),
+      ),
     ),
 
     route('PATCH', `${EMAILS}/:messageId`, async ({ segments: [messageId], body }) => {
@@ -79,14 +87,20 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       return answer.ok && email ? invoke('email-update-recipient', { ...draft, email }) : answer;
     }),
     route('POST', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
-      invoke('email-schedule-send', {
-        ...one(body, messageId),
-        ...textsIn(body),
-        whenMs: timeIn(body, 'whenMs'),
-      }),
+      withNext(
+        invoke('email-schedule-send', {
+          ...one(body, messageId),
+          ...textsIn(body),
+          whenMs: timeIn(body, 'whenMs'),
+        }),
+        next.emailAtItsTime,
+      ),
     ),
     route('POST', `${EMAILS}/:messageId/reschedule`, ({ segments: [messageId], body }) =>
-      invoke('email-reschedule', { ...one(body, messageId), whenMs: timeIn(body, 'whenMs') }),
+      withNext(
+        invoke('email-reschedule', { ...one(body, messageId), whenMs: timeIn(body, 'whenMs') }),
+        next.emailAtItsTime,
+      ),
     ),
     route('DELETE', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
       invoke('email-cancel-schedule', one(body, messageId)),

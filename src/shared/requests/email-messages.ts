@@ -21,6 +21,12 @@ export interface ReplyProtection {
   message_id?: string | null;
 }
 
+export interface PlannedEmail {
+  scheduledAt: string;
+  /** What would keep it here at its time, as things are now. */
+  heldBack?: string;
+}
+
 /** An e-mail as the review queue shows it. */
 export interface EmailQueueItem {
   id: string;
@@ -219,11 +225,11 @@ export const emailMessageRequests = {
   >().as('getEmailScheduleDefault'),
   'email-schedule-send': answers<
     OneEmail & { whenMs: number; subject?: string; bodyText?: string },
-    { scheduledAt: string }
+    PlannedEmail
   >()
     .needs({ ...oneEmail, whenMs: anything(), ...texts })
     .as('scheduleEmailSend'),
-  'email-reschedule': answers<OneEmail & { whenMs: number }, { scheduledAt: string }>()
+  'email-reschedule': answers<OneEmail & { whenMs: number }, PlannedEmail>()
     .needs({ ...oneEmail, whenMs: anything() })
     .as('rescheduleEmail'),
   'email-cancel-schedule': answers<OneEmail>().needs(oneEmail).as('cancelEmailSchedule'),

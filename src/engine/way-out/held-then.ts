@@ -1,0 +1,29 @@
+// What will keep an approved text here when its time comes, as far as it is known by now: whoever plans it hears it at
+// once, and not when nothing has gone out.
+
+import { type Agent, type DraftType, type Ms, todayKey } from '../../shared/shared.ts';
+import type { DailyCap } from '../agent-services.ts';
+import { AGENT_PAUSED, limitReached, PAUSED, SIGNED_OUT } from './gate.ts';
+import type { RestNow } from './rest.ts';
+
+export interface HeldThenServices {
+  isSignedOut(): boolean;
+  isPaused(): boolean;
+  siteRestOf(agent: Agent): RestNow | undefined;
+  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+}
+
+export function heldThen(
+  { isSignedOut, isPaused, siteRestOf, dailyCapFor }: HeldThenServices,
+  agent: Agent,
+  { type, scheduledAt }: { type: DraftType; scheduledAt: Ms },
+): string | undefined {
+  if (isSignedOut()) return SIGNED_OUT;
+  if (isPaused()) return PAUSED;
+  if (agent.pausedAt) return AGENT_PAUSED;
+  const rest = siteRestOf(agent);
+  if (rest && rest.until > scheduledAt) return rest.sentence;
+  const isToday = todayKey(Math.max(scheduledAt, Date.now())) === todayKey();
+  const cap = isToday ? dailyCapFor(agent, { type }) : undefined;
+  return cap?.reached ? `${limitReached(cap)} It goes out after the reset.` : undefined;
+}

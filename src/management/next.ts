@@ -1,0 +1,56 @@
+// What comes next after a program has started something, and when: one sentence in each such answer. A program sees
+// neither the calendar nor the agent's card.
+
+import { type Agent, type DraftType, MINUTE, type Ms } from '../shared/shared.ts';
+import { findAgent, type Store } from '../store/store.ts';
+import type { ManagementServices, RouteAnswer } from './route.ts';
+
+export type Next = ReturnType<typeof createNext>;
+
+export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<ManagementServices, 'engine'>) {
+  return {
+    afterRun(agentId: string): string {
+      const agent = findAgent(store, agentId);
+      const { note } = agent ? engine.runStateOf(agent) : { note: 'This agent is gone.' };
+      return `${note} "run" in GET /v1/agents/${agentId} tells how far it is and what came of it.`;
+    },
+
+    afterScheduler({ schedulerOn, nextRunAt }: Agent): string {
+      if (!schedulerOn)
+        return 'The agent no longer runs by itself, and what was approved waits until it does.';
+      const at = nextRunAt ? `, next at ${new Date(nextRunAt).toISOString()}` : '';
+      return `The agent runs by itself${at}.`;
+    },
+
+    /** Of a public text. */
+    atItsTime(agentId: string, item: { type: DraftType; scheduledAt: Ms }): string {
+      const agent = findAgent(store, agentId);
+      return (agent && engine.heldThen(agent, item)) ?? leaves('published', item.scheduledAt);
+    },
+
+    /** `heldBack`: why it would stay here as things are now. */
+    emailAtItsTime: ({ scheduledAt, heldBack }: { scheduledAt: string; heldBack?: string }): string =>
+      heldBack ?? leaves('sent', Date.parse(scheduledAt)),
+
+    /** `reason` names the field of a message that says why it was not sent. */
+    afterSend: (queue: string, reason: string): string =>
+      `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", or "${reason}" says why it is still here.`,
+
+    afterApproval: (queue: string): string =>
+      `Nothing is sent by approving. POST ${queue}/send sends the ones that you name.`,
+  };
+}
+
+/** Adds the sentence to an answer that is no refusal. */
+export async function withNext<Answer extends { ok: boolean }>(
+  asked: Promise<Answer>,
+  next: (answer: Extract<Answer, { ok: true }>) => string,
+): Promise<RouteAnswer> {
+  const answer = await asked;
+  return answer.ok ? { ...answer, next: next(answer as Extract<Answer, { ok: true }>) } : answer;
+}
+
+function leaves(how: string, at: Ms): string {
+  if (at <= Date.now() + MINUTE) return `It is ${how} now, within a minute or two.`;
+  return `It is ${how} at ${new Date(at).toISOString()} unless it is cancelled before.`;
+}
