@@ -90,6 +90,7 @@ function messagingOn(userDataDir: string, outreach: Outreach) {
     browser: {} as AgentBrowser,
     outreach,
     recordFeedback: record,
+    isPaused: () => false,
     copyText: async () => {},
   });
   return <C extends Channel>(channel: C, payload: PayloadOf<C>) =>

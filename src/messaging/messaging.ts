@@ -3,7 +3,7 @@
 // twice, cannot be taken back, so whatever is in doubt is not sent again.
 
 import type { AgentBrowser } from '../browser/browser.ts';
-import type { AgentModules, Engine } from '../engine/engine.ts';
+import type { AgentModules, Engine, TimedJob } from '../engine/engine.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Handlers } from '../shared/shared.ts';
@@ -23,6 +23,8 @@ export interface MessagingOptions {
   browser: AgentBrowser;
   outreach: Outreach;
   recordFeedback: RecordFeedback;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
   /** Puts a text on the user's clipboard. */
   copyText(text: string): Promise<void>;
 }
@@ -31,6 +33,7 @@ export interface Messaging {
   /** Tells a new page which messages are on their way. */
   tellSends(): void;
   handlers: Handlers;
+  jobs: TimedJob[];
 }
 
 export function createMessaging(host: Host, options: MessagingOptions): Messaging {
@@ -54,9 +57,11 @@ export function createMessaging(host: Host, options: MessagingOptions): Messagin
     delivery,
     engine,
     endOpenMessage: byHand.end,
+    mayGoOn: () => !options.isPaused() && !byHand.isOpen(),
   });
   return {
     tellSends: queue.tellSends,
+    jobs: [{ name: 'messages', at: '* * * * *', run: queue.goOn }],
     handlers: {
       ...createReview(host, {
         outreach,

@@ -191,7 +191,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   };
 
-  return { end, handlers: { 'open-prospect-in-browser': handler } };
+  return { end, isOpen: () => open !== undefined, handlers: { 'open-prospect-in-browser': handler } };
 }
 
 /** The user may open a message again that is out already, to look after it. */

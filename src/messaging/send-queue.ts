@@ -12,12 +12,13 @@ import {
   type SentNow,
   type SharedPage,
 } from '../engine/engine.ts';
-import type { Outreach } from '../outreach/outreach.ts';
+import type { Outreach, WantedMessage } from '../outreach/outreach.ts';
 import {
   accountOf,
   friendlySendError,
   type MessageStatus,
-  type Ms,
+  MINUTE,
+  mayLeaveLate,
   messageOf,
   type OutreachSendProgress,
   quietly,
@@ -30,15 +31,6 @@ import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
 import { type Letter, type Letters, siteName } from './letters.ts';
 import { type Stop, stopFor } from './limits.ts';
 
-export interface Waiting {
-  agentId: string;
-  messageId: number;
-  /** It must still be approved at its turn. */
-  requireApproval: boolean;
-  /** Since when the user wants this very one out; absent for one of many. */
-  askedAt?: Ms;
-}
-
 export interface SendQueueServices {
   outreach: Outreach;
   letters: Letters;
@@ -46,19 +38,21 @@ export interface SendQueueServices {
   engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'isStopRequested' | 'workFor' | 'openTexts'>;
   /** The user no longer sends by hand: the page is needed here. */
   endOpenMessage(reason: string): void;
+  /** Whether messages may take the page although nobody has just sent one. */
+  mayGoOn(): boolean;
 }
 
 export type SendQueue = ReturnType<typeof createSendQueue>;
 
 export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
-  const queue = createPacedQueue<Waiting>(
+  const queue = createPacedQueue<WantedMessage>(
     ({ messageId }) => messageId,
     // The limits of an account would otherwise leave nothing to the second agent, day after day.
     ({ agentId }) => agentId,
   );
   /** Those that the user writes in when their turn comes. They join the queue again afterwards. */
-  const open = new Map<number, Waiting>();
+  const open = new Map<number, WantedMessage>();
   /** By site. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
@@ -91,7 +85,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         refuseAll('Runs are paused. Resume them, then send again.');
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
-      for (const { agentId, messageId } of open.values()) tell({ agentId, messageId, phase: 'queued' });
+      for (const { agentId, messageId } of aside()) tell({ agentId, messageId, phase: 'queued' });
       // Some may have come while the job was ending.
       if (answer.ok && queue.waiting().length > 0) drain();
     });
@@ -107,16 +101,26 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
-  /** Whoever was not there reads it on their rows. */
-  function noteKept(kept: Waiting[], reason: string): void {
-    const ids = kept.map(({ messageId }) => messageId);
-    quietly('messages on file', () => outreach.noteKept(ids, reason));
+  /** Wanted, but not in the queue: the user writes in them, or their site had trouble. */
+  function aside() {
+    const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
+    const all = quietly('messages on file', outreach.wantedMessages) ?? [];
+    return all.filter(({ messageId }) => !here.has(messageId));
   }
 
-  const isOpen = ({ agentId, messageId }: Waiting) => engine.openTexts.has(agentId, String(messageId));
+  /** They stay until the user sends them again. Whoever was not there reads why on their rows. */
+  function noteKept(kept: WantedMessage[], reason: string): void {
+    const ids = kept.map(({ messageId }) => messageId);
+    quietly('messages on file', () => {
+      outreach.endWish(ids);
+      outreach.noteKept(ids, reason);
+    });
+  }
+
+  const isOpen = ({ agentId, messageId }: WantedMessage) => engine.openTexts.has(agentId, String(messageId));
 
   /** What goes out is what the user makes of it. */
-  function waitForUser(item: Waiting): void {
+  function waitForUser(item: WantedMessage): void {
     const { agentId, messageId } = item;
     open.set(messageId, item);
     tell({ agentId, messageId, phase: 'queued' });
@@ -129,7 +133,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** Gives the pause that follows: none where nothing was tried. */
-  async function sendNext(item: Waiting, browser: SharedPage): Promise<number> {
+  async function sendNext(item: WantedMessage, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
     if (isOpen(item)) {
       waitForUser(item);
@@ -189,11 +193,11 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** It can go out at a better moment, as it is, and so can what else is kept back by the same. */
-  function hold(item: Waiting, letter: Letter, error: unknown): void {
+  function hold(item: WantedMessage, letter: Letter, error: unknown): void {
     const { agentId, messageId } = item;
     const reason = messageOf(error) === AGENT_PAUSED ? ONE_BY_ONE : messageOf(error);
     // What holds back one of many may let one pass that the user has asked for.
-    const isAlike = ({ askedAt }: Waiting) => Boolean(askedAt) === Boolean(item.askedAt);
+    const isAlike = ({ askedAt }: WantedMessage) => Boolean(askedAt) === Boolean(item.askedAt);
     const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
     noteKept([item], reason);
     tell({ agentId, messageId, handle: letter.message.handle, phase: 'failed', error: sentence });
@@ -209,9 +213,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function keepForLater(
     { agent }: Letter,
     { reason, onlyInvitations, until }: Stop,
-    isMeant: (item: Waiting) => boolean = () => true,
+    isMeant: (item: WantedMessage) => boolean = () => true,
   ): string {
-    const isInvitation = ({ messageId }: Waiting) =>
+    const isInvitation = ({ messageId }: WantedMessage) =>
       outreach.getMessage(messageId)?.action_type === 'connection_request';
     const kept =
       1 +
@@ -226,7 +230,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** They wait no longer, while others may for hours; the reason is told once. Gives their number. */
-  function keepAll(reason: string, isMeant: (item: Waiting) => boolean): number {
+  function keepAll(reason: string, isMeant: (item: WantedMessage) => boolean): number {
     const kept = queue.withdraw(isMeant);
     noteKept(kept, reason);
     for (const { agentId, messageId } of kept) tell({ agentId, messageId, phase: 'failed' });
@@ -238,6 +242,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { id: messageId, handle } = message;
     const agentId = agent.id;
     const sent = { finalText, conversationUrl, account: accountOf(agent) };
+    quietly('messages on file', () => outreach.endWish([messageId]));
     if (unconfirmed) outreach.enterDoubt(messageId, { ...sent, note: unconfirmedNote(messenger) });
     else outreach.setStatus(messageId, 'sent', sent);
     host.trackEvent('dm_sent', {
@@ -258,11 +263,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     } else log('info', `DM to ${who} sent ✓`, agentId);
   }
 
-  function enterFailure({ agent, message, messenger }: Letter, failure: unknown): undefined {
+  function enterFailure(letter: Letter, failure: unknown): undefined {
+    const { agent, message, messenger } = letter;
     const error = friendlySendError(messageOf(failure)) || 'send failed';
     const code = failure instanceof RateLimitError ? 'rate-limited' : (failure as { code?: string })?.code;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
+    if (isOfAMoment(failure) && putOff(letter, error)) return undefined;
+    quietly('messages on file', () => outreach.endWish([messageId]));
     if (code === PERSON_GONE) {
       quietly('a message on file', () => {
         outreach.setStatus(messageId, 'skipped');
@@ -279,7 +287,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       return outreach.setFollowWait(messageId);
     });
     // All agents on a site write through one login. Where it is the wrong one, it may be another agent's.
-    const isStopped = (item: Waiting) =>
+    const isStopped = (item: WantedMessage) =>
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
         : findAgent(host.store, item.agentId)?.platform === agent.platform;
@@ -295,7 +303,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   /** What would keep a message here at its turn, whatever happens until then. */
   function whyNot(
     letter: Letter,
-    { requireApproval, askedAt }: Pick<Waiting, 'requireApproval' | 'askedAt'>,
+    { requireApproval, askedAt }: Pick<WantedMessage, 'requireApproval' | 'askedAt'>,
   ) {
     const { agent, message } = letter;
     const reason =
@@ -311,10 +319,35 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
+  /** The message is tried again by itself. False after several tries. */
+  function putOff({ agent, message, messenger }: Letter, error: string): boolean {
+    const { id: messageId } = message;
+    const isTriedAgain = quietly('messages on file', () => {
+      outreach.setLastError(messageId, error);
+      return outreach.tryAgainAt(messageId, Date.now() + REST, MOST_TRIES);
+    });
+    if (!isTriedAgain) return false;
+    tell({ agentId: agent.id, messageId, phase: 'queued' });
+    const reason = error.replace(/\.$/, '');
+    const who = messenger.nameOf(message);
+    log('info', `Not sent to ${who} yet: ${reason}. It is tried again in a few minutes.`, agent.id);
+    return true;
+  }
+
   return {
     whyNot,
+    /** After a restart, or once the trouble of a site may be over. */
+    goOn(): void {
+      if (!services.mayGoOn()) return;
+      const now = Date.now();
+      for (const { since, notBefore, ...item } of aside()) {
+        if (notBefore <= now && mayLeaveLate(since) && !open.has(item.messageId)) queue.add(item);
+      }
+      if (queue.waiting().length > 0) drain();
+    },
     /** False when the message waits already. */
-    add(item: Waiting): boolean {
+    add(item: WantedMessage): boolean {
+      outreach.wantSent(item);
       const waiting = queue.waiting().find(({ messageId }) => messageId === item.messageId);
       if (waiting) waiting.askedAt = item.askedAt ?? waiting.askedAt;
       if (!queue.add(item)) return false;
@@ -325,16 +358,21 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     drain,
     /** To a page that was not open when they were sent. */
     tellSends(): void {
-      for (const { agentId, messageId } of queue.waiting()) tell({ agentId, messageId, phase: 'queued' });
+      for (const { agentId, messageId } of [...queue.waiting(), ...aside()]) {
+        tell({ agentId, messageId, phase: 'queued' });
+      }
       const { agentId, messageId } = queue.inHand() ?? {};
       if (messageId) tell({ agentId, messageId, phase: 'sending' });
     },
     /** What no key has sent yet stays here, also the message under way; gives the number of the others. */
     cancel(): number {
-      const kept = queue.stop().length + open.size;
+      const others = aside();
+      const stopped = [...others, ...queue.stop(), queue.inHand()];
+      const ids = stopped.flatMap((item) => item?.messageId ?? []);
+      outreach.endWish(ids);
       open.clear();
       if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
-      return kept;
+      return ids.length - (queue.inHand() ? 1 : 0);
     },
     /** The state of a message before it was taken up, for as long as it is being sent. */
     inHand: (messageId: number): MessageStatus | undefined =>
@@ -344,6 +382,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
 /** Messages go out only when somebody sends them. */
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages one by one.';
+
+/** Before a message is tried again whose page did not load. */
+const REST = 5 * MINUTE;
+const MOST_TRIES = 4;
+
+/** Whatever speaks for a site or a person says so; the rest is a page that did not load, hung or was closed. */
+const isOfAMoment = (failure: unknown) =>
+  !(failure instanceof RateLimitError) && (failure as { code?: string } | undefined)?.code === undefined;
 
 const OTHER_ACCOUNT = 'other-account';
 

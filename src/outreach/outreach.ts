@@ -18,6 +18,7 @@ import { createResearchCache } from './research-cache.ts';
 import { createSocialRelationships } from './social-relationships.ts';
 import { createSuppressionRequests } from './suppression-requests.ts';
 import { createThreadSources } from './thread-sources.ts';
+import { createWantedMessages } from './wanted-messages.ts';
 import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export {
@@ -51,6 +52,7 @@ export { createResearchCache } from './research-cache.ts';
 export { dmSendCapFor } from './send-cap.ts';
 export type { ConversationState, SocialRelationship } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
+export type { WantedMessage } from './wanted-messages.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,
@@ -88,6 +90,7 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     ...createEvaluations(connection),
     ...createMessages(connection, accountBook),
     ...createMessageViews(connection),
+    ...createWantedMessages(connection),
     ...createCounters(connection),
     ...createResearchCache(connection),
     ...createThreadSources(connection),

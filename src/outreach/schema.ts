@@ -183,6 +183,16 @@ CREATE INDEX IF NOT EXISTS idx_account_book_stage ON account_book(stage) WHERE s
 
 CREATE TABLE IF NOT EXISTS account_book_agents (agent_id TEXT PRIMARY KEY);
 
+CREATE TABLE IF NOT EXISTS wanted_messages (
+  message_id INTEGER PRIMARY KEY,
+  agent_id TEXT NOT NULL,
+  needs_approval INTEGER NOT NULL,
+  asked_at INTEGER,
+  since INTEGER NOT NULL,
+  tries INTEGER NOT NULL DEFAULT 0,
+  not_before INTEGER NOT NULL DEFAULT 0
+);
+
 CREATE TABLE IF NOT EXISTS account_rests (
   site TEXT NOT NULL,
   account TEXT NOT NULL,

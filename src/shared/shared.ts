@@ -16,6 +16,7 @@ export * from './friendly-error.ts';
 export * as given from './given.ts';
 export * from './handle.ts';
 export * from './learning.ts';
+export * from './leaving-late.ts';
 export * from './linkedin-limits.ts';
 export * from './or-refusal.ts';
 export * from './own-posts.ts';

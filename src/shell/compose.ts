@@ -207,6 +207,7 @@ export async function compose(surroundings: Surroundings) {
   });
   const liveAgents = createLiveAgents(store, engine);
   const messaging = createMessaging(host, {
+    isPaused,
     modules,
     engine,
     browser,
@@ -277,6 +278,7 @@ export async function compose(surroundings: Surroundings) {
   const jobs: TimedJob[] = [
     ...engine.jobs,
     ...backlog.jobs,
+    ...messaging.jobs,
     ...email.jobs,
     ...own.flatMap(({ jobs }) => jobs),
     {

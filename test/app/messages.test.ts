@@ -67,10 +67,11 @@ test('what the user decides while messages go out holds the others back, and say
   const ends = (await told()).filter(({ phase }) => phase === 'sent' || phase === 'failed');
   expect(ends.map(({ handle, error = 'sent' }) => `${handle}: ${error}`)).toEqual([
     'mila: sent',
+    // Agents take turns.
+    'sam: Draft is already skipped',
     'otto: On your X do-not-contact list',
     'pia: Draft changed after approval. Review and approve it again.',
     'rik: Draft is already skipped',
-    'sam: Draft is already skipped',
   ]);
   expect([...letters.x.all, ...letters.reddit.all].map(({ to }) => to)).toEqual(['mila']);
 });

@@ -368,7 +368,7 @@ test('nobody hears from an agent that was deleted while it was typing', async ()
 });
 
 test('a page that hangs is given up, and what it does later sends nothing', async () => {
-  const { ask, draft, site, progress, browser, status } = messagingOf();
+  const { ask, draft, site, sent, browser, status } = messagingOf();
   const later = globalThis.setTimeout;
   const patience = 5 * 60_000;
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms?: number) =>
@@ -380,10 +380,82 @@ test('a page that hangs is given up, and what it does later sends nothing', asyn
     return promise;
   };
   for (const messageId of [mila, otto]) await ask('outreach-send-now', { agentId: 'a', messageId });
-  expect(await progress()).toEqual(['mila The page stopped responding.', 'otto sent']);
+  // The hanging one is tried again later.
+  const last = () => sent('outreach-send-progress').slice(-2);
+  await vi.waitFor(() => expect(last()).toMatchObject([{ phase: 'idle' }, { messageId: mila }]));
   expect(browser.recycleView).toHaveBeenCalledOnce();
   resolve();
   await new Promise((next) => later(next, 20));
   expect(site.received).toEqual(['otto: Hello otto.']);
   expect(status(mila)).toBe('pending_review');
+});
+
+test('a page that did not load is tried again by itself, and not for ever', async () => {
+  const { ask, draft, site, sent, outreach, goOn } = messagingOf();
+  const messageIds = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = () => {
+    site.beforeSending = () => undefined;
+    throw new Error('net::ERR_CONNECTION_RESET at https://x.com');
+  };
+  const last = () => sent('outreach-send-progress').at(-1);
+  await ask('outreach-send-all', { agentId: 'a' });
+  // It still waits in the eyes of the user, who can stop it.
+  await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: messageIds[0] }));
+  await vi.waitFor(() => expect(site.received).toEqual(['otto: Hello otto.']));
+  goOn();
+  expect(outreach.wantedMessages()).toHaveLength(1);
+  let now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now);
+  now += 6 * 60_000;
+  goOn();
+  await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'idle' }));
+  expect(site.received).toEqual(['otto: Hello otto.', 'mila: Hello mila.']);
+
+  const [pia] = draft(['pia']);
+  site.beforeSending = () => {
+    throw new Error('Navigation timeout of 30000 ms exceeded');
+  };
+  await ask('outreach-send-now', { agentId: 'a', messageId: pia });
+  for (let tries = 0; tries < 4; tries++) {
+    await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: pia }));
+    now += 6 * 60_000;
+    goOn();
+    await vi.waitFor(() => expect(outreach.wantedMessages().every((one) => one.notBefore > now)).toBe(true));
+  }
+  await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'idle' }));
+  expect(outreach.getMessage(pia)).toMatchObject({
+    status: 'pending_review',
+    last_error: 'The page did not load in time.',
+  });
+});
+
+test('after a restart goes out what was still to be sent, once runs may go on', async () => {
+  const { draft, site, progress, outreach, pause, goOn, sent, tellSends } = messagingOf();
+  const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
+  outreach.setReviewed([mila, otto], 'approved');
+  for (const messageId of [mila, otto, pia]) {
+    outreach.wantSent({ agentId: 'a', messageId, requireApproval: messageId !== pia });
+  }
+  outreach.setStatus(otto, 'skipped');
+  pause.isPaused = true;
+  goOn();
+  tellSends();
+  expect(sent('outreach-send-progress')).toMatchObject([{ messageId: mila }, { messageId: pia }]);
+  pause.isPaused = false;
+  goOn();
+  expect(await progress()).toEqual(['mila sent', 'pia sent']);
+  expect(site.received).toEqual(['mila: Hello mila.', 'pia: Hello pia.']);
+  goOn();
+  expect(outreach.wantedMessages()).toEqual([]);
+});
+
+test('what the user stops is wanted no longer, not even after a restart', async () => {
+  const { ask, draft, site, outreach } = messagingOf();
+  const messageIds = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = () => ask('outreach-send-cancel', undefined);
+  await ask('outreach-send-all', { agentId: 'a' });
+  await vi.waitFor(() => expect(outreach.wantedMessages()).toEqual([]));
+  expect(site.received).toEqual([]);
 });

@@ -80,7 +80,8 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   });
   const recordFeedback = vi.fn(() => ({ ok: true as const, recorded: true }));
   const copied: string[] = [];
-  const { handlers, tellSends } = createMessaging(host, {
+  const { handlers, tellSends, jobs } = createMessaging(host, {
+    isPaused: () => pause.isPaused || pause.isSignedOut,
     modules,
     engine,
     browser,
@@ -105,6 +106,8 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     copied,
     handlers,
     tellSends,
+    /** What happens each minute. */
+    goOn: () => jobs[0].run(),
     ask,
     sent,
     /** Drafts to these people, the oldest first; gives their ids. */

@@ -292,7 +292,7 @@ describe('all at once', () => {
     change([1, 2], { status: 'sent' });
     change([3], { lastError: 'Daily DM limit (10) reached.' });
     await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
-    await main.reads('.kept', /Today's 10 are sent, 1 waits for you\. Send them again tomorrow\./);
+    await main.reads('.kept', /Today's 10 are sent, 1 waits for you\. Send it tomorrow\./);
     await main.reads(`${row(3)} .note`, 'Not sent: Daily DM limit (10) reached.');
   });
 

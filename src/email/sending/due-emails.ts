@@ -1,7 +1,7 @@
 // E-mails whose time has come join the queue, and those that the user has sent and that could not leave then. What is kept back stays planned, says why, and is looked at again next time.
 
 import type { TimedJob } from '../../engine/engine.ts';
-import { HOUR } from '../../shared/shared.ts';
+import { HOUR, mayLeaveLate } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -57,7 +57,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
         if (!message) continue;
-        if (message.asked_at && !mayGoOn(message.asked_at)) continue;
+        if (message.asked_at && !mayLeaveLate(Date.parse(message.asked_at))) continue;
         const reason = reasonToWait(message, heldBack);
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
@@ -74,9 +74,3 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
 
 /** Whatever held it up has ended at some hour, which is not the one that it was planned for. */
 const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > LATE;
-
-/** What waits since yesterday leaves by day: nobody writes to strangers at night because a server works again. */
-function mayGoOn(askedAt: string, now = new Date()): boolean {
-  const isFresh = now.getTime() - Date.parse(askedAt) < LATE;
-  return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
-}

@@ -1,7 +1,7 @@
 // Above the list: which approved messages did not leave, and why, until the user sends them again.
 
 import { html, nothing } from 'lit-html';
-import { type LiveAgent, several } from '../../../shared/shared.ts';
+import { type LiveAgent, type OutreachMessage, several } from '../../../shared/shared.ts';
 import { agentsInView } from '../queue/queue.ts';
 import { displayName } from '../sidebar-model.ts';
 import { messagesOf, sending } from './known-messages.ts';
@@ -10,8 +10,6 @@ import { isWriter } from './people.ts';
 import { standingOf } from './standing.ts';
 
 export function keptMessages() {
-  // What waits now may still leave.
-  if (sending.isActive) return nothing;
   const agents = agentsInView().filter(isWriter);
   return agents.map((agent) => {
     const text = whatStayed(agent);
@@ -21,12 +19,15 @@ export function keptMessages() {
 }
 
 function whatStayed(agent: LiveAgent): string | undefined {
-  const ready = messagesOf([agent]).filter(isSendable);
+  // What is in the queue may still leave.
+  const isKept = (one: OutreachMessage) =>
+    isSendable(one) && !sending.queued.has(one.id) && sending.current !== one.id;
+  const ready = messagesOf([agent]).filter(isKept);
   if (ready.length === 0) return undefined;
   const { remainingSends, sentToday = 0, linkedinSafety } = standingOf(agent.id) ?? {};
   if (remainingSends === 0 && sentToday > 0 && !linkedinSafety?.pausedReason) {
-    const wait = ready.length === 1 ? '1 waits' : `${ready.length} wait`;
-    return `Today's ${sentToday} are sent, ${wait} for you. Send them again tomorrow.`;
+    const wait = ready.length === 1 ? '1 waits for you. Send it' : `${ready.length} wait for you. Send those`;
+    return `Today's ${sentToday} are sent, ${wait} tomorrow.`;
   }
   const reasons = ready.flatMap(({ lastError }) => lastError ?? []);
   if (reasons.length === 0) return undefined;

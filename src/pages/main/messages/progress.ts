@@ -35,7 +35,7 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
     sending.queued.delete(messageId);
     if (phase === 'queued') sending.queued.add(messageId);
     if (phase === 'sending') sending.current = messageId;
-    else if (phase !== 'queued' && sending.current === messageId) sending.current = null;
+    else if (sending.current === messageId) sending.current = null;
     if (phase === 'queued' || phase === 'sending') begin();
   }
   if (phase === 'sent') {
