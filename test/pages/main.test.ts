@@ -177,12 +177,13 @@ describe('the live browser', () => {
     await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: true });
     await main.reads('#browser-agent', 'Running: Maya');
     await main.send('browser-meta', { url: 'data:text/html,x' });
-    expect(await main.has('#browser-host-empty')).toBe(true);
+    await main.reads('#browser-host-empty', 'The live browser appears here while an agent runs.');
+    await main.send('agent-status', { agentId: 'maya', running: true });
+    await main.reads('#browser-host-empty', 'Maya is running. Pages appear here as they open.');
     await main.send('browser-meta', { url: 'https://www.reddit.com/r/SaaS' });
     await main.reads('#browser-url', 'https://www.reddit.com/r/SaaS');
     expect(await main.has('#browser-host-empty')).toBe(false);
 
-    await main.send('agent-status', { agentId: 'maya', running: true });
     await main.send('agent-status', { agentId: 'maya', running: false });
     await main.reads('#browser-agent', 'Idle — no agent running');
 

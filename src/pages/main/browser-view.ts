@@ -4,7 +4,8 @@
 import { html } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
 import { browserBounds, onOverlaysChange, openOverlays, region } from '../kit/kit.ts';
-import { state } from './state.ts';
+import { liveLine } from './sidebar-model.ts';
+import { onAgentsChange, runningIds, state } from './state.ts';
 
 /** Window animations end some frames after the last resize event. */
 const SETTLE_AFTER = [250, 900];
@@ -17,9 +18,17 @@ let fading: ReturnType<typeof setTimeout> | undefined;
 /** The frame; while the browser shows no page, it says what will appear here. */
 export const browserHost = region(
   () => html`<div id="browser-host" class="gives-way ${view.aiActive ? 'ai-active' : ''}" ${ref(measure)}>
-    ${view.shown ? '' : html`<p id="browser-host-empty">The live browser appears here while an agent runs.</p>`}
+    ${view.shown ? '' : html`<p id="browser-host-empty">${whatComes()}</p>`}
   </div>`,
 );
+
+/** Agents begin with what needs no page, such as questions to the model. */
+function whatComes(): string {
+  const running = liveLine(state.agentsMap.values(), runningIds());
+  return running
+    ? `${running}. Pages appear here as they open.`
+    : 'The live browser appears here while an agent runs.';
+}
 
 const sizes = new ResizeObserver(syncBrowserBoundsSettled);
 
@@ -39,6 +48,7 @@ export function startBrowserView(): void {
     view.shown = url !== '' && !url.startsWith('data:');
     browserHost.draw();
   });
+  onAgentsChange(() => browserHost.draw());
   // A page that was left in the middle of a trial run may have kept the browser.
   tarvo.setTrialBrowser(false);
   syncBrowserBounds(browserTabActive());
