@@ -324,13 +324,13 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { id: messageId } = message;
     const isTriedAgain = quietly('messages on file', () => {
       outreach.setLastError(messageId, error);
-      return outreach.tryAgainAt(messageId, Date.now() + REST, MOST_TRIES);
+      return outreach.tryAgain(messageId, FIRST_REST, MOST_TRIES);
     });
     if (!isTriedAgain) return false;
     tell({ agentId: agent.id, messageId, phase: 'queued' });
     const reason = error.replace(/\.$/, '');
     const who = messenger.nameOf(message);
-    log('info', `Not sent to ${who} yet: ${reason}. It is tried again in a few minutes.`, agent.id);
+    log('info', `Not sent to ${who} yet: ${reason}. It is tried again by itself.`, agent.id);
     return true;
   }
 
@@ -383,8 +383,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 /** Messages go out only when somebody sends them. */
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages one by one.';
 
-/** Before a message is tried again whose page did not load. */
-const REST = 5 * MINUTE;
+/** Before a message is tried again whose page did not load: some minutes at first, some hours in the end. */
+const FIRST_REST = 5 * MINUTE;
 const MOST_TRIES = 4;
 
 /** Whatever speaks for a site or a person says so; the rest is a page that did not load, hung or was closed. */

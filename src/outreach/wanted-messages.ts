@@ -32,9 +32,12 @@ interface Row {
 
 export function createWantedMessages({ getDb }: Connection) {
   return {
-    /** Whoever sends it once more wants it at once. */
+    /** Whoever sends it once more wants it at once, and what kept it here before is over. */
     wantSent({ messageId, agentId, requireApproval, askedAt }: WantedMessage): void {
-      getDb().run(WANT, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
+      getDb().transaction(() => {
+        getDb().run(WANT, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
+        getDb().run(`UPDATE messages SET last_error = NULL WHERE id = ? AND ${IS_OPEN}`, messageId);
+      });
     },
 
     /** The longest wanted first. */
@@ -56,14 +59,9 @@ export function createWantedMessages({ getDb }: Connection) {
       getDb().run('DELETE FROM wanted_messages WHERE message_id IN (SELECT value FROM json_each(?))', ids);
     },
 
-    /** After a try that failed. False when that were too many. */
-    tryAgainAt: (messageId: number, notBefore: Ms, mostTries: number): boolean =>
-      getDb().run(
-        'UPDATE wanted_messages SET tries = tries + 1, not_before = ? WHERE message_id = ? AND tries < ?',
-        notBefore,
-        messageId,
-        mostTries,
-      ).changes > 0,
+    /** After a try that failed; each rest is four times as long as the one before. False after too many tries. */
+    tryAgain: (messageId: number, firstRest: Ms, mostTries: number): boolean =>
+      getDb().run(TRY_AGAIN, Date.now(), firstRest, messageId, mostTries).changes > 0,
   };
 }
 
@@ -71,6 +69,10 @@ const WANT = `
   INSERT INTO wanted_messages (message_id, agent_id, needs_approval, asked_at, since) VALUES (?, ?, ?, ?, ?)
   ON CONFLICT (message_id) DO UPDATE SET
     asked_at = coalesce(excluded.asked_at, asked_at), since = excluded.since, tries = 0, not_before = 0`;
+
+const TRY_AGAIN = `
+  UPDATE wanted_messages SET tries = tries + 1, not_before = ? + ? * (1 << (2 * tries))
+  WHERE message_id = ? AND tries < ?`;
 
 const WANTED = `
   SELECT * FROM wanted_messages

@@ -419,7 +419,7 @@ test('a page that did not load is tried again by itself, and not for ever', asyn
   await ask('outreach-send-now', { agentId: 'a', messageId: pia });
   for (let tries = 0; tries < 4; tries++) {
     await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: pia }));
-    now += 6 * 60_000;
+    now = outreach.wantedMessages()[0].notBefore;
     goOn();
     await vi.waitFor(() => expect(outreach.wantedMessages().every((one) => one.notBefore > now)).toBe(true));
   }

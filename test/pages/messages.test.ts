@@ -294,6 +294,12 @@ describe('all at once', () => {
     await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
     await main.reads('.kept', /Today's 10 are sent, 1 waits for you\. Send it tomorrow\./);
     await main.reads(`${row(3)} .note`, 'Not sent: Daily DM limit (10) reached.');
+
+    // Trouble that passes is none of the user's business, but they may wonder.
+    change([3], { lastError: 'The site could not be reached.' });
+    await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId: 3, remaining: 0 });
+    await main.reads(`${row(3)} .note`, 'Waits: The site could not be reached. It is tried again by itself.');
+    expect(await main.texts('.kept')).toEqual([]);
   });
 
   test('pending ones are approved agent by agent', async () => {

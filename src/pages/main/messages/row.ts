@@ -77,7 +77,10 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   if (status === 'sent') return lastError ? [{ text: lastError }] : [];
   if (!isUndecided) return [];
   const notes: QueueNote[] = crossAgentWarning ? [contactedBefore(message, isCurrent)] : [];
-  if (sending.queued.has(message.id)) return notes;
+  if (sending.queued.has(message.id)) {
+    if (!lastError) return notes;
+    return [...notes, { text: `Waits: ${lastError.replace(/\.?$/, '.')} It is tried again by itself.` }];
+  }
   if (followState === 'waiting') {
     const { reason, next_check: next } = relationship ?? {};
     const why = reason || 'Follow and messaging access need verification.';
