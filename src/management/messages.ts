@@ -76,7 +76,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
       sendEach(
         body,
         (messageId) => sendApprovedDmEach(body.agentId, messageId),
-        next.afterSend(MESSAGES, 'lastError'),
+        next.afterSend(MESSAGES, { waits: 'isQueued', reason: 'lastError' }),
       ),
     ),
     route('PATCH', `${MESSAGES}/:messageId`, ({ segments: [messageId], body: { agentId, draft } }) =>

@@ -32,9 +32,9 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
     emailAtItsTime: ({ scheduledAt, heldBack }: { scheduledAt: string; heldBack?: string }): string =>
       heldBack ?? leaves('sent', Date.parse(scheduledAt)),
 
-    /** `reason` names the field of a message that says why it was not sent. */
-    afterSend: (queue: string, reason: string): string =>
-      `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", or "${reason}" says why it is still here.`,
+    /** `waits` and `reason` name the fields of a message that tell that it waits, and why it was not sent. */
+    afterSend: (queue: string, { waits, reason }: { waits: string; reason: string }): string =>
+      `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", "${waits}" is set while it waits for its turn, or "${reason}" says why it stays here.`,
 
     afterApproval: (queue: string): string =>
       `Nothing is sent by approving. POST ${queue}/send sends the ones that you name.`,

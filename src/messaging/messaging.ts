@@ -68,6 +68,7 @@ export function createMessaging(host: Host, options: MessagingOptions): Messagin
         letters,
         recordFeedback,
         inHand: queue.inHand,
+        queuedIds: queue.queuedIds,
         endOpenMessage: byHand.end,
       }),
       ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),

@@ -22,6 +22,8 @@ export interface ReviewServices {
   recordFeedback: RecordFeedback;
   /** The state of a message whose text is on its way to the person right now. */
   inHand(messageId: number): MessageStatus | undefined;
+  /** The messages that were sent and are not out yet. */
+  queuedIds(): Set<number>;
   /** Gives the browser back that the user holds to send this message by hand. */
   endOpenMessage(reason: string, messageId: number): void;
 }
@@ -29,7 +31,7 @@ export interface ReviewServices {
 type Ids = { messageIds?: unknown; messageId?: unknown };
 
 export function createReview(host: Host, services: ReviewServices): Handlers {
-  const { outreach, letters, recordFeedback, inHand, endOpenMessage } = services;
+  const { outreach, letters, recordFeedback, inHand, queuedIds, endOpenMessage } = services;
   const { store, emit, trackEvent } = host;
 
   function mayChange(messageId: number): void {
@@ -83,7 +85,9 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         const agents = store.loadAgents();
         const relationships = outreach.xRelationships();
         relationships.migrate(agents);
-        const messages = outreach.listMessages(wish?.agentId).map((message) => {
+        const queued = queuedIds();
+        const messages = outreach.listMessages(wish?.agentId).map((stored) => {
+          const message = queued.has(stored.id) ? { ...stored, isQueued: true as const } : stored;
           // On file it counts as sent, in case that we never hear of it again.
           const status = inHand(message.id);
           if (status) return { ...message, status, lastError: null };

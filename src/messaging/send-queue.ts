@@ -374,6 +374,11 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       return ids.length - (queue.inHand() ? 1 : 0);
     },
+    /** All that wait for their turn, or until the user is done writing in them, and the one in hand. */
+    queuedIds: (): Set<number> =>
+      new Set(
+        [queue.inHand() ?? [], queue.waiting(), ...open.values()].flat().map(({ messageId }) => messageId),
+      ),
     /** The state of a message before it was taken up, for as long as it is being sent. */
     inHand: (messageId: number): MessageStatus | undefined =>
       queue.inHand()?.messageId === messageId ? statusBefore : undefined,

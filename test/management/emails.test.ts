@@ -179,6 +179,7 @@ test('one draft can be rewritten, given another address, planned and skipped', a
   expect(db.getMessage(id)).toMatchObject({ status: 'pending_review', body_text: 'Hello' });
   const soon = await ask('POST', '/schedule', { whenMs: Date.now() + 60_000, bodyText: 'Hi' });
   expect(Date.parse(soon.scheduledAt)).toBeGreaterThan(Date.now() + 110_000);
+  expect(soon.next).toMatch(/^No email account/);
   const whenMs = Date.UTC(2099, 0, 1);
   expect(await ask('POST', '/reschedule', { whenMs: String(whenMs) })).toMatchObject({
     scheduledAt: '2099-01-01T00:00:00.000Z',

@@ -146,14 +146,18 @@ test('a page that opens while messages go out hears of them', async () => {
   const messageIds = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
   let told: unknown[] = [];
-  site.beforeSending = () => {
+  const queued = async () =>
+    (await ask('get-outreach-queue', {})).messages?.flatMap(({ id, isQueued }) => (isQueued ? id : []));
+  site.beforeSending = async () => {
     if (told.length > 0) return;
+    expect((await queued())?.sort()).toEqual(messageIds);
     const before = sent('outreach-send-progress').length;
     tellSends();
     told = sent('outreach-send-progress').slice(before);
   };
   await ask('outreach-send-all', { agentId: 'a' });
   expect(await progress()).toEqual(['mila sent', 'otto sent']);
+  expect(await queued()).toEqual([]);
   expect(told).toMatchObject([
     { messageId: messageIds[1], phase: 'queued' },
     { messageId: messageIds[0], phase: 'sending' },

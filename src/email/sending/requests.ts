@@ -50,7 +50,9 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     db.setSchedule(messageId, scheduledAt);
     tellOfChange(agentId, messageId);
     const message = db.getMessage(messageId);
-    return { scheduledAt, heldBack: message ? heldBack(message) : undefined };
+    if (!message) return { scheduledAt };
+    const noMailbox = mailboxes.resolveSendingAccount(message) ? undefined : mailboxes.whyNone(message);
+    return { scheduledAt, heldBack: heldBack(message) ?? noMailbox };
   }
 
   return {

@@ -70,7 +70,7 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       sendEach(
         body,
         (messageId) => invoke('email-send-now', one(body, messageId)),
-        next.afterSend(EMAILS, 'error'),
+        next.afterSend(EMAILS, { waits: 'askedAt', reason: 'error' }),
       ),
     ),
 

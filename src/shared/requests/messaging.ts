@@ -21,6 +21,8 @@ export interface OutreachMessage {
   status: MessageStatus;
   /** Why sending failed, or that a send was not confirmed. */
   lastError?: string | null;
+  /** It was sent, and waits for its turn or is on its way. */
+  isQueued?: true;
   actionType: MessageActionType;
   /** What another agent has already written to the same person. */
   crossAgentWarning?: {
