@@ -15,17 +15,22 @@ export type EnrichedMessage = ReturnType<typeof enrichDmMessage>;
 
 function enrichDmMessage(message: OutreachMessage) {
   const { actionType = 'direct_message', relationshipSnapshot = null, status } = message;
+  const waits = message.followState === 'waiting' && status !== 'sent' && status !== 'skipped';
   const isAnswer = actionType === 'dm_reply';
   return {
     ...message,
     actionType,
     relationshipSnapshot,
+    lastError: message.lastError ?? (waits ? message.relationship?.reason || NO_MESSAGES_YET : null),
     relationshipState: relationshipSnapshot?.state ?? null,
     /** Somebody wrote first: the answer goes out only when it is named. */
     requiresExplicitSend: isAnswer,
     canBulkSend: status === 'approved' && !isAnswer,
   };
 }
+
+const NO_MESSAGES_YET =
+  'This person takes no messages from the account yet. Send it again once "followState" is "ready".';
 
 export function summarizeDmQueue(rows: OutreachMessage[]) {
   const messages = rows.map(enrichDmMessage);

@@ -51,6 +51,7 @@ export async function withNext<Answer extends { ok: boolean }>(
 }
 
 function leaves(how: string, at: Ms): string {
-  if (at <= Date.now() + MINUTE) return `It is ${how} now, within a minute or two.`;
+  if (at <= Date.now() + MINUTE)
+    return `It is ${how} now, or as soon as the agents have ended what they are at.`;
   return `It is ${how} at ${new Date(at).toISOString()} unless it is cancelled before.`;
 }

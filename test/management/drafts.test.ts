@@ -155,7 +155,7 @@ test('an approved draft waits for the time that was named, or for the next free 
   expect(answer).toEqual({
     status: 200,
     ok: true,
-    next: 'It is published now, within a minute or two.',
+    next: 'It is published now, or as soon as the agents have ended what they are at.',
     item: { id: '1', type: 'post', content: 'Text 1' },
   });
   expect(scheduledAt).toBeGreaterThan(Date.now() - 60_000);

@@ -29,6 +29,8 @@ test('the queue tells what may be done with each message, and what each agent ma
   });
   outreach.setStatus(answer, 'approved');
 
+  outreach.setFollowWait(answer);
+
   const queue = await api('GET', '/outreach/dm');
   expect(queue.summary).toEqual({
     total: 3,
@@ -48,6 +50,7 @@ test('the queue tells what may be done with each message, and what each agent ma
     relationshipState: 'ready',
     requiresExplicitSend: true,
     canBulkSend: false,
+    lastError: expect.stringContaining('takes no messages from the account yet'),
   });
   expect([queue.byAgent.a.total, queue.byAgent.b.total]).toEqual([2, 1]);
   expect(Object.keys(queue.dailyByAgent)).toEqual(['a', 'b']);
