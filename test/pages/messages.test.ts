@@ -1,6 +1,7 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import { instagramDraftError } from '../../src/pages/main/messages/instagram-text.ts';
 import { bulkCounts, limitResolved, rankOf } from '../../src/pages/main/messages/order.ts';
+import { roomToday, type Sender } from '../../src/pages/main/messages/room.ts';
 import { capsText, untilTime } from '../../src/pages/main/messages/warm-up.ts';
 import { relTime } from '../../src/pages/main/prospects/threads.ts';
 import { MINUTE, type OutreachMessage } from '../../src/shared/shared.ts';
@@ -107,6 +108,30 @@ test('the limit of a LinkedIn agent is the one that it meets first', () => {
     'Safety day 20',
     '3/day stops sends (invites)',
   ]);
+});
+
+describe('how many approved messages can leave today', () => {
+  const sender = (twitterHandle: string, messages: number, remainingSends?: number): Sender => ({
+    agent: { ...x, id: `${twitterHandle} ${messages}`, twitterHandle },
+    standing: { remainingSends },
+    messages,
+    invitations: 0,
+  });
+
+  test.each<[string, Sender[], number]>([
+    ['no limit is known', [sender('ada', 7)], 7],
+    ['two agents share an account', [sender('ada', 5, 6), sender('@Ada', 4, 3)], 6],
+    ['each has an account', [sender('ada', 5, 6), sender('otto', 4, 3)], 8],
+    ['nobody says which accounts they have', [sender('', 5, 2), sender('', 4, 3)], 5],
+  ])('%s', (_, senders, room) => expect(roomToday(senders)).toBe(room));
+
+  test('on LinkedIn fewer invitations than messages', () => {
+    const caps = { invitations: 3, inviteCeiling: 12 };
+    const counts = { invitationsToday: 1, accountInvitationsToday: 1 };
+    const linkedinSafety = { caps, ...counts, invitationSessionCap: 5, messageSessionCap: 10 } as never;
+    const standing = { remainingSends: 8, linkedinSafety };
+    expect(roomToday([{ agent: linkedin, standing, messages: 9, invitations: 6 }])).toBe(5);
+  });
 });
 
 const pages = await launchPages();
