@@ -148,7 +148,7 @@ test('saving tries out what has not been tried out as it stands', async () => {
   });
   await main.page.waitForSelector(`${SAVE}:disabled[data-tip="Choose a provider first"]`);
   await choose('gemini');
-  await main.page.waitForSelector(`${SAVE}:disabled[data-tip^="Fill in"]`);
+  await main.page.waitForSelector(`${SAVE}:disabled[data-tip="Enter the API key first"]`);
   await type('gemini', KEY, 'first');
   await press('gemini', 'Test connection');
   await main.called('testGemini');

@@ -107,7 +107,7 @@ export { type Brand, logo, META, platformBrand, platformTile } from './platform.
 export { hasGoneOnSince, isSomebodyHere, whenUnoccupied } from './presence.ts';
 export { providerCard } from './providers/card.ts';
 export { type Draft, isVerified, newDraft, testConnection } from './providers/draft.ts';
-export { isComplete, PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
+export { nextNeed, PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
 export { type Region, region } from './region.ts';
 export {
   DAYS,

@@ -7,7 +7,7 @@ import { workButton } from '../work-button.ts';
 import { type Draft, fetchModels, isVerified, testConnection } from './draft.ts';
 import { type Editing, endpointFields, offeredModels, openCodexHint, typedModel } from './fields.ts';
 import { modelList } from './model-list.ts';
-import { hasCredentials, isComplete, type Provider } from './providers.ts';
+import { hasCredentials, nextNeed, type Provider } from './providers.ts';
 
 export interface Card {
   provider: Provider;
@@ -72,6 +72,8 @@ function fields(card: Card) {
     document.getElementById(`test-result-${key}`)?.scrollIntoView({ block: 'nearest' });
   };
 
+  const need = nextNeed(provider, draft.settings);
+
   return html`
     ${keyOf(provider, draft, editing)} ${aboutKey ?? nothing} ${endpoint ? endpointFields(endpoint, draft, editing, aboutEndpoint) : nothing}
     ${key === 'openai' ? openCodexHint() : nothing}
@@ -93,7 +95,8 @@ function fields(card: Card) {
       label: key === 'tarvo-ai' && !draft.isTested ? 'Verify connection' : 'Test connection',
       waiting: 'Testing...',
       look: 'small',
-      disabled: !isComplete(provider, draft.settings),
+      disabled: need !== '',
+      tip: need || undefined,
       run: test,
     })}
     <div id="test-result-${key}" role="status">${result(draft)}</div>

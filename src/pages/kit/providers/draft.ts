@@ -1,6 +1,6 @@
 // What is entered for one provider while the settings are open, and whether it is known to work.
 
-import type { DefaultAiSettings } from '../../../shared/shared.ts';
+import { type DefaultAiSettings, several } from '../../../shared/shared.ts';
 import { type CatalogueModel, fromStored, type Provider, type ProviderSettings } from './providers.ts';
 
 export interface Draft {
@@ -61,5 +61,6 @@ export async function fetchModels({ models }: Provider, draft: Draft): Promise<v
   draft.models = answer.models ?? [];
   draft.isListOpen = true;
   draft.search = '';
-  if (answer.ok && draft.models.length > 0) draft.fetched = `Fetched ${draft.models.length} models`;
+  if (answer.ok && draft.models.length > 0)
+    draft.fetched = `Fetched ${several(draft.models.length, 'model')}`;
 }

@@ -93,9 +93,11 @@ export function hasCredentials({ apiKey, baseUrl }: ProviderSettings): boolean {
   return Boolean(apiKey || baseUrl);
 }
 
-/** Whether there is enough to try it out. */
-export function isComplete({ models, keyStart }: Provider, settings: ProviderSettings): boolean {
-  return models === 'none' || ((!keyStart || hasCredentials(settings)) && Boolean(settings.model.id));
+/** What the user has to do before it can be tried out; empty when that is all done. */
+export function nextNeed({ models, keyStart }: Provider, settings: ProviderSettings): string {
+  if (models === 'none') return '';
+  if (keyStart && !hasCredentials(settings)) return 'Enter the API key first';
+  return settings.model.id ? '' : 'Choose a model first';
 }
 
 /** What was stored for a provider; nothing of another one's. */

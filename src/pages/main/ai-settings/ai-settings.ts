@@ -5,10 +5,10 @@ import { html, nothing } from 'lit-html';
 import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
 import {
   confirmDialog,
-  isComplete,
   isDone,
   isVerified,
   newDraft,
+  nextNeed,
   numberText,
   openModal,
   PROVIDERS,
@@ -43,8 +43,7 @@ export async function openAiSettings(): Promise<void> {
   const chosenCard = () => cards.find(({ provider }) => provider.key === chosen);
   const lacks = () => {
     const card = chosenCard();
-    if (!card) return 'Choose a provider first';
-    return isComplete(card.provider, card.draft.settings) ? '' : 'Fill in what this provider needs first';
+    return card ? nextNeed(card.provider, card.draft.settings) : 'Choose a provider first';
   };
 
   async function finish(request: Promise<IpcResult>): Promise<void> {
