@@ -15,9 +15,11 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
       return `${note} "run" in GET /v1/agents/${agentId} tells how far it is and what came of it.`;
     },
 
-    afterScheduler({ schedulerOn, nextRunAt }: Agent): string {
-      if (!schedulerOn)
-        return 'The agent no longer runs by itself, and what was approved waits until it does.';
+    afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent): string {
+      if (!schedulerOn) {
+        const approved = pausedAt ? 'waits until it is started again' : 'goes out at its time all the same';
+        return `The agent does not run by itself. What was approved ${approved}.`;
+      }
       const at = nextRunAt ? `, next at ${new Date(nextRunAt).toISOString()}` : '';
       return `The agent runs by itself${at}.`;
     },
