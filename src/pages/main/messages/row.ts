@@ -84,7 +84,7 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   if (followState === 'waiting') {
     const { reason, next_check: next } = relationship ?? {};
     const why = reason || 'Follow and messaging access need verification.';
-    const check = next && `Next check: ${new Date(next).toLocaleString()}`;
+    const check = next && `Next check: ${next > Date.now() ? new Date(next).toLocaleString() : 'soon'}`;
     notes.push({ text: check ? `${why.replace(/\.?$/, '.')} ${check}` : why });
   } else if (lastError) {
     notes.push({ text: `Not sent: ${lastError}`, tone: 'bad' });
