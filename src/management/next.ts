@@ -1,11 +1,9 @@
 // What comes next after a program has started something, and when: one sentence in each such answer. A program sees
 // neither the calendar nor the agent's card.
 
-import { type Agent, type DraftType, MINUTE, type Ms } from '../shared/shared.ts';
+import { type Agent, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Store } from '../store/store.ts';
 import type { ManagementServices, RouteAnswer } from './route.ts';
-
-export type Next = ReturnType<typeof createNext>;
 
 export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<ManagementServices, 'engine'>) {
   return {
@@ -25,7 +23,8 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
     },
 
     /** Of a public text. */
-    atItsTime(agentId: string, item: { type: DraftType; scheduledAt: Ms }): string {
+    atItsTime(agentId: string, item: ScheduledItem): string {
+      if (item.awaitsApproval) return 'It stays here until the user approves it in Tarvo AI.';
       const agent = findAgent(store, agentId);
       return (agent && engine.heldThen(agent, item)) ?? leaves('published', item.scheduledAt);
     },

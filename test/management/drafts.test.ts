@@ -229,6 +229,11 @@ test('whoever plans a text hears at once what will keep it here at its time', as
   book.keepCalm({ site: 'linkedin', account: 'ada' });
   expect(await moved()).toBe(goesOut);
   expect((await api('POST', `${path}/retry`)).next).toMatch(/^LinkedIn wants less of this account/);
+  store.saveScheduledBacklog({
+    p: [{ ...draft('1'), agentId: 'p', scheduledAt: later, awaitsApproval: true }],
+  });
+  expect(await moved()).toBe('It stays here until the user approves it in Tarvo AI.');
+  store.saveScheduledBacklog({ p: [{ ...draft('1'), agentId: 'p', scheduledAt: later }] });
   store.saveAgents([linkedIn({ linkedinHandle: 'ada', pausedAt: 1 })]);
   expect(await moved()).toMatch(/^This agent is paused/);
   pause.isPaused = true;
