@@ -150,7 +150,7 @@ describe('who writes is left alone', () => {
     await main.click('.email-bar [role=tab]::-p-text(Planned)');
     await main.page.waitForSelector(`${current}${row('a')}`);
     await main.page.type(body, '!');
-    await main.reads(`${current} .note`, 'Waits until you have saved your edit.');
+    await main.reads(`${current} .mark`, /^Waits until you have saved your edit · /);
     const text = { agentId: 'profile', textId: 'a' };
     expect(await main.called('setTextOpen')).toEqual([{ ...text, isOpen: true }]);
     await main.click(`${current} button::-p-text(Save edit)`);

@@ -70,7 +70,7 @@ export function editableText(email: EmailQueueItem) {
     ${
       status === 'pending_review' && !isFollowUp(email)
         ? nothing
-        : html`<header>${earlier(email)}<span class="mark">${emailStatus(email)}</span></header>`
+        : html`<header>${earlier(email)}<span class="mark">${isHeld(email) ? `${HELD} · ` : nothing}${emailStatus(email)}</span></header>`
     }
     ${notes(email, true)}
     <input
@@ -109,9 +109,11 @@ function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: 
   </details>`;
 }
 
+const HELD = 'Waits until you have saved your edit';
+const isHeld = (email: EmailQueueItem) => emailIsScheduled(email) && isEdited(email);
+
 function notes(email: EmailQueueItem, isCurrent: boolean) {
   const { id, status, error, replyProtection } = email;
-  const isHeld = emailIsScheduled(email) && isEdited(email);
   return html`${
     replyProtection
       ? html`<div class="note protection">${replyProtectionLabel(replyProtection)}${
@@ -128,9 +130,9 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
         }</div>`
       : nothing
   }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}${
-    // What was kept back goes out once nothing is in its way.
-    isHeld
-      ? html`<p class="note">Waits until you have saved your edit.</p>`
+    // What was kept back goes out once nothing is in its way. Above a text that somebody writes no line comes and goes.
+    isHeld(email) && !isCurrent
+      ? html`<p class="note">${HELD}.</p>`
       : status === 'approved' && error && !replyProtection
         ? html`<p class="note">${email.scheduledAt || email.askedAt ? 'Waits' : 'Not sent'}: ${error}</p>`
         : nothing
