@@ -210,11 +210,7 @@ describe('a menu', () => {
 
   test('stays beside its button while the page grows above it', async () => {
     const place = () => sample.page.$eval('#open-menu', (button) => button.getBoundingClientRect().top);
-    await sample.page.$eval('#open-menu', (button) => {
-      button.scrollIntoView({ block: 'center' });
-      // The page hears of its scrolling with its next frame, and a menu that is open by then may close.
-      return new Promise((heard) => requestAnimationFrame(heard));
-    });
+    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
     await sample.click('#open-menu');
     const before = await place();
     await inPage(`document.querySelector('.sample').style.overflowAnchor = 'none'`);
@@ -239,10 +235,14 @@ describe('a menu', () => {
     expect(await focused()).toBe('open-menu');
   });
 
-  test('closes when the page moves under it', async () => {
-    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView());
+  test('closes when the user scrolls, and stays when the page does so by itself', async () => {
+    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
     await sample.click('#open-menu');
     await inPage(`document.querySelector('.sample').scrollBy(0, -40)`);
+    await inPage('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+    expect(await sample.has('.menu')).toBe(true);
+    await sample.page.mouse.move(5, 300);
+    await sample.page.mouse.wheel({ deltaY: 40 });
     await sample.gone('.menu');
   });
 });

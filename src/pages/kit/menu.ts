@@ -70,7 +70,7 @@ export function closeMenu(): void {
   document.removeEventListener('click', onClickBeside);
   document.removeEventListener('keydown', onKey, true);
   removeEventListener('resize', closeMenu);
-  removeEventListener('scroll', onScroll, true);
+  removeEventListener('wheel', onWheel, true);
   menuButton.draw(was.key);
 }
 
@@ -94,17 +94,18 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   document.addEventListener('click', onClickBeside);
   document.addEventListener('keydown', onKey, true);
   addEventListener('resize', closeMenu);
-  addEventListener('scroll', onScroll, true);
+  addEventListener('wheel', onWheel, { capture: true, passive: true });
 }
 
 const topOf = (button: HTMLElement) => button.getBoundingClientRect().top;
 
-/** What stands above the button may grow while the menu is open. */
+/** What stands above the button may grow while the menu is open, and the page may scroll by itself. */
 function stayBeside(mine: NonNullable<typeof open>): () => void {
   return function follow() {
     const { menu, button, top } = mine;
     if (open !== mine || !button.isConnected) return;
     mine.top = topOf(button);
+    if (mine.top < 0 || mine.top > innerHeight) return closeMenu();
     if (mine.top !== top) place(panel(), button, menu);
     requestAnimationFrame(follow);
   };
@@ -143,9 +144,9 @@ function onClickBeside(event: MouseEvent): void {
   if (!panel().contains(event.target as Node)) closeMenu();
 }
 
-/** The menu would stay where it is, and end up beside something else. */
-function onScroll(): void {
-  if (open && topOf(open.button) !== open.top) closeMenu();
+/** Who scrolls on has done with the menu. */
+function onWheel(event: Event): void {
+  if (!panel().contains(event.target as Node)) closeMenu();
 }
 
 function onKey(event: KeyboardEvent): void {
