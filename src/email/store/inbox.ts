@@ -147,12 +147,16 @@ const SENT_AS = `
   WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${HAS_LEFT}
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
-/** Its own mailbox is not lost while only its inbox is not connected. */
+/**
+ * Its own mailbox is not lost while only its inbox is not connected. Another one that has its address by now has to be
+ * read: one that lets nobody in shows no answers.
+ */
 const LOST = `
   SELECT m.sent_from FROM messages m
   WHERE m.id = ? AND m.sent_from IS NOT NULL AND NOT EXISTS (
     SELECT 1 FROM email_accounts a
-    WHERE a.from_email = m.sent_from COLLATE NOCASE AND a.deleted_at IS NULL AND (a.inbox_enabled OR a.id = m.account_id))`;
+    WHERE a.from_email = m.sent_from COLLATE NOCASE AND a.deleted_at IS NULL
+      AND (a.id = m.account_id OR (a.inbox_enabled AND a.inbox_status NOT IN ('error', 'reconnect'))))`;
 
 const SINCE = `
   WITH mailboxes AS (${MAILBOXES})

@@ -351,6 +351,23 @@ test('a follow-up waits for a look where its answer would be, once that mailbox 
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('a follow-up waits while the mailbox that has the address of a removed one cannot be read', async () => {
+  const { mailbox, send, draft, ask, outcome, db } = senderAt(server());
+  const accountId = mailbox('eve@shop.example');
+  const bo = person();
+  const { id: parentMessageId, prospectId } = send(bo, { accountId });
+  const { id: messageId } = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 });
+  await ask('email-delete-account', { accountId, reassignTo: mailbox() });
+  const again = mailbox('eve@shop.example');
+  await ask('email-approve', { agentId: 'a', messageId });
+  db.updateInboxAccount(again, { inbox_status: 'error' });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual([expect.stringContaining('would be at eve@shop.example')]);
+  db.updateInboxAccount(again, { inbox_status: 'ready' });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('a follow-up waits as well once its mailbox has another address, which its reader does not know', async () => {
   const { mailbox, send, draft, ask, outcome, db } = senderAt(server());
   const accountId = mailbox('ada@old.example');
