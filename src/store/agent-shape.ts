@@ -1,5 +1,5 @@
-// Whatever wrote an agent's record (a person, another program, a disk that failed): whoever reads it here finds
-// texts where there are texts, and lists where there are lists. What nobody here knows is left alone.
+// Mends agents' records that a person, another program or a failing disk has spoilt: texts are texts again,
+// and lists are lists. Unknown members stay as they are.
 
 import {
   type Agent,
@@ -30,7 +30,10 @@ function named(kind: Kind, names: string): [string, Kind][] {
   return names.split(' ').map((name) => [name, kind]);
 }
 
-/** What keeps an agent from sending by itself goes on doing so where it can no longer be read, until the user has looked. */
+/**
+ * Settings that keep an agent from sending by itself. Where one cannot be read, it holds the agent back until
+ * the user has looked.
+ */
 const holdingBack = new Map<string, (value: unknown) => unknown>([
   ['automationSchedule', ruleIn],
   ['approvalMode', (value) => (value === 'auto' || value === '' || value === null ? value : 'manual')],
@@ -38,8 +41,8 @@ const holdingBack = new Map<string, (value: unknown) => unknown>([
 ]);
 
 /**
- * The same record when nothing was wrong with it. `index` names an agent that has lost its id, or has that of one
- * before it: whoever deletes one of two shall not lose both.
+ * Gives the same record when nothing was wrong with it. An agent without an id, or with the id of an earlier
+ * one, gets a new id from `index`: else deleting one of the two would delete both.
  */
 export function inShape(agent: Agent, index: number, all: Agent[]): Agent {
   const mended: Record<string, unknown> = {};

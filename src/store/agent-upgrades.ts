@@ -48,7 +48,7 @@ export function upgradeAgents(agents: Agent[]): { agents: Agent[]; changed: bool
   return { agents: upgraded, changed: upgraded.some((agent, index) => agent !== agents[index]) };
 }
 
-/** The same record when nothing was missing. */
+/** Gives the same record when nothing was missing. */
 function fillIn(agent: Agent): Agent {
   const { account } = platformFacts(agent.platform) ?? {};
   const known = account && accountIn(agent, account.setting);
@@ -66,7 +66,7 @@ function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent>
 }
 
 function rulesOf(agent: Agent): Partial<Agent> {
-  // In an unfinished set-up nobody was asked yet, and what is stored would answer in their place.
+  // While an agent is being set up, nobody has been asked yet: a stored value would answer for the user.
   if (REPLYING.has(agent.platform)) return agent.isDraft ? {} : replyDefaults(agent);
   if (agent.platform === 'reddit-post') return agent.isDraft ? {} : redditPostRules(agent);
   return agent.platform === 'email-outreach' ? { isOutreachProfile: true, schedulerOn: false } : {};

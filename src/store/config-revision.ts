@@ -1,5 +1,6 @@
-// A short digest of an agent's settings. Who changes an agent that others may have changed meanwhile says
-// which revision they saw; other programs keep it, so the same settings give the same digest for good.
+// A short digest of an agent's settings. A program that changes an agent names the revision it saw, so that
+// it overwrites nobody else's change. Programs keep revisions: the same settings must always give the same
+// digest.
 
 import { createHash } from 'node:crypto';
 import {
@@ -32,7 +33,7 @@ const COUNTED = [
   'customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel',
 ] as const;
 
-/** What does not count. Other programs keep revisions, so nothing moves from here to there. */
+/** Settings that do not count. Other programs keep revisions, so a counted setting never moves here. */
 type LeftOut =
   // credentials
   | 'apiKey githubToken fbAccessToken igUserId'
@@ -52,7 +53,7 @@ type Undecided = Exclude<
   keyof AgentIdentity | keyof AgentSettings | keyof AgentAutomation,
   Words<(typeof COUNTED)[number] | LeftOut> | keyof ModelSettings
 >;
-// Whoever adds a setting decides here whether it counts.
+// A new setting must be put into one of the two lists: counted, or left out.
 true satisfies [Undecided] extends [never] ? true : Undecided;
 
 const REVISION_FIELDS: readonly string[] = [...MODEL_SETTINGS, ...words(COUNTED)];

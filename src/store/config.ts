@@ -18,18 +18,18 @@ const HOLDS = 'your agents';
 interface Stored {
   agents: Agent[];
   defaults: AgentDefaults;
-  /** The file is JSON but no agent store we know, that of a later version say. */
+  /** The file is JSON but not an agent store that we know: one of a later version, for example. */
   foreign: boolean;
 }
 
 export function createConfig(file: string, secrets: SecretBox): Config {
   const fields = createSealedFields(secrets);
 
-  /** As on disk, with its secrets sealed. */
+  /** The file's content as on disk, with its secrets sealed. */
   const read = (): Stored => {
     const content = readRecord<Record<string, unknown>>(file, HOLDS);
     const agents = content && agentsOfFile(content);
-    // One of an earlier version whose user never set up an agent is nothing to tell about.
+    // A file of an earlier version in which the user never set up an agent is no reason for a warning.
     if (content && !agents && (content.version ?? 1) !== 1) {
       leaveAlone(file, 'was written by another version of Tarvo AI', HOLDS);
     }
@@ -52,7 +52,7 @@ export function createConfig(file: string, secrets: SecretBox): Config {
       : defaults;
     writeJson(file, {
       version: 2,
-      // Versions without it write the file whole, and so leave this out.
+      // Earlier versions write the file without this flag: its absence tells that one of them was used.
       accountBook: true,
       agents: agents.map((agent) => fields.seal(agent.id, agent, earlier.get(agent.id))),
       defaults: Object.values(sealed).some((member) => member !== undefined) ? sealed : undefined,

@@ -11,18 +11,18 @@ import { UNREADABLE_FILE } from './json-file.ts';
 const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
-/** Its number for a disk that refuses to read or write. */
+/** SQLite's number for a disk that refuses to read or write. */
 const TROUBLE = 10;
 
 export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error));
 export const isDiskError = (error: unknown) => codeOf(error) === TROUBLE;
 
-/** Above the last eight bits stands which part it is. */
+/** The last eight bits are the kind of error; the bits above tell its details. */
 const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
 
 /**
- * SQLite calls a file malformed as well when the disk did not hand over a part of it. Only a file that can be read to
- * its end, and in which a new connection finds the damage too, is spoilt.
+ * Whether the file itself is damaged. SQLite also says "malformed" when the disk failed to deliver a part, so
+ * the file must be readable to its end, and a new connection must find the damage too.
  */
 export function isSpoilt(file: string): boolean {
   if (!isReadable(file)) return false;
@@ -57,13 +57,13 @@ function isReadable(file: string): boolean {
   return true;
 }
 
-/** Code of the warning that people who must never be written to may be forgotten. */
+/** Code of the warning that the list of people who must never be written to may have lost some. */
 export const PROTECTION_LOST = 'PROTECTION_LOST';
 
-/** `holds` says what the user misses; `protects` that people who must never be written to are among it. */
+/** `holds` says what the user misses; `protects` that the file lists people who must never be written to. */
 export function keepDatabaseAside(file: string, { holds = 'what it holds', protects = false }): void {
   const aside = `${file}${MARK}${Date.now()}`;
-  // The log first: a new file would take it for its own.
+  // The log is moved first: a new database would take it for its own.
   for (const part of ['-wal', '-shm', '']) {
     try {
       renameSync(file + part, aside + part);
@@ -96,9 +96,9 @@ export function rescue(db: Database): void {
   });
   const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
   try {
-    // Without it nothing is read of a file that was cut off.
+    // Without this, nothing can be read from a file that was cut off.
     damaged.exec('PRAGMA writable_schema = ON');
-    // What a row refers to may be lost.
+    // Rows may refer to others that are lost.
     db.exec('PRAGMA foreign_keys = OFF');
     const level = damaged.prepare('PRAGMA user_version').get();
     db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
@@ -109,21 +109,21 @@ export function rescue(db: Database): void {
       for (const { name } of tables) rescueTable(name, damaged, db);
     });
   } catch {
-    // Nothing of it can be read.
+    // Nothing of the damaged file can be read.
   } finally {
     db.exec(`PRAGMA foreign_keys = ${enforced}`);
     damaged.close();
   }
 }
 
-/** Up to the damaged place, and from the end back to it. */
+/** Reads forwards up to the damaged place, then backwards from the end to it. */
 function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
   const known = columnsIn(damaged, table);
   const columns = db
     .all<{ name: string }>(COLUMNS, table)
     .flatMap(({ name }) => (known.has(name) ? [name] : []));
   if (columns.length === 0) return;
-  // With its number no row comes twice.
+  // The row number keeps a row from being copied twice.
   const insert = `INSERT OR IGNORE INTO ${table} (rowid, ${columns}) VALUES (:rowid_, ${columns.map((name) => `:${name}`)})`;
   for (const order of ['ASC', 'DESC']) {
     try {
@@ -133,14 +133,14 @@ function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
       for (const row of rows.iterate()) db.run(insert, row);
       return;
     } catch {
-      // The damaged place.
+      // The damaged place is reached.
     }
   }
 }
 
 const COLUMNS = 'SELECT name FROM pragma_table_info(?)';
 
-/** Those of a table that is lost are none: its damage is not that of the new file. */
+/** The columns of a table; none when the damaged file has lost it, which is no damage of the new file. */
 function columnsIn(damaged: DatabaseSync, table: string): Set<unknown> {
   try {
     const columns = damaged.prepare(COLUMNS).all(table);

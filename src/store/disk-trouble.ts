@@ -9,7 +9,7 @@ export class DiskTrouble extends Error {
   }
 }
 
-/** For the start: a drive that wakes up takes some seconds. */
+/** Retries for long enough at the start: a drive that wakes up takes some seconds. */
 export async function onceReadable<T>(read: () => T): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -26,8 +26,8 @@ export interface Host {
   /** Queues a usage event; cleaned of anything personal. Never fails. */
   trackEvent(event: string, properties?: Record<string, unknown>): void;
   /**
-   * Brings the shared agent view to the user and labels it. Without `askedAt`, when the user asked for it, nobody waits
-   * for it, and whoever is at work on the page is left alone.
+   * Brings the shared agent view to the user and labels it. `askedAt` is when the user asked for it; without
+   * it, a user who is at work on the page is not disturbed.
    */
   showAgentBrowser(
     agentId: string | null,
@@ -69,7 +69,7 @@ export function changeAgent(
   return changeAgents(store, (agent) => (agent.id === agentId ? change(agent) : undefined))[0];
 }
 
-/** The same for any number of agents with one write; gives those that `change` had an answer for. */
+/** Changes any number of agents with one write; gives those for which `change` returned something. */
 export function changeAgents(
   store: Pick<Store, 'loadAgents' | 'saveAgents'>,
   change: (agent: Agent) => Partial<Agent> | undefined,

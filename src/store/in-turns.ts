@@ -1,4 +1,4 @@
-// For work with thousands of things: whatever else waits gets its turn in between.
+// Goes through thousands of things without blocking: other work gets its turn in between.
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 

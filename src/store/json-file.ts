@@ -1,5 +1,5 @@
-// Small files that are replaced whole: whatever moment the process ends at, the old content or the
-// new one is there. What was read stays in memory until the file changes on disk.
+// Small files that are replaced whole: if the process ends at any moment, either the old content or the new
+// one is there. What was read stays in memory until the file changes on disk.
 
 import {
   closeSync,
@@ -18,20 +18,23 @@ import { DiskTrouble } from './disk-trouble.ts';
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
-/** For `leaveAlone`: what is written next holds only what was read. */
+/**
+ * Arguments for `leaveAlone` when only a part of the file could be read: the next write keeps just that part.
+ */
 export const IN_PART = ['can only be read in part', 'the rest'] as const;
 
 const DISK_FULL = 'The disk is full.';
 
-/** Of files that can be read: their text, or what it means for those whose readers change nothing. */
+/** The last content of each readable file: its text or, for `readKept`, its parsed value. */
 const lastRead = new Map<string, { stamp: string; text?: string; value?: object }>();
-/** Files that somebody was told nothing about although they exist. */
+/** Files that exist but could not be read, or only in part. */
 const unread = new Set<string>();
 
 /**
- * The object or list that a file holds; undefined when it is missing or spoilt. Every call gives an object of its own,
- * which the caller may change. `holds` says what the user misses. Throws `DiskTrouble` when the disk does not answer
- * and nothing is known of the file: whoever took it for empty would write over it.
+ * The object or list that a file holds; undefined when it is missing or spoilt. Every call gives a new
+ * object, which the caller may change. `holds` says what the user misses. Throws `DiskTrouble` when the disk
+ * does not answer and the content is not known from before: a caller that took the file for empty would
+ * overwrite it.
  */
 export function readJson<T>(file: string, holds?: string): T | undefined {
   const text = readText(file);
@@ -45,7 +48,7 @@ export function readJson<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
-/** The same where nobody ever writes a list: one in place of the object is none of ours. */
+/** Like `readJson`, for files that hold an object: a list counts as spoilt. */
 export function readRecord<T>(file: string, holds?: string): T | undefined {
   const content = readJson<T>(file, holds);
   if (!Array.isArray(content)) return content;
@@ -53,10 +56,13 @@ export function readRecord<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
-/** It exists, and whoever asks for it is told nothing. */
+/** Whether the file exists but cannot be read, or only in part. */
 export const isUnreadable = (file: string): boolean => unread.has(file);
 
-/** Says so once, and keeps the content beside the file when something else is written to it. */
+/**
+ * Warns the user once that a file cannot be read. Its content is kept beside it when the file is written
+ * again.
+ */
 export function leaveAlone(file: string, reason: string, holds = 'what it holds'): void {
   if (!unread.has(file)) {
     const told = `${file} ${reason}. It is kept as it is, and work goes on without ${holds}.`;
@@ -66,8 +72,8 @@ export function leaveAlone(file: string, reason: string, holds = 'what it holds'
 }
 
 /**
- * The same, parsed once: one object for everybody until the file changes. Nobody may change it. `shape` makes of
- * what was written there what it should be.
+ * Like `readJson`, but parsed once: all callers share one object until the file changes, and must not change
+ * it. `shape` mends what was spoilt in it.
  */
 export function readKept<T extends object>(file: string, shape: (value: unknown) => T): T {
   const known = knownOf(file);
@@ -84,7 +90,9 @@ export function writeJson(file: string, value: object, { compact = false } = {})
   replaceJson(file, text, { text });
 }
 
-/** The same for a value whose text is there in pieces; `readKept` gives the value itself from then on. */
+/**
+ * Like `writeJson`, for a value whose text comes in pieces; `readKept` gives this value itself from then on.
+ */
 export function writeKept(file: string, value: object, pieces: Uint8Array[]): void {
   replaceJson(file, pieces, { value });
 }
@@ -101,14 +109,14 @@ function replaceJson(
 }
 
 /**
- * Replaces any file: written beside it, synced, renamed. Only the user of this computer may read it.
- * Content that does not fit in memory comes in pieces.
+ * Replaces any file: the content is written beside it, synced, then renamed. Only the computer's current user
+ * may read it. Content that does not fit in memory comes in pieces.
  */
 export function writeWhole(
   file: string,
   content: string | Uint8Array | Uint8Array[] | Generator<string>,
 ): void {
-  // Not a name that the user may have given to a file beside this one.
+  // The user may have files of their own in this folder: the name must not be one of theirs.
   const fresh = `${file}.tarvo-new`;
   const handle = openSync(fresh, 'w', 0o600);
   try {
@@ -127,7 +135,7 @@ export function writeWhole(
   replace(fresh, file);
 }
 
-/** At once, and without a copy of it all. */
+/** Writes all pieces at once, without joining them into a copy. */
 function writeTogether(handle: number, pieces: Uint8Array[]): void {
   const size = pieces.reduce((sum, { length }) => sum + length, 0);
   if (writevSync(handle, pieces) < size) throw new Error(DISK_FULL);
@@ -145,18 +153,18 @@ export function keepAside(file: string): void {
   }
 }
 
-/** What was read of the file, if that is still what it holds. */
+/** What was last read of the file, if the file has not changed since. */
 function knownOf(file: string) {
   const known = lastRead.get(file);
   try {
     return known?.stamp === fileStamp(file) ? known : undefined;
   } catch {
-    // The disk does not answer, and nobody else writes these files.
+    // The disk does not answer. Only this application writes these files, so what is known still holds.
     return known;
   }
 }
 
-/** Undefined when there is no such file. */
+/** The file's text; undefined when there is no such file. */
 function readText(file: string): string | undefined {
   const known = knownOf(file);
   if (known?.text !== undefined) return known.text;
@@ -169,7 +177,7 @@ function readText(file: string): string | undefined {
   });
 }
 
-/** Most trouble with a disk is over at once. */
+/** Tries again, since most trouble with a disk is over at once. */
 function patiently<T>(file: string, read: () => T): T {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -185,13 +193,15 @@ function sleep(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-/** Changes whenever the file does; empty for a missing one. */
+/** A text that changes whenever the file does; empty for a missing file. */
 export function fileStamp(file: string): string {
   const stat = statSync(file, { bigint: true, throwIfNoEntry: false });
   return stat ? `${stat.ino} ${stat.size} ${stat.mtimeNs}` : '';
 }
 
-/** Windows refuses while another program, a virus scanner say, has one of the two open. */
+/**
+ * Renames a file. Windows refuses while another program, such as a virus scanner, has one of the two open.
+ */
 function replace(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {

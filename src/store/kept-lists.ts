@@ -1,13 +1,13 @@
-// A file that holds a list for each agent. Pages look at such lists all the time, and each change writes all of
-// them: so they are parsed once, and every item becomes text once.
+// A file that holds a list for each agent. Pages read these lists all the time, and each change writes all of
+// them: so the file is parsed once, and each item is turned into text once.
 
 import { isRecord } from '../shared/shared.ts';
 import { IN_PART, leaveAlone, readKept, writeKept } from './json-file.ts';
 
-/** Nobody changes an item or a list in here: whoever wants another one makes it. */
+/** Items and lists in here are never changed in place: a change makes a new one. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
 
-/** `shape` makes of an item what it should be. */
+/** `shape` mends an item in which something was spoilt. */
 export function keptLists<Item extends { id: string }>(file: string, shape: (item: Item) => Item) {
   return {
     load: () =>
@@ -19,7 +19,7 @@ export function keptLists<Item extends { id: string }>(file: string, shape: (ite
   };
 }
 
-/** What is no item, whoever wrote it there, keeps nobody else's from being found. */
+/** Leaves out whatever is not an item, so that one spoilt entry does not hide the others. */
 function listsIn<Item extends { id: string }>(
   content: unknown,
   shape: (item: Item) => Item,
@@ -36,7 +36,7 @@ const isWhole = (content: unknown) =>
   isRecord(content) &&
   Object.values(content).every((items) => Array.isArray(items) && items.every((item) => item?.id));
 
-/** Whoever reads a draft finds a text and a context in it, however it was spoilt. */
+/** Makes sure that a draft has a text and a context, however it was spoilt. */
 export function draftInShape<Item extends { id: string }>(item: Item): Item {
   const { content, context } = item as { content?: unknown; context?: unknown };
   const hasContext = typeof context === 'object' && context !== null;
@@ -44,7 +44,7 @@ export function draftInShape<Item extends { id: string }>(item: Item): Item {
   return { ...item, content: typeof content === 'string' ? content : '', context: hasContext ? context : {} };
 }
 
-/** As `JSON.stringify` writes it with an indent of two. */
+/** The same text that `JSON.stringify` writes with an indent of two. */
 function* textsOf(lists: KeptByAgent<object>): Generator<Uint8Array> {
   const agentIds = Object.keys(lists);
   yield Buffer.from(agentIds.length > 0 ? '{' : '{}');

@@ -1,5 +1,5 @@
-// States of agents that have not worked since logs were kept short: reading one whole takes longer than the main
-// thread may be held, so another thread shortens it, once.
+// Shortens the logs of agents that last worked when logs could still grow without end. Reading such a file
+// would block the main thread for too long, so another thread does it, once.
 
 import { renameSync, rmSync, statSync } from 'node:fs';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
@@ -11,13 +11,13 @@ const LONG = 1024 * 1024;
 
 interface Shortened {
   file: string;
-  /** Of the file when it was read. */
+  /** The file's stamp when it was read. */
   stamp: string;
 }
 
 const shortOf = (file: string) => `${file}.short`;
 
-/** Resolves when it is done. Never fails. */
+/** Resolves when all logs are short. Never fails. */
 export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
   const long = stateFiles.filter((file) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > LONG);
   if (long.length === 0) return;
@@ -25,7 +25,7 @@ export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
   worker.unref();
   await new Promise<void>((resolve) => {
     worker.on('message', ({ file, stamp }: Shortened) => {
-      // Its agent may have worked meanwhile.
+      // The agent may have worked meanwhile.
       if (fileStamp(file) === stamp) renameSync(shortOf(file), file);
       else rmSync(shortOf(file), { force: true });
     });

@@ -1,5 +1,5 @@
-// Planned texts and runs begin by themselves once their time has come. Where the plan of one is spoilt, nobody knows
-// any more what kept it back: it waits until the user has looked.
+// Planned texts and runs start by themselves when their time has come. Where a plan is spoilt, nobody knows
+// any more what kept it back, so it waits until the user has looked.
 
 import type { ScheduledItem, ScheduledRun } from '../shared/shared.ts';
 
@@ -23,5 +23,5 @@ export function textInShape(item: ScheduledItem): ScheduledItem {
 export const runInShape = (run: ScheduledRun): ScheduledRun =>
   Number.isFinite(run.runAt) ? run : { ...run, runAt: timeIn(run.runAt), status: 'failed', error: RUN };
 
-/** What has no time of its own shows in the calendar of today. */
+/** An item without a valid time is shown in today's calendar. */
 const timeIn = (at: number) => (Number.isFinite(at) ? at : Date.now());

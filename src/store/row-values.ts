@@ -5,7 +5,7 @@ export function isoTime(ms = Date.now()): string {
   return new Date(ms).toISOString();
 }
 
-/** A number of rows to read: 0 and what is no number give the default. */
+/** A number of rows to read: 0 and anything that is not a number give the default. */
 export function rowLimit(wanted: unknown, standard: number, most: number): number {
   return Math.trunc(Math.min(Math.max(Number(wanted) || standard, 1), most));
 }

@@ -43,7 +43,7 @@ export function createSealedFields(box: SecretBox): SealedFields {
           if (box.available) sealed[`${name}Enc`] = box.seal(value);
           else unsaved.set(key, value);
         } else {
-          // It read as empty because this keychain cannot open it; another start may.
+          // The stored secret read as empty because this keychain cannot open it; after another start it may.
           const earlier = (stored as Fields)[`${name}Enc`];
           if (earlier && box.open(String(earlier)) === null) sealed[`${name}Enc`] = earlier;
         }

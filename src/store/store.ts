@@ -46,7 +46,10 @@ export type FlagName =
   | 'reviewSchedulerMigrated'
   | 'browserProfileMigrated'
   | 'mcpEnabled'
-  /** Who must not be written to may be forgotten, and the user has not resumed automation since. */
+  /**
+   * The list of people who must not be written to may have lost some, and the user has not resumed automation
+   * since.
+   */
   | 'protectionLost';
 
 export interface Store {
@@ -55,10 +58,15 @@ export interface Store {
   /** The folder `tarvo-ai` inside it. */
   dataDir: string;
 
-  /** Agents may have worked since the last start in a version that kept no book of the user's accounts. */
+  /**
+   * Agents may have worked since the last start in an earlier version, which kept no book of the user's
+   * accounts.
+   */
   wasWithoutBook: boolean;
   loadAgents(): Agent[];
-  /** Whether an agent that is not among them is gone: their file may be one that cannot be read. */
+  /**
+   * False when the file of agents cannot be read: an agent missing from `loadAgents` may then still exist.
+   */
   knowsAgents(): boolean;
   saveAgents(agents: Agent[]): void;
   loadDefaults(): AgentDefaults;
@@ -100,7 +108,7 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
       const file = inDataDir(`${key}-state-${agentId}.json`);
       if (key === 'twitter' && agentId === 'agent-default' && !existsSync(file)) {
         try {
-          // Of the one agent there was before agents had ids.
+          // The state of the only agent that existed before agents had ids.
           writeWhole(file, readFileSync(inDataDir('twitter-state.json')));
         } catch {} // it may never have had one
       }
