@@ -12,7 +12,7 @@ import { createTokens } from './tokens.ts';
 
 export { browserPage } from './browser-page.ts';
 
-// biome-ignore lint/suspicious/noExplicitAny: comes from outside; every user of it looks at what it takes
+// biome-ignore lint/suspicious/noExplicitAny: comes from outside; code that uses it checks what it takes
 type Body = Record<string, any>;
 
 /** `env` may name the language model: TARVO_MODEL_URL, TARVO_MODEL_KEY, TARVO_MODEL. */

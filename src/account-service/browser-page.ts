@@ -36,7 +36,7 @@ export function browserPage(page: {
   };
 }
 
-/** For text and for attributes in double quotes. */
+/** Escapes a value for text and for attributes in double quotes. */
 export function asText(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 }
@@ -45,7 +45,7 @@ const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40" vie
 
 let styles = '';
 
-/** Read once; the kit's own files, so that these pages change with the application. */
+/** The kit's own style files, read once: these pages change with the application. */
 function look(): string {
   if (styles) return styles;
   const kit = ['tokens', 'base', 'controls', 'surfaces'].map((name) =>

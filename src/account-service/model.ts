@@ -1,4 +1,4 @@
-// The hosted model. Here it is whatever server the user names, or Ollama on this computer.
+// The hosted model: here it is the server that the user names, or Ollama on this computer.
 
 import {
   type ChatMessage,
@@ -31,10 +31,10 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
   const toMessage = TARVO_MODEL_URL ? withImageUrls : withImagesBeside;
 
   return {
-    /** Whoever provides the model sets its limits, so there is no daily cap. */
+    /** The model's provider sets the limits, so there is no daily cap. */
     status: () => ({ ok: true, usedToday: records.tokensToday(), dailyCap: 0, model }),
 
-    /** For texts that are written before an agent has a model of its own. */
+    /** Settings for texts that are written before an agent has a model of its own. */
     personaSettings: {
       provider: 'tarvo-ai',
       purpose: 'persona',
@@ -57,7 +57,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
         return { text };
       } catch (error) {
         const { message, status } = error as LlmError;
-        // Its other refusals, such as a wrong key, are no judgement on the user's session.
+        // The model's other refusals, such as a wrong key, do not mean that the user's session has ended.
         return { status: status === 413 ? 413 : 502, error: explain(message, status) };
       }
     },
@@ -73,7 +73,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
   }
 }
 
-/** Pictures come inside the content; each server wants them in a way of its own. */
+/** Pictures come inside the content, and each server wants them in its own form. */
 function withImageUrls({ role, content }: ChatMessage): ChatMessage {
   if (typeof content === 'string') return { role, content };
   return {

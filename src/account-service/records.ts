@@ -8,7 +8,7 @@ import { readJson, writeJson } from '../store/store.ts';
 
 export interface Records {
   termsStatus(): { ok: true; accepted: boolean; currentVersion: string };
-  /** Refused when the user has read another version than the present one. */
+  /** Refuses when the user has read another version than the present one. */
   acceptTerms(acceptance: { termsVersion?: unknown; agentId?: unknown; platform?: unknown }): object;
   addFeedback(feedback: { rating?: unknown; message?: unknown }): object;
   addEvents(events: unknown): object;
@@ -20,7 +20,7 @@ export interface Records {
 
 interface Account {
   acceptedTerms: { version: string; at: string; agentId: unknown; platform: unknown }[];
-  /** Ids of sessions that the user has ended, with the second at which their tokens run out anyway. */
+  /** Ids of sessions that the user has ended, each with the second at which its tokens run out anyway. */
   endedSessions: Record<string, number>;
   modelUse: { day: string; tokens: number };
 }

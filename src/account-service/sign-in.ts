@@ -17,7 +17,7 @@ const MOST_OPEN_PAGES = 20;
 const DOUBLE_CLICK_MS = 2_000;
 
 interface OpenPage {
-  /** Once the button was pressed, with the token. */
+  /** The address with the token, once the button was pressed. */
   address: URL;
   pressedAt?: number;
 }
@@ -29,7 +29,7 @@ export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
   return {
     page(callback: string): LoopbackAnswer {
       const address = URL.parse(callback);
-      // Elsewhere the token would be in a stranger's hands.
+      // Any address outside this computer would hand the token to a stranger.
       if (address?.protocol !== 'http:' || !isLoopback(address.hostname)) return startAgain(400);
       const ticket = randomUUID();
       pages.set(ticket, { address });

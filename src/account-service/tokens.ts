@@ -9,16 +9,19 @@ import type { Person } from './sign-in.ts';
 
 export interface Tokens {
   issue(user: Person): string;
-  /** Null unless the token was made here, has not run out and its session has not been ended. */
+  /**
+   * The token's user. Null unless the token was made here, has not run out and its session has not been
+   * ended.
+   */
   read(token: unknown): { user: Person } | null;
-  /** The user has signed out: the token is worth nothing any more. */
+  /** Ends the token's session when the user signs out: the token is worth nothing any more. */
   end(token: unknown): void;
 }
 
 interface Claims extends Person {
-  /** Names the session. */
+  /** The id of the session. */
   jti: string;
-  /** Seconds since 1970, like `exp`. */
+  /** When the token was made, in seconds since 1970, like `exp`. */
   iat: number;
   exp: number;
 }
