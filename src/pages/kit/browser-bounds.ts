@@ -1,8 +1,8 @@
-// Where the agents' browser goes that is laid over the page from outside.
+// Where to put the agents' browser, which is a view of its own laid over the page.
 
 import type { BrowserBounds } from '../../shared/shared.ts';
 
-/** Between the frame and the browser, so that the frame's glow stays visible. */
+/** Room between the frame and the browser, so that the frame's glow stays visible. */
 const INSET = 10;
 
 /** The room inside the frame, as far as it can be seen in `clip`. */

@@ -13,13 +13,13 @@ export interface ChoiceCard {
 }
 
 export interface Cards {
-  /** Of the group of radio buttons; ids of boxes begin with it. */
+  /** Name of the group of radio buttons; ids of boxes begin with it. */
   name: string;
   /** Accessible name. */
   label: string;
   cards: readonly ChoiceCard[];
   chosen: string | readonly string[];
-  /** For several: with those that are chosen now, in the order of the cards. */
+  /** For choosing several: gets all that are chosen now, in the order of the cards. */
   choose(value: string): void;
   chooseAll?(values: string[]): void;
 }

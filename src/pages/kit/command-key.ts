@@ -4,7 +4,7 @@ const isMac = navigator.platform.startsWith('Mac');
 
 export const COMMAND_KEY = isMac ? '⌘' : 'Ctrl';
 
-/** Either of them, whichever the keyboard has. */
+/** True for ⌘ and for Ctrl, whichever the keyboard has. */
 export function isCommand(event: KeyboardEvent): boolean {
   return event.metaKey || event.ctrlKey;
 }

@@ -3,7 +3,10 @@
 import { answerTo, type IpcResult } from '../../shared/shared.ts';
 import { showSimpleToast } from './toast.ts';
 
-/** Whether it was done. Why not is told to the user; `otherwise` stands for a refusal without a reason. */
+/**
+ * Whether the request succeeded. If not, the user is told why; `otherwise` stands for a refusal without a
+ * reason.
+ */
 export async function isDone(
   request: Promise<IpcResult<unknown>>,
   otherwise = 'Something went wrong.',

@@ -1,5 +1,5 @@
-// The controls of a form, each bound to its value there. What is typed stands in the form at once, so no drawing takes
-// it away.
+// The controls of a form, each bound to its value there. What is typed is in the form at once, so no drawing
+// takes it away.
 
 import { html, nothing } from 'lit-html';
 
@@ -22,11 +22,11 @@ export interface TextField<Values> {
   hint?: unknown;
   type?: 'email' | 'password' | 'number' | 'text' | 'url' | 'time' | 'date';
   range?: readonly [least: number, most: number];
-  /** So many lines. */
+  /** Number of lines. */
   rows?: number;
   longest?: number;
   readonly?: boolean;
-  /** It has the keyboard when its layer opens. */
+  /** The field has the keyboard when its layer opens. */
   first?: boolean;
 }
 
@@ -40,7 +40,7 @@ export function textField<Values>({ name: form, values, change }: Form<Values>, 
   </div>`;
 }
 
-/** The control alone, for places where its label stands elsewhere. */
+/** The control alone, for places that have their own label. */
 export function textInput<Values>(
   { name: form, values, change }: Form<Values>,
   field: Omit<TextField<Values>, 'label' | 'hint'> & { label?: unknown },

@@ -25,7 +25,7 @@ const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeZone: 
 
 const number = new Intl.NumberFormat();
 
-/** What is missing or no number counts as 0. */
+/** A value that is missing or not a number counts as 0. */
 export function numberText(value: unknown): string {
   return number.format(Number(value) || 0);
 }
@@ -55,7 +55,7 @@ export function datetimeInput(at: number): string {
   return new Date(at - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 }
 
-/** Not a number while the field is not filled in. */
+/** NaN while the field is not filled in. */
 export function fromDatetimeInput(text: string): number {
   return new Date(text).getTime();
 }

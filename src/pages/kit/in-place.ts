@@ -4,13 +4,14 @@ type Find = () => Element | null | undefined;
 
 interface Place {
   list: HTMLElement | null;
-  /** What scrolls, where the list does not do so itself. */
+  /** The element that scrolls, where the list does not do so itself. */
   scroller?: Element | null;
 }
 
 /**
- * After the change the first of them that is still there stands where it stood on the screen, whatever grew or shrank
- * around it. Where the list ends, and nothing is left to scroll, empty room takes its place until the mouse leaves.
+ * After the change, the first element of `held` that is still there is where it was on the screen, whatever
+ * grew or shrank around it. At the end of the list, where nothing is left to scroll, empty room is added
+ * until the mouse leaves.
  */
 export function inPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
   const top = (find: Find) => find()?.getBoundingClientRect().top;
@@ -33,7 +34,7 @@ export function inPlace(held: Find[], { list, scroller = list }: Place, change: 
 
 const onLeave = ({ currentTarget }: Event) => closeUp(currentTarget as HTMLElement);
 
-/** Takes the empty room away, for whoever goes on to something else in the list. */
+/** Takes the empty room away, when the user goes on to something else in the list. */
 export function closeUp(list: HTMLElement | null): void {
   list?.style.removeProperty('padding-top');
   list?.style.removeProperty('padding-bottom');

@@ -1,5 +1,5 @@
-// The key of somebody's account elsewhere. One that was stored before shows masked: it can be looked at,
-// copied, or replaced by a new one.
+// A field for an API key or the like. A key that was stored before shows masked: it can be looked at, copied,
+// or replaced.
 
 import { html, noChange, nothing } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
@@ -11,9 +11,9 @@ export interface KeyField {
   label: string;
   placeholder: string;
   key: string;
-  /** As it was stored, so it shows masked. The first change ends that. */
+  /** The key is as it was stored, so it shows masked. The first change ends that. */
   isStored: boolean;
-  /** What is typed shows as dots. */
+  /** Typed characters show as dots. */
   isSecret?: boolean;
   /** Typed, without blanks around it; empty when the stored key shall be replaced. */
   change(key: string): void;

@@ -6,7 +6,7 @@ import { icon } from './icon.ts';
 
 export interface ListInput {
   id: string;
-  /** What one entry is called by those who do not see the list. */
+  /** What screen readers call one entry. */
   label: string;
   entries: readonly string[];
   placeholder?: string;
@@ -16,7 +16,7 @@ export interface ListInput {
   change(entries: string[]): void;
 }
 
-/** The row under way, and the list that it belongs to. */
+/** The row that is being dragged, and the list that it belongs to. */
 let dragged: { id: string; index: number } | undefined;
 
 export function listInput({ id, label, entries, placeholder = '', add, sortable, change }: ListInput) {

@@ -2,7 +2,7 @@
 
 import { type IpcResult, platformChannel } from '../../shared/shared.ts';
 
-/** Answers when the login is seen, or when nobody waits for it any more. */
+/** Answers when the login is seen, or when it is no longer waited for. */
 export function logIn(platform: string): Promise<IpcResult<unknown>> {
   const requests: Record<string, () => Promise<IpcResult<unknown>>> = {
     x: tarvo.openBrowserForLogin,

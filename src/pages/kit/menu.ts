@@ -10,9 +10,9 @@ export interface MenuItem {
   id?: string;
   danger?: boolean;
   disabled?: boolean;
-  /** Such as the reason why it is disabled. */
+  /** Tooltip, such as the reason why the item is disabled. */
   tip?: string;
-  /** At the right end, such as a dot for something new. */
+  /** Shown at the right end, such as a dot for something new. */
   mark?: unknown;
   run(): unknown;
 }
@@ -27,7 +27,7 @@ export interface MenuButton {
   id?: string;
   /** `line` divides groups. */
   items(): (MenuItem | 'line')[];
-  /** Above the items. */
+  /** Shown above the items. */
   head?: unknown;
   /** Opens upwards and as wide as the button, instead of below its right edge. */
   upwards?: boolean;
@@ -76,7 +76,7 @@ export function closeMenu(): void {
 
 function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   const wasOpen = open?.key === key;
-  // The second click of a double click has opened nothing, and closes nothing.
+  // The second click of a double click neither opens nor closes the menu.
   if (wasOpen && event.detail > 1) {
     event.stopPropagation();
     return;
@@ -99,7 +99,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
 
 const topOf = (button: HTMLElement) => button.getBoundingClientRect().top;
 
-/** What stands above the button may grow while the menu is open, and the page may scroll by itself. */
+/** The menu stays beside its button when something above grows, or when the page scrolls by itself. */
 function stayBeside(mine: NonNullable<typeof open>): () => void {
   return function follow() {
     const { menu, button, top } = mine;
@@ -126,7 +126,7 @@ function drawItem(item: MenuItem | 'line') {
 
 function choose(item: MenuItem): void {
   const chosenIn = open;
-  // What the item opens gives the focus back to the button, as the item is gone by then.
+  // The item is gone by now, so what it opens gives the focus back to the button.
   chosenIn?.button.focus();
   item.run();
   if (open === chosenIn) closeMenu();
@@ -144,14 +144,14 @@ function onClickBeside(event: MouseEvent): void {
   if (!panel().contains(event.target as Node)) closeMenu();
 }
 
-/** Who scrolls on has done with the menu. */
+/** A user who scrolls on has done with the menu. */
 function onWheel(event: Event): void {
   if (!panel().contains(event.target as Node)) closeMenu();
 }
 
 function onKey(event: KeyboardEvent): void {
   if (!open?.button.isConnected) {
-    closeMenu(); // the page has taken it away meanwhile
+    closeMenu(); // the page has removed the button meanwhile
     return;
   }
   if (event.key === 'Escape') {

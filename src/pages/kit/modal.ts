@@ -8,7 +8,7 @@ export interface ModalOptions {
   id: string;
   /** A function where it follows what the user chooses. */
   title: string | (() => string);
-  /** What it belongs to, in small letters above the title. */
+  /** Small letters above the title: what the modal belongs to. */
   kicker?: string;
   /** A second line under the title. */
   subtitle?: string | (() => string);
@@ -21,11 +21,11 @@ export interface ModalOptions {
   size?: 'narrow' | 'wide' | 'beside';
   /** Typed input is not thrown away without a question. A function tells whether there is any; default: once typed. */
   guarded?: boolean | (() => boolean);
-  /** What is asked then; default: whether to discard the changes. */
+  /** Asks before typed input is lost; default: whether to discard the changes. */
   mayClose?(): Promise<boolean>;
-  /** A click beside it does not close it. */
+  /** A click beside the modal does not close it. */
   sticky?: boolean;
-  /** No ✕: only its own buttons close it. */
+  /** No ✕: only the modal's own buttons close it. */
   mustChoose?: boolean;
   /** After it has closed, whatever closed it. */
   onClose?(): void;
@@ -67,7 +67,7 @@ export function openModal(options: ModalOptions): Overlay {
 
 const textOf = (text: string | (() => string)) => (typeof text === 'function' ? text() : text);
 
-/** Before what the user has typed is lost. */
+/** Asks before what the user has typed is lost. */
 export function confirmDiscard(): Promise<boolean> {
   return confirmDialog('Discard your unsaved changes?', {
     yes: 'Discard',
@@ -90,7 +90,10 @@ export function confirmDialog(
   ]);
 }
 
-/** A question with several ways on, the usual one last. Undefined when the user turns back, as Enter and Escape do. */
+/**
+ * A question with several answers, the usual one last. Undefined when the user cancels, as Enter and Escape
+ * do.
+ */
 export function chooseDialog<Way extends string>(
   question: string,
   ways: Record<Way, string>,
@@ -123,7 +126,7 @@ export async function alertDialog(text: string): Promise<void> {
 
 let asked = 0;
 
-/** `none`: what it means that somebody closes it without an answer. */
+/** `none` is the answer when the user closes the question without one. */
 function ask<Value>(
   text: string,
   none: Value,

@@ -1,4 +1,4 @@
-// What stands in place of a list while there is nothing to list: one sentence and the next thing to do.
+// Shown in place of an empty list: one sentence and the next thing to do.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { type IconName, icon } from './icon.ts';

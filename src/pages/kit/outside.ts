@@ -1,10 +1,10 @@
-// Web pages for which the user's own browser opens.
+// Opens web pages in the user's own browser.
 
 import { isDone } from './done.ts';
 
 const LONG_ENOUGH_TO_COPY = 15_000;
 
-/** Says so when none opens. */
+/** Tells the user when no browser opens. */
 export async function openOutside(url: string): Promise<void> {
   await isDone(tarvo.openUrl(url), 'No browser opened.', LONG_ENOUGH_TO_COPY);
 }

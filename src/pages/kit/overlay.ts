@@ -1,4 +1,4 @@
-// Layers that block the page: the one list of those open, where the keyboard may go, and what closes them.
+// Layers that block the page: the list of open ones, where the keyboard may go, and what closes them.
 
 import { nothing, render } from 'lit-html';
 
@@ -7,9 +7,9 @@ export interface OverlayOptions {
   template(): unknown;
   /** `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel, `clear-overlay` does not. */
   look?: 'modal-overlay' | 'intro-overlay' | 'clear-overlay';
-  /** What makes `askToClose` run. Default: nothing, its own buttons alone close it. */
+  /** What makes `askToClose` run. Default: nothing, only the layer's own buttons close it. */
   closeBy?: { escape?: boolean; backdrop?: boolean };
-  /** Asked before Escape, the backdrop or the ✕ close it. */
+  /** Asked before Escape, the backdrop or the ✕ closes the layer. */
   mayClose?(): Promise<boolean>;
   /** After it has closed, whatever closed it. */
   onClose?(): void;
@@ -21,14 +21,14 @@ export interface Overlay {
   draw(): void;
   /** Closes at once. */
   close(): void;
-  /** Closes as the user would, who may be asked first. */
+  /** Closes as if the user did it: `mayClose` is asked first. */
   askToClose(): Promise<void>;
 }
 
 const open: (Overlay & { options: OverlayOptions })[] = [];
 const listeners: (() => void)[] = [];
 
-/** Bottom first. */
+/** The open layers, bottom first. */
 export function openOverlays(): readonly Overlay[] {
   return open;
 }
@@ -51,7 +51,7 @@ export function openOverlay(options: OverlayOptions): Overlay {
     options,
     element,
     draw() {
-      // An answer may come after the user has closed what waited for it.
+      // An answer may come after the user has closed the layer that waited for it.
       if (element.isConnected) render(options.template(), element);
     },
     close() {

@@ -4,11 +4,11 @@ import { html, nothing, svg, type TemplateResult } from 'lit-html';
 import { type ActivityChannel, platformChannel } from '../../shared/shared.ts';
 
 export interface Brand {
-  /** Its glyph; undefined for an unknown platform. */
+  /** The brand's glyph; undefined for an unknown platform. */
   glyph?: string | TemplateResult;
   name: string;
   color: string;
-  /** What is published there. */
+  /** What is published there, such as a post. */
   noun: string;
 }
 
@@ -24,7 +24,7 @@ const BRANDS: Record<ActivityChannel, Brand> = {
   email: { glyph: LETTER, name: 'Email', color: '#a78bfa', noun: 'email' },
 };
 
-/** Names the family of platforms where the agents work that share one sign-in. */
+/** The family of platforms that share one sign-in. */
 export const META: Brand = { glyph: 'M', name: 'Meta', color: '#0668e1', noun: 'post' };
 
 /** The brand behind an agent's platform key. */
@@ -42,7 +42,9 @@ export function logo({ glyph, name, color }: Brand): TemplateResult | typeof not
   </svg>`;
 }
 
-/** The glyph on a small tile; `dot` is a `.dot` that sits on its corner. Tooltips are up to who shows it. */
+/**
+ * The glyph on a small tile; `dot` is a `.dot` on its corner. The caller adds a tooltip where it wants one.
+ */
 export function platformTile(platform: string | null | undefined, dot: unknown = nothing): TemplateResult {
   return html`<span class="platform-tile">${logo(platformBrand(platform))}${dot}</span>`;
 }

@@ -5,7 +5,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js';
 import { type DirectiveResult, directive } from 'lit-html/directive.js';
 
 export interface Region<Keys extends unknown[]> {
-  /** Stands in a template, and is drawn along with it. */
+  /** For use in a template: the region is drawn along with it. */
   (...keys: Keys): DirectiveResult;
   /** Draws again every place whose first keys are these; without keys, all of them. */
   draw(...keys: Partial<Keys>): void;
@@ -39,7 +39,7 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
     }
 
     draw() {
-      // `repeat` does not tell a region that was an item by itself when it takes it away.
+      // `repeat` does not tell a region that it was removed, when the region itself was the item.
       if (!this.part?.parentNode) places.delete(this);
       else if (this.keys) this.setValue(template(...this.keys));
     }
@@ -48,7 +48,7 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
   const place = directive(Place) as (...keys: Keys) => DirectiveResult;
   const draw = (...keys: Partial<Keys>) => {
     for (const one of [...places]) {
-      // Drawing one place may have taken away the next.
+      // Drawing one place may have removed the next.
       if (places.has(one) && keys.every((key, index) => one.keys?.[index] === key)) one.draw();
     }
   };

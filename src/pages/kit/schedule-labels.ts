@@ -30,7 +30,7 @@ const hourAndMinute = new Intl.DateTimeFormat(undefined, { ...wallClock, minute:
 /** "9 AM" is a time, "09" is not. */
 const namesHours = fullHour.resolvedOptions().hour12;
 
-/** Of a time written HH:MM. */
+/** A time written HH:MM, as the user's locale writes it. */
 export function timeLabel(clock: string): string {
   if (!clock) return '';
   const [hour, minute] = clock.split(':').map(Number);

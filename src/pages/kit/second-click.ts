@@ -5,14 +5,17 @@
 // between, the second one does not count either: nobody has seen yet what lies there.
 
 const SLOW_MS = 1000;
-/** So far the hand moves between the two clicks. */
+/** The hand may move this many pixels between the two clicks. */
 const SAME_SPOT = 5;
 const LAYERS = '.modal-overlay, .clear-overlay, .intro-overlay, .menu';
 const PRESSABLE = 'button, a, input, select, textarea, label, summary, [role="menuitem"], [tabindex]';
 
 interface Thing {
   element: Element | null;
-  /** An element may stay and mean something else: what it says, and in which row, step or dialog. */
+  /**
+   * What the element means: what it says, and in which row, step or dialog. The same element may come to mean
+   * something else.
+   */
   meaning: string;
 }
 

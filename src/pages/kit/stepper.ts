@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { icon } from './icon.ts';
 
 export interface Stepper {
-  /** The parts have ids that begin with it. */
+  /** Ids of the parts begin with it. */
   id: string;
   /** Accessible name. */
   label: string;
@@ -14,7 +14,7 @@ export interface Stepper {
   unit?: string;
   /** Shown while the number is higher. */
   warning?: { above: number; text: string };
-  /** Also with the number that it had, when a bound was reached. */
+  /** Also called when a bound was reached, with the number as it was. */
   change(value: number): void;
 }
 

@@ -5,7 +5,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 export interface Tab<Key extends string> {
   key: Key;
   label: string;
-  /** Before the label, such as a logo. */
+  /** Shown before the label, such as a logo. */
   mark?: unknown;
   /** A second line. */
   text?: string;
@@ -14,7 +14,7 @@ export interface Tab<Key extends string> {
   countId?: string;
 }
 
-/** A row that is wider than its place moves with any wheel. */
+/** A row that is wider than its place scrolls with any wheel. */
 const WHEEL = {
   passive: false,
   handleEvent(event: WheelEvent) {

@@ -1,17 +1,17 @@
-// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard. One that repeats what
-// the element shows comes only when that is cut off.
+// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard. A tooltip that repeats
+// the element's text comes only when that text is cut off.
 
 import { html, render } from 'lit-html';
 
 const DELAY = 450;
 
-/** Once for each page. */
+/** Call it once for each page. */
 export function startTips(): void {
   const tip = document.createElement('div');
   tip.className = 'tip';
   tip.role = 'tooltip';
   tip.popover = 'manual';
-  // The same words stand in the element's accessible name or text already.
+  // Hidden from screen readers: the element's accessible name or text says the same already.
   tip.ariaHidden = 'true';
   document.body.append(tip);
 

@@ -1,10 +1,12 @@
-// Short notices at the foot of the page that nobody has to answer. None covers another.
+// Short notices at the foot of the page that need no answer. None covers another.
 
 import { html, nothing, render } from 'lit-html';
 
 let stack: HTMLElement | undefined;
 
-/** A place of one's own among them. It is always there, so that screen readers notice a new text in it. */
+/**
+ * A place for one kind of notice. It is always in the page, so that screen readers notice a new text in it.
+ */
 export function toastPlace(look = ''): HTMLElement {
   if (!stack) {
     stack = document.createElement('div');

@@ -1,11 +1,11 @@
-// What the user has to know about their data, above every page until they have read it.
+// Warnings about the user's data, above every page until the user has read them.
 
 import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { Warning } from '../../shared/shared.ts';
 import { icon } from './icon.ts';
 
-/** Stands beside the page, which knows nothing of it and makes room. */
+/** Warnings have an element of their own beside the page, which makes room for them. */
 export function startWarnings(): void {
   const place = document.createElement('div');
   place.className = 'warnings';

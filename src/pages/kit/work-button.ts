@@ -12,7 +12,7 @@ export interface WorkButton {
   look?: string;
   id?: string;
   disabled?: boolean;
-  /** Such as why it is disabled. */
+  /** Tooltip, such as why the button is disabled. */
   tip?: string;
   run(): Promise<unknown>;
 }
@@ -45,7 +45,7 @@ class Working extends AsyncDirective {
     } finally {
       this.busy = false;
       if (this.isConnected) this.setValue(this.button());
-      // A button that is disabled loses the keyboard, which then has to begin at the top.
+      // A button that is disabled loses the keyboard focus, which would then begin at the top.
       if (hadFocus && document.activeElement === document.body) button.focus();
     }
   }

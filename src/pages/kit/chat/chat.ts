@@ -19,7 +19,7 @@ export interface ChatAnswer {
 export interface ChatOptions<Answer extends ChatAnswer> {
   /** Gets the whole conversation, which ends with what the user just wrote; throws a sentence for the user. */
   onSend(text: string, history: ChatTurn[]): Promise<Answer>;
-  /** After the reply stands there: the moment to add cards for what came with it. */
+  /** Called once the reply is shown: the moment to add cards for what came with it. */
   onAnswer?(answer: Answer): void;
   initialMessages?: ChatTurn[];
   placeholder?: string;
@@ -29,14 +29,14 @@ export interface ChatOptions<Answer extends ChatAnswer> {
 
 export interface ChatCard {
   draw(): void;
-  /** Puts it under what was said since. */
+  /** Moves the card below what was said since. */
   moveToEnd(): void;
 }
 
 export interface Chat {
-  /** Stands in a template. */
+  /** The chat, for use in a template. */
   view(): unknown;
-  /** As if the user had typed it; does not wait for an answer under way. */
+  /** Sends a text as if the user had typed it; does not wait for an answer under way. */
   sendUser(text: string): Promise<void>;
   pushAssistant(text: string): void;
   addCard(template: () => unknown): ChatCard;
@@ -44,7 +44,7 @@ export interface Chat {
   focus(): void;
 }
 
-/** From then on three dots are not enough. */
+/** After this time, three dots are not enough. */
 const SLOW_MS = 5000;
 
 interface Entry {
@@ -61,7 +61,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   let chips: string[] = [];
   let typed = '';
   let pending = 0;
-  /** Asks once more what got no answer. */
+  /** Asks again for the answer that failed. */
   let again: (() => void) | undefined;
   let isSlow = false;
   let lastKey = 0;

@@ -1,4 +1,4 @@
-// Something that was proposed in a chat, for the user to take or leave. It acts once.
+// A proposal in a chat, for the user to accept or not. It can be carried out once.
 
 import { html } from 'lit-html';
 import { confirmDialog } from '../modal.ts';
@@ -7,18 +7,21 @@ import type { Chat, ChatCard } from './chat.ts';
 export interface Proposal {
   title: string;
   rows: [label: unknown, value: unknown][];
-  /** Label of the button that takes it. */
+  /** Label of the button that accepts it. */
   apply: string;
-  /** In place of the buttons while it is carried out. */
+  /** Shown in place of the buttons while it is carried out. */
   waiting: string;
-  /** Throws a sentence for the user; answers what he should know although it worked. */
+  /** Throws a sentence for the user; answers what they should know although it worked. */
   run(): Promise<string | null | undefined>;
 }
 
-/** What came with the latest answer and waits for the user. What they talked on about was taken up again since. */
+/** Proposals of the latest answer that still wait for the user. Those of earlier answers no longer count. */
 const waitingIn = new WeakMap<Chat, { turns: number; proposals: Set<Proposal> }>();
 
-/** For the modal around a chat: whoever believes that a change is made already is told before it closes. */
+/**
+ * For the modal around a chat: a user may believe that a proposed change is made already, so they are asked
+ * before it closes.
+ */
 export const untilDecided = (chat: () => Chat) => ({
   guarded: () => (waitingIn.get(chat())?.proposals.size ?? 0) > 0,
   mayClose: () =>

@@ -1,4 +1,5 @@
-// One provider: a card that opens when it is chosen, and shows what it needs and how its test went.
+// The card of one provider: it opens when it is chosen, and shows what the provider needs and how its test
+// went.
 
 import { html, nothing } from 'lit-html';
 import { icon } from '../icon.ts';
@@ -16,7 +17,7 @@ export interface Card {
   choose(): void;
   /** After a change of the draft. */
   draw(): void;
-  /** Under the title, also while another one is chosen. */
+  /** Text under the title, also while another provider is chosen. */
   about: unknown;
   title?: string;
   tag?: string;
@@ -24,13 +25,13 @@ export interface Card {
   aboutKey?: unknown;
   /** What another endpoint is good for. */
   aboutEndpoint?: string;
-  /** In place of the box for the name of a local model. */
+  /** Shown in place of the box for the name of a local model. */
   localModels?: unknown;
-  /** Under the result of the test. */
+  /** Shown under the result of the test. */
   after?: unknown;
-  /** It stays verified when a later test fails. */
+  /** The provider stays verified when a later test fails. */
   keepsPass?: boolean;
-  /** The test has passed, with settings that are still the ones on screen. */
+  /** Called when the test has passed and the settings have not changed since. */
   passed?(): void;
 }
 
@@ -117,7 +118,7 @@ function keyOf({ title, keyStart }: Provider, draft: Draft, { change }: Editing)
   });
 }
 
-/** The sign stands there as a character too, which not every computer can draw. */
+/** Screen readers hear the sign as a character; not every computer can draw it, so an icon shows. */
 function result({ result }: Draft) {
   if (!result) return nothing;
   const [look, sign, drawn] = result.ok

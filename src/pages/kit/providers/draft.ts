@@ -6,17 +6,17 @@ import { type CatalogueModel, fromStored, type Provider, type ProviderSettings }
 export interface Draft {
   /** Replaced whole at every change, so that a passed test vouches for nothing that came after it. */
   settings: ProviderSettings;
-  /** Those that passed the last test. */
+  /** The settings that passed the last test. */
   passed?: ProviderSettings;
   hasStoredKey: boolean;
   isEndpointOpen: boolean;
-  /** Once there is something to choose from, or a choice. */
+  /** The list opens once there is something to choose from, or a choice. */
   isListOpen: boolean;
   models: CatalogueModel[];
   /** How the last reading of the models went. */
   fetched?: string;
   search: string;
-  /** The model is a text that was typed because no list could be read. */
+  /** The model's name was typed, because no list could be read. */
   isTyped: boolean;
   result?: { ok: boolean; text: string };
   isTested: boolean;
@@ -40,7 +40,7 @@ export function isVerified({ settings, passed }: Draft): boolean {
   return settings === passed;
 }
 
-/** With `keepsPass`, a test that fails takes back nothing that an earlier one has shown. */
+/** With `keepsPass`, a failed test does not undo an earlier one that passed. */
 export async function testConnection({ test }: Provider, draft: Draft, keepsPass = false): Promise<void> {
   const { settings } = draft;
   draft.result = undefined;

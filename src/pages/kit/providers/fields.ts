@@ -1,4 +1,4 @@
-// What single providers ask for besides a key and a model of their list.
+// Fields that only some providers need, besides a key and a model from their list.
 
 import { html, nothing } from 'lit-html';
 import { type ModelChoice, normalizeBaseUrl } from '../../../shared/shared.ts';
@@ -65,7 +65,7 @@ export function openCodexHint() {
 }
 
 export function offeredModels(models: ModelChoice[], { settings: { model } }: Draft, { change }: Editing) {
-  // One that was stored and is not offered any more stays chosen until another is.
+  // A stored model that is not offered any more stays chosen until the user takes another.
   const offered = models.some(({ id }) => id === model.id) ? models : [model, ...models];
   const choose = ({ target }: Event) =>
     change({ model: offered[(target as HTMLSelectElement).selectedIndex] });

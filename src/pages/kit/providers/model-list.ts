@@ -1,4 +1,4 @@
-// The models of a provider: searched, and one of them chosen. What no list names can be typed.
+// The models of a provider: the user searches them and chooses one. A model that no list names can be typed.
 
 import { html, nothing } from 'lit-html';
 import type { Draft } from './draft.ts';
@@ -14,7 +14,8 @@ export function modelList(provider: Provider, { hint }: Catalogue, draft: Draft,
   const searched = ({ target }: InputEvent) => {
     const text = (target as HTMLInputElement).value.trim();
     draft.search = text;
-    // Its models cannot be offered below, as a server of one's own gets them.
+    // Without a list, the typed name is the model. For a server of the user's own, the list below offers it
+    // instead.
     if (!provider.endpoint && models.length === 0 && text) {
       draft.isTyped = true;
       change({ model: { id: text, name: text } });

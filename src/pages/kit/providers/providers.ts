@@ -17,7 +17,7 @@ export interface ProviderSettings {
   apiKey: string;
   /** An address in place of the provider's own. */
   baseUrl: string;
-  /** Its id is empty while none is chosen. */
+  /** The model's id is empty while none is chosen. */
   model: ModelChoice;
 }
 
@@ -30,9 +30,12 @@ export interface Catalogue {
   ): Promise<IpcResult<{ models: CatalogueModel[] }, { models: CatalogueModel[] }>>;
 }
 
-/** What a card does; the facts about its provider are the same everywhere. */
+/** What a card can do; the facts about its provider are the same everywhere. */
 interface Actions {
-  /** Asked for and searched, offered as they are, or typed; none where the provider chooses. */
+  /**
+   * Where the models come from: asked for and searched, a fixed list, or typed; none where the provider
+   * chooses.
+   */
   models: Catalogue | ModelChoice[] | 'typed' | 'none';
   test(settings: ProviderSettings): Promise<IpcResult<{ joke: string }>>;
 }
@@ -44,7 +47,7 @@ export interface Provider extends Actions {
   keyStart: string | null;
   /** The provider's own address, when another can take its place. */
   endpoint?: string;
-  /** Chosen where models are offered, until another one is. */
+  /** The model that is chosen at first, where models are offered. */
   defaultModel?: string;
 }
 
@@ -88,19 +91,19 @@ export const PROVIDERS = Object.entries(AI_PROVIDERS).map(([name, facts]): Provi
   return { key, ...facts, endpoint: replaceableAddress(key), ...ACTIONS[key] };
 });
 
-/** A server of one's own may need no key. */
+/** A server of the user's own may need no key. */
 export function hasCredentials({ apiKey, baseUrl }: ProviderSettings): boolean {
   return Boolean(apiKey || baseUrl);
 }
 
-/** What the user has to do before it can be tried out; empty when that is all done. */
+/** What the user has to do before the provider can be tested; empty when nothing is missing. */
 export function nextNeed({ models, keyStart }: Provider, settings: ProviderSettings): string {
   if (models === 'none') return '';
   if (keyStart && !hasCredentials(settings)) return 'Enter the API key first';
   return settings.model.id ? '' : 'Choose a model first';
 }
 
-/** What was stored for a provider; nothing of another one's. */
+/** What was stored for this provider; nothing of another one's. */
 export function fromStored(
   { key, endpoint, models, defaultModel }: Provider,
   stored: DefaultAiSettings | null,
@@ -132,7 +135,7 @@ export function toStored(
 export function storedLabel(stored: DefaultAiSettings): string {
   const provider = providerOf(stored.aiProvider);
   const { name, keyStart, usualModel } = AI_PROVIDERS[provider];
-  // What needs no key is known by its own name.
+  // A provider that needs no key is known by its own name.
   if (!keyStart) return usualModel.shown;
   return `${chosenModel(provider, stored).name || usualModel.shown || 'model'} (${name})`;
 }
