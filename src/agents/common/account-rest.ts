@@ -1,4 +1,5 @@
-// Sites limit an account, not an agent: what one of its agents hears goes into the book of the account, and all look there.
+// Sites limit an account, not an agent. So when one agent hits a limit, it is noted for the account, and all
+// its agents rest.
 
 import { siteRestFor, type Work } from '../../engine/engine.ts';
 import { type RestingSite, SITE_RESTS } from '../../outreach/outreach.ts';
@@ -6,15 +7,17 @@ import { MINUTE, type Ms } from '../../shared/shared.ts';
 
 type Resting = Pick<Work, 'book' | 'ownAccount'>;
 
-/** Until when nobody of the account goes to the site; 0 when it wants no rest. */
+/** Until when the account's agents stay away from the site; 0 when the site asks for no rest. */
 export const siteRestsUntil = ({ book, ownAccount }: Resting, site: RestingSite): Ms =>
   book.restOf(site, ownAccount, ['limit'])?.until ?? 0;
 
-/** Why no page of the site is loaded now, as a line for the user; undefined when it wants no rest. */
+/**
+ * Why no page of the site is loaded now, as a line for the user; undefined when the site asks for no rest.
+ */
 export const whySiteRests = (work: Resting & Pick<Work, 'platform'>): string | undefined =>
   siteRestFor(work.book, 'run', work)?.sentence;
 
-/** The site has shown that it wants less of the account. Gives until when it rests. */
+/** The site has shown that it wants less of the account. Gives the end of the rest. */
 export const heedLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
   book.heedLimit({ site, account });
 

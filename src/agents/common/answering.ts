@@ -25,20 +25,20 @@ import { failsAgain } from './failed-pages.ts';
 import { addToMemory, rest, sayHeldBack } from './work.ts';
 
 const BETWEEN_MS = 30_000;
-/** The same trouble twice in a row is not the fault of a post. */
+/** Trouble twice in a row is not the fault of one post. */
 const MOST_TROUBLES = 2;
 
 export interface Answering {
   /** How many answers are wanted; the other targets stand in for those that cannot be answered. */
   most: number;
   say(msg: string, level?: LogLevel): void;
-  /** Whose post it is, and what led to it if that helps. */
+  /** The post's author, and what led to the post if that helps. */
   nameOf(target: Target): string;
-  /** The user may turn a post down while the model writes. */
+  /** Asked once the text is written: the user may turn the post down in the meantime. */
   isTurnedDown(target: Target): boolean;
-  /** It is not offered again today, because nothing can be written there, or its page does not load. */
+  /** The post is not offered again today: nothing can be written there, or its page does not load. */
   setAside(target: Target): void;
-  /** Asked before each further answer; absent: half a minute. */
+  /** How long to wait before each further answer; absent: half a minute. */
   betweenMs?(): number;
 }
 
@@ -47,10 +47,15 @@ type Answerer<Config, State extends AgentState> = Pick<
   'answers' | 'outlets' | 'loadState' | 'saveState'
 >;
 
-/** `unseen`: it left, and nobody saw it arrive. `unusable`: the model wrote nothing that may stand anywhere. */
+/**
+ * `unseen`: the answer was sent, but not seen on the site. `unusable`: the model wrote nothing that may be
+ * sent.
+ */
 type Outcome = 'written' | 'unseen' | 'passed' | 'unusable' | 'trouble' | 'over';
 
-/** Looks for further targets only while answers are wanted. Gives how many left the account, seen to arrive or not. */
+/**
+ * Takes further targets only while answers are wanted. Gives how many answers were sent, `unseen` ones too.
+ */
 export async function answerTargets<Config, State extends AgentState>(
   work: PageWork<Config>,
   module: Answerer<Config, State>,
@@ -132,7 +137,7 @@ async function answer<Config, State extends AgentState>(
     result = await bringOut(work, module, item);
   } catch (error) {
     if (!(error instanceof RateLimitError) && failsAgain(work, found.id, error)) setAside(found);
-    // The others may load.
+    // Other posts may still load.
     if ((error as Error | undefined)?.name !== 'TimeoutError') throw error;
     say(`No ${type} for ${who}: the page did not load in time.`, 'warn');
     return 'trouble';
@@ -165,7 +170,10 @@ async function answer<Config, State extends AgentState>(
 
 const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
 
-/** Empty when the model has nothing to say to it; undefined when it cannot be asked now. */
+/**
+ * The text is empty when the model has nothing to say to the post; undefined when the model cannot be asked
+ * now.
+ */
 async function write<Config, State extends AgentState>(
   work: PageWork<Config>,
   { answers }: Answerer<Config, State>,

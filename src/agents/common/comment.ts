@@ -1,4 +1,4 @@
-// One comment below a post of somebody else, as agents on Instagram and Facebook write it.
+// Writes a comment below somebody else's post, for the agents on Instagram and Facebook.
 
 import {
   buildClosing,
@@ -23,29 +23,29 @@ import type { Writing } from './work.ts';
 
 export interface CommentedPost {
   site: 'Instagram' | 'Facebook';
-  /** Whose post it is, as the site names people, and what led to it if that helps. */
+  /** The post's author, as the site names people, and what led to the post if that helps. */
   by: string;
   text: string;
   image?: { data?: string } | null;
-  /** Goes on after "Context: commenting". */
+  /** Completes the prompt's line "Context: commenting ...". */
   occasion: string;
-  /** What still passes. */
+  /** The limits that a comment must keep. */
   limits: StyleLimits & { maxChars: number };
-  /** What the model is asked to keep to, where more would still pass. */
+  /** The length that the model is asked for, where `limits` allow more. */
   askedChars?: number;
 }
 
 type CommentConfig = CommonConfig &
   Pick<InstagramConfig | FacebookConfig, 'replyTone' | 'agentGoal' | 'brandMentionMode' | 'mentionPhrase'>;
 
-/** An empty text when the model declines, or breaks the style rules twice. */
+/** Gives an empty text when the model declines, or breaks the style rules twice. */
 export function writeComment(work: Writing<CommentConfig>, post: CommentedPost): Promise<string> {
   const { config } = work;
   const { site, by, text, limits } = post;
   resetLlmStats(config);
-  // People call themselves whatever they like.
+  // The name is a stranger's text too: people call themselves whatever they like.
   const read = `${by}: "${text}"`;
-  // What talks to the model in a post does so in its picture, too.
+  // A post with instructions for the model may have them in its picture, too.
   const image = hasSecurityThreat(read) ? null : post.image;
   const question = `${site} post by somebody, after their name:\n${material(read)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [

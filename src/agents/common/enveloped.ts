@@ -17,9 +17,9 @@ export interface Enveloped {
   /** Empty when the model declines. */
   text: string;
   reason: string;
-  /** What is still wrong with the text; also that there is none. */
+  /** What is still wrong with the text, or that there is none. */
   violations: string[];
-  /** The model did not decline: there is no text because nobody can read what it gave, or no good one. */
+  /** The model did not decline, but its answer cannot be read or breaks the rules. */
   isUnusable: boolean;
 }
 

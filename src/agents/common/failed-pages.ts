@@ -1,12 +1,12 @@
-// A post whose page does not load is tried once more. After that it rests for the day: as long as it is the best one, no
-// other post would get its turn.
+// A post whose page does not load is tried once more, then left alone for the day. Else the best post would
+// keep all others waiting.
 
 import type { Work } from '../../engine/engine.ts';
 
-/** By the agent's file and the post. */
+/** Keys of the agent's state file and the post. */
 const failed = new Set<string>();
 
-/** Without a connection no page loads, and none is to blame for it. */
+/** Errors of a lost connection: no page loads then, so the post is not to blame. */
 const OFFLINE = /ERR_(INTERNET_DISCONNECTED|NETWORK_\w+|NAME_NOT_RESOLVED|PROXY_\w+)/;
 
 /** True when the page of the post has failed before. */

@@ -23,7 +23,9 @@ import type { CommonConfig, FeedConfig } from '../../shared/shared.ts';
 import { introduction } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
-/** For this occasion. A site can have `wishes` of its own, and there can be more to know. */
+/**
+ * The system prompt for a reply. `wishes` are the site's own rules, `facts` what else the model should know.
+ */
 export function replyInstructions(
   { persona, config, memoryFile }: Pick<Writing<FeedConfig>, 'persona' | 'config' | 'memoryFile'>,
   platform: 'twitter' | 'threads',
@@ -74,7 +76,7 @@ export function askForReply(
   return buildUserMessage(config, question.join('\n\n') + note, pictureOf(occasion));
 }
 
-/** What talks to the model in a post does so in its picture, too. */
+/** A post with instructions for the model may have them in its picture, too. */
 const pictureOf = ({ text, image }: Occasion) => (hasSecurityThreat(text) ? null : image);
 
 const isOnOwnPost = ({ ownedPostContext }: FeedConfig) => Boolean(ownedPostContext?.postText);

@@ -3,7 +3,7 @@
 import type { RunOptions } from '../../engine/engine.ts';
 import { type Agent, type FeedConfig, HOUR } from '../../shared/shared.ts';
 
-/** What belongs to this kind of agent and to this run, beside the settings that the user sees. */
+/** Settings that follow from the kind of agent and from this run, not from the user's form. */
 export function feedSettings(
   { platform, postFreqHrs }: Agent,
   { force = false }: RunOptions,

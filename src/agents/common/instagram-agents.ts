@@ -63,7 +63,7 @@ export function collectInstagramWatchlist(store: AgentFiles, account: string): W
   return [...kept.values()].sort(inOrder);
 }
 
-/** What the user pinned comes before everything that scores higher. */
+/** Profiles that the user pinned come first, whatever their score. */
 const inOrder = (a: WatchProfile, b: WatchProfile) =>
   Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
   (b.score ?? 0) - (a.score ?? 0) ||

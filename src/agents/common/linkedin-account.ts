@@ -1,4 +1,4 @@
-// What LinkedIn says to one agent concerns every agent of the account.
+// A limit that LinkedIn shows to one agent holds for all agents of the account.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type PageWork } from '../../engine/engine.ts';
@@ -9,7 +9,7 @@ import { waitForLogin } from './login.ts';
 
 export type LinkedInAccount = Pick<LinkedInSafety, 'load' | 'pause'>;
 
-/** When the site restricts the account or loses its patience meanwhile, messages and invitations wait as well. */
+/** Runs the task. If LinkedIn restricts or limits the account meanwhile, all agents of the account pause. */
 export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Promise<T>): Promise<T> {
   try {
     return await task();
@@ -20,7 +20,10 @@ export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Prom
   }
 }
 
-/** Why agents leave the site alone now, for the user. While only invitations rest, all else goes on. */
+/**
+ * Why agents stay away from LinkedIn now, as a line for the user. While only invitations rest, all else goes
+ * on.
+ */
 export function linkedInRest(account: Pick<LinkedInAccount, 'load'>): string | undefined {
   const { pausedReason, pausedClass, pausedUntil } = account.load();
   if (!pausedReason || pausedClass === 'volume') return undefined;
@@ -29,8 +32,8 @@ export function linkedInRest(account: Pick<LinkedInAccount, 'load'>): string | u
 }
 
 /**
- * For what sends something there, or looks for it: does nothing while the account rests, and hears what the site says of
- * the account right after it.
+ * Runs a task that sends or searches on LinkedIn: not while the account rests, and with a look right after it
+ * whether LinkedIn restricts the account.
  */
 export function onLinkedIn<T>(
   account: LinkedInAccount,
@@ -38,7 +41,7 @@ export function onLinkedIn<T>(
   task: () => Promise<T>,
 ): Promise<T> {
   const look = async () => {
-    // What a login page asks for is up to the user.
+    // A login page is no restriction: the user has to log in.
     const phrase = linkedin.isLoginPage(page) ? undefined : await linkedin.readRestriction(page);
     return phrase && new linkedin.RestrictionError(phrase);
   };
@@ -56,7 +59,7 @@ export function onLinkedIn<T>(
   });
 }
 
-/** Like `waitForLogin`. A check of the account that nobody passed in time restricts it. */
+/** Like `waitForLogin`, but a security check that the user did not pass in time counts as a restriction. */
 export async function waitForLinkedIn(work: PageWork): Promise<boolean> {
   const { page, config } = work;
   if (await waitForLogin(work, 'linkedin')) return true;
@@ -66,10 +69,13 @@ export async function waitForLinkedIn(work: PageWork): Promise<boolean> {
   return false;
 }
 
-/** A later one ends a graver one for nobody. */
+/** Kinds of pauses, the gravest last. A lighter one never replaces a graver one. */
 const CLASSES = ['volume', 'throttle', 'challenge'] as const;
 
-/** Each further pause is longer, and the site says the same to every run until it is over. */
+/**
+ * Pauses the account once for each restriction: every run sees the same one, and each further pause would be
+ * longer.
+ */
 function pauseOnce(account: LinkedInAccount, reason: string): void {
   quietly('LinkedIn limits', () => {
     const { pausedReason, pausedClass } = account.load();

@@ -8,12 +8,12 @@ import { rest, say } from './work.ts';
 const LOOK_MS = 5_000;
 const MOST_LOOKS = 36;
 
-/** The site led the page to its login. */
+/** True when the site has led the page to its login. */
 export function asksForLogin({ page }: Pick<PageWork, 'page'>, platform: LoginPlatform): boolean {
   return isLoginAddress(page.url(), platformLogins[platform].loggedOutPaths);
 }
 
-/** Whether the user is logged in. Sites lead strangers to their login page: there the user gets three minutes. */
+/** Whether the user is logged in. If the site shows its login page, the user gets three minutes to log in. */
 export async function waitForLogin(work: PageWork, platform: LoginPlatform): Promise<boolean> {
   const { config, emit } = work;
   const { name } = platformLogins[platform];

@@ -12,7 +12,7 @@ import {
 import { youngerThan } from './state-file.ts';
 
 const REPLIED_KEPT_MS = 30 * DAY;
-/** So long the author of an answered post is left alone. */
+/** How long the author of an answered post is left alone. */
 export const ANSWERED_PERSON_REST_MS = 7 * DAY;
 const QUOTED_LENGTH = 1000;
 
@@ -20,7 +20,10 @@ type Shared = Exclude<keyof XState & keyof ThreadsState, 'date' | 'securityThrea
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
 type FeedState = Required<Pick<XState, Shared>>;
 
-/** What agents on X and Threads remember alike; `today` is empty on another day than that of the file. */
+/**
+ * The part of the state that agents on X and Threads share; `today` is empty when the file is from another
+ * day.
+ */
 export function feedState(stored: Partial<FeedState>, today: Partial<FeedState>): FeedState {
   return {
     lastActionAt: today.lastActionAt ?? null,
@@ -37,13 +40,13 @@ export function feedState(stored: Partial<FeedState>, today: Partial<FeedState>)
 
 export interface MetTarget {
   id?: string;
-  /** As the site writes it. Nobody is named who was not answered. */
+  /** The author's name as the site writes it; absent when they were not answered. */
   author?: string;
 }
 
 /**
- * The post is not offered again, neither today, for which `engaged` stands, nor later; its author is left alone
- * for a while.
+ * Notes an answered post, so that it is not offered again today (`engaged`) or later, and its author is left
+ * alone for a while.
  */
 export function enterTarget(
   state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt' | 'repliedPostIds'>,
@@ -61,7 +64,7 @@ export function enterTarget(
   state.interactedUsersAt[handle] = at;
 }
 
-/** The site took no reply to them after all. */
+/** Forgets that a person was answered, because the site refused the reply. */
 export function forgetPerson(
   state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt'>,
   author: string,
@@ -70,7 +73,7 @@ export function forgetPerson(
   delete state.interactedUsersAt[author];
 }
 
-/** What the log tells of a reply. */
+/** A reply's entry in the activity log. */
 export function aboutReply({ content: reply, context }: PublishItem): Omit<StateLogEntry, 'at'> {
   const { author = '', tweetUrl, postUrl: repliedToUrl = tweetUrl, tweetText, postText = '' } = context;
   const targetText = (tweetText || postText).slice(0, QUOTED_LENGTH);

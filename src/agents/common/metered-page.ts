@@ -1,5 +1,5 @@
-// A page of X that keeps to what the account may still load. All its agents share one day's pages, and one rest after
-// the site has asked for it; nobody after this has to think of either.
+// A page of X that loads no more than the account may. All agents of the account share the day's pages, and
+// the rest that the site asks for. Code that uses the page need not think of either.
 
 import type { GoToOptions, Page, WaitForOptions } from 'puppeteer-core';
 import { ACCOUNT_RESTS } from '../../engine/engine.ts';
@@ -8,20 +8,22 @@ import { SendError } from '../../sites/sites.ts';
 import { pageWith } from './page-with.ts';
 
 export interface MeteredPage extends Page {
-  /** Takes a page for something that loads one without an address of its own. Throws when there is none. */
+  /** Counts a page that is loaded without `goto`, such as by a click. Throws when none is left. */
   relationshipCharge(): void;
 }
 
 export interface Meter {
   book: Pick<AccountBook, 'heedLimit' | 'restOf'>;
   account: string;
-  /** What the run may load; absent for work that rests with the account, and costs nothing. */
+  /**
+   * The pages that the run may load; absent where pages are not counted, and only the account's rest holds.
+   */
   budget?: PageBudget;
-  /** Asked each time. */
+  /** Asked before each page. */
   isAllowed?(): boolean;
 }
 
-/** Loads nothing that the account must not load, and throws a `SendError` instead. */
+/** Throws a `SendError` in place of loading a page that the account must not load. */
 export function meteredPage(
   page: Page,
   { book, account, budget, isAllowed = () => true }: Meter,

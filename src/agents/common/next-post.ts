@@ -1,4 +1,4 @@
-// The next post of an agent that writes on topics: what it is about, and what is entered once it is out.
+// Writes the next post of an agent that posts on topics, and notes the article it used.
 
 import type { PageWork, Subject } from '../../engine/engine.ts';
 import type { SubjectState, WebResearch } from '../../generation/generation.ts';
@@ -13,11 +13,11 @@ export interface NextPost {
   /** Empty when the model gave nothing usable. */
   text: string;
   subject: Subject;
-  /** The change of the user's software that it is about. */
+  /** The change of the user's software that the post is about. */
   commit?: string;
 }
 
-/** A change of the user's software that has no post yet comes first, else something fresh about the topic. */
+/** A change of the user's software that has no post yet comes first, else something new about the topic. */
 export async function writeNextPost(
   work: PageWork<RepositoryConfig> & { research: WebResearch },
   topic: string,
@@ -40,7 +40,7 @@ export async function writeNextPost(
   return { text, subject };
 }
 
-/** The article is not used again. */
+/** Notes the article, so that no other post uses it. */
 export function enterResearch(state: SubjectState, research: ResearchSource | undefined): void {
   const { recentResearchUrls = [], recentResearchTitles = [] } = state;
   if (research?.url) {

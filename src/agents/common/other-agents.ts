@@ -1,17 +1,17 @@
-// What agents know of each other: from the files in which the others remember.
+// Agents learn from each other's state files whom the others met.
 
 import type { Agent, AgentState, PlatformKey } from '../../shared/shared.ts';
 import { readState, type Store } from '../../store/store.ts';
 
 export type AgentFiles = Pick<Store, 'loadAgents' | 'getStateFile'>;
 
-/** More would only make runs slower. */
+/** More people would only make runs slower. */
 export const MOST_PEOPLE = 200;
 
-/** Those on one of these platforms. */
+/** The agents on one of these platforms. */
 export function agentsOn(store: AgentFiles, platforms: PlatformKey[], exceptId?: string): Agent[] {
   try {
-    // The agent of the time before there were several works on X and has no platform.
+    // The oldest agents have no platform: they were all on X.
     const isOneOf = ({ platform = 'twitter' }: Partial<Agent>) => platforms.includes(platform);
     return store.loadAgents().filter((agent) => isOneOf(agent) && agent.id !== exceptId);
   } catch {
@@ -19,7 +19,7 @@ export function agentsOn(store: AgentFiles, platforms: PlatformKey[], exceptId?:
   }
 }
 
-/** What each of them remembers, read afresh; whatever cannot be read is passed over. */
+/** What the agents remember, read from their files now; a file that cannot be read is skipped. */
 export function gatherMemories<State extends AgentState, Item>(
   store: AgentFiles,
   agents: Agent[],

@@ -1,4 +1,4 @@
-// How long agents on feeds wait between two things they do, and what keeps them from the next one.
+// How long agents on feeds wait between two actions, and what holds the next one back.
 
 import type { Work } from '../../engine/engine.ts';
 import type { DraftType, FeedConfig, Iso, Ms } from '../../shared/shared.ts';
@@ -23,8 +23,8 @@ export function postingPause(
 }
 
 /**
- * Why nothing would leave the account now, whatever it says; undefined when it would. Asked before anything is looked for
- * or written, since that costs pages and questions to the model.
+ * Why no text would be sent now, whatever it says; undefined when one would. Asked before a search or a
+ * draft, since those cost pages and questions to the model.
  */
 export function heldBack(
   { gate, ownAccount }: Pick<Work, 'gate' | 'ownAccount'>,
@@ -39,15 +39,18 @@ export function heldBack(
   }
 }
 
-/** How much is left of a pause that ends then. What lasts longer than it can was begun before the clock was set back. */
+/**
+ * What is left of a pause that ends at `until`. More than `longest` means that the clock was set back since,
+ * so the pause is over.
+ */
 export function leftUntil(until: Ms, longest: Ms): Ms {
   const left = until - Date.now();
   return left > 0 && left <= longest ? left : 0;
 }
 
-/** How much is left of a pause that began then. */
+/** What is left of a pause that began at `since`. */
 export function leftOf(ms: Ms, since: Iso | null | undefined): Ms {
   const gone = since ? Date.now() - Date.parse(since) : ms;
-  // A clock that was set back leaves times that have not come yet.
+  // A time in the future means that the clock was set back.
   return gone >= 0 && gone < ms ? ms - gone : 0;
 }

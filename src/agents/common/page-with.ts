@@ -1,4 +1,4 @@
-// A page of which a few things work in another way, for whoever must not have to think of that.
+// A page with a few of its methods replaced, for code that uses it like any other page.
 
 import type { Page } from 'puppeteer-core';
 

@@ -1,4 +1,4 @@
-// The model picks the post where a reply is of most use. Nobody else judges whether one fits.
+// The model picks the post where a reply is of most use. No other check decides whether a post fits.
 
 import {
   buildPickPrompt,
@@ -19,8 +19,9 @@ type PickingConfig = PickConfig & {
 };
 
 /**
- * Undefined when nothing fits. When the model fails, the post that was found first, unless posts are only taken
- * `afterReading`; `failure` tells what it said. The `standIns` are those of the others that are worth an answer too, the best first.
+ * `post` is undefined when nothing fits. When the model fails, it is the first one found, unless
+ * `afterReading` asks for posts that the model has read; `failure` holds the error. `standIns` are the other
+ * posts worth an answer, the best first.
  */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
@@ -87,7 +88,7 @@ function standInsOf<Post>(answer: string, candidates: Post[]): Post[] {
   return named.map((index) => candidates[Number(index)]).filter((post) => post !== undefined);
 }
 
-/** A model that wants to please finds relevance everywhere, so it has to quote it. */
+/** The model has to quote its proof: one that wants to please finds relevance everywhere. */
 function isProven(answer: string, reason: string, text: string): boolean {
   const { relevanceConfirmed, evidence } = readJsonObject(answer) ?? {};
   const quote = textIn(evidence);

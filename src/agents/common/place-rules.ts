@@ -1,4 +1,4 @@
-// What communities say about texts like those that agents write.
+// Finds rules of communities against texts written by a model.
 
 const MODEL = '(ai|a\\.i\\.|llms?|chat ?gpt|gpt)';
 const WRITTEN = '(generated|written|assisted|made|content|comments?|posts?|replies|answers|text|slop)';
@@ -8,5 +8,7 @@ const FORBIDS = [
   `\\b(do not|don['’]t|never) (use|post|paste)\\b[^.!?\\n]{0,20}\\b${MODEL}\\b`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
-/** "No AI-generated comments": whoever writes there all the same loses the account. */
+/**
+ * True for rules like "No AI-generated comments": an agent that writes there all the same loses the account.
+ */
 export const forbidsModels = (rules: string): boolean => FORBIDS.some((pattern) => pattern.test(rules));

@@ -1,4 +1,4 @@
-// The way out of a post on a topic, an article or a change of the user's software: the same on every site.
+// Publishes a post on a topic, an article or a change of the user's software, alike on every site.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import {
@@ -17,7 +17,7 @@ import { addToMemory, isDrafted, say } from './work.ts';
 
 const REMEMBERED_COMMITS = 200;
 
-/** What an agent remembers of such a post: the next one is about something else. */
+/** What an agent remembers of such a post, so that the next one is about something else. */
 export const postMemory: Required<
   Pick<Outlet<unknown, AgentState & SubjectState>, 'added' | 'enter' | 'takeBack'>
 > = {
@@ -35,7 +35,7 @@ export const postMemory: Required<
   },
 };
 
-/** What the log tells of it, beside the text itself. */
+/** The post's entry in the activity log, without its text. */
 export function aboutPost({
   context: { topic, commitSha, researchSource },
 }: Parameters<Outlet['entry']>[0]): Omit<StateLogEntry, 'at'> {
@@ -54,7 +54,7 @@ type Posting = PageWork<RepositoryConfig & { topics: string[] }> & { research: W
 type Turn = 'topicOffset' | 'engagementQueryOffset' | 'threadPostCount';
 
 /**
- * Writes a post on the topic whose turn it is, and brings it out. Says whether it stands on the profile now. Throws
+ * Writes a post on the topic whose turn it is, and publishes it. True when it is on the profile now. Throws
  * `RateLimitError` when the site wants the agent to rest.
  */
 export async function postInTurn<
@@ -65,9 +65,12 @@ export async function postInTurn<
   module: Publishing<Config, State>,
   options: Omit<Parameters<typeof writeNextPost>[2], 'state'> & {
     usualTopics: string[];
-    /** Where the state keeps it. A count of the day's posts moves on by itself. */
+    /**
+     * The field of the state that counts the turns. `threadPostCount` counts the day's posts, and moves on by
+     * itself.
+     */
     turn: Turn;
-    /** The text as it is to stand there; undefined when it cannot. */
+    /** The text as it will be published; undefined when it cannot be. */
     finish(written: NextPost): string | undefined;
   },
 ): Promise<boolean> {
@@ -80,7 +83,7 @@ export async function postInTurn<
   const text = finish(written);
   if (!text) return false;
   const result = await publish(work, module, written, text);
-  // One that may be out takes its place in the day all the same.
+  // A post that may be out uses up its topic's turn too.
   const isOver = result.ok || result.mayBeOut || result.reason === LEFT_TO_USER;
   if (isOver && name !== 'threadPostCount') {
     module.saveState(stateFile, { ...module.loadState(stateFile), [name]: (turn + 1) % topics.length });

@@ -1,23 +1,23 @@
-// Reads a list that grows while one scrolls, such as a search, until it shows something new or its pages are spent. What
-// an agent has dealt with stands on top of such lists for weeks.
+// Reads a list that grows while one scrolls, such as a search, until it shows something new or ends. The
+// posts on top are often the same for weeks.
 
 const MOST_FURTHER = 6;
-/** Pages are slow at times: a part that shows nothing more is the end only when the next one is the same. */
+/** Pages are slow at times, so one part without new rows is not yet the end of the list. */
 const MOST_STALE = 2;
 
 export interface ReadingOn<Row, New> {
   keyOf(row: Row): string;
-  /** What is new among rows, of which each is offered once. */
+  /** Picks what is new among the rows. Each row is offered once. */
   fresh(rows: Row[]): New[];
-  /** The next part. Rows that were shown before may be among them. */
+  /** Loads the next part, which may repeat rows that were shown before. */
   further(): Promise<Row[]>;
   /** Asked before each further part. */
   mayGoOn(): boolean;
-  /** How much that is new ends the reading; 1 unless given. */
+  /** How many new finds end the reading; 1 unless given. */
   enough?: number;
 }
 
-/** `rows` is the part that is loaded already. `isSpent`: the list was read on and shows nothing new. */
+/** `rows` are those already loaded. `isSpent`: the list was read on and shows nothing new. */
 export async function readOn<Row, New>(
   rows: Row[],
   { keyOf, fresh, further, mayGoOn, enough = 1 }: ReadingOn<Row, New>,

@@ -6,8 +6,8 @@ import { reddit } from '../../sites/sites.ts';
 export const STANDING_HOLDS_MS = 24 * 60 * 60_000;
 
 /**
- * What is known of the account today. One that was refused is looked at again whenever the user asks for a run, and one
- * whose page did not come at the next run.
+ * The result of today's check; undefined when a new one is due. A refused account is checked again when the
+ * user asks for a run, and one whose page did not load at the next run.
  */
 export function knownStanding(
   known: AccountCheck | null | undefined,

@@ -1,11 +1,11 @@
-// Texts that agents stay away from, whoever wrote them. The phrases are looked for anywhere, also inside
-// longer words: one post too few does no harm.
+// Topics that agents stay away from. The phrases are found inside longer words too: one post too few does no
+// harm.
 
 import { oneLine } from '../../generation/generation.ts';
 
 export { hasSecurityThreat } from '../../generation/generation.ts';
 
-/** What a message to a single person must not touch. */
+/** Topics that a message to a single person must not touch. */
 const PARTISAN = [
   'democrat',
   'republican',
@@ -21,7 +21,10 @@ const PARTISAN = [
   'war crime',
 ];
 
-/** What keeps agents away on Instagram and Facebook, where people write about magazines and liberal use of butter. */
+/**
+ * Topics to avoid on Instagram and Facebook. Shorter than the full list, since people there write about
+ * magazines and liberal use of butter.
+ */
 const DIVISIVE = [...PARTISAN, 'congress', 'nationalism', 'protest', 'riot', 'uprising', 'racist'];
 
 const SENSITIVE = [

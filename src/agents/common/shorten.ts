@@ -2,7 +2,7 @@ import { SENTENCE_END } from '../../generation/generation.ts';
 
 const SENTENCE = new RegExp(`.*?(?:${SENTENCE_END.source}|[。！？]+[」』）]*)`, 'gisu');
 
-/** As many whole sentences from its beginning as fit; empty when not even the first one does. */
+/** The whole sentences from the text's beginning that fit; empty when not even the first one does. */
 export function wholeSentences(
   text: string,
   limit: number,

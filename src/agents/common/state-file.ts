@@ -1,6 +1,5 @@
-// What an agent remembers from run to run. The user's decisions, approved drafts and trials are entered
-// into the same file while a run is under way, so nobody keeps a state over a pause: it is read, changed
-// and written in one go.
+// What an agent remembers from run to run. The user's decisions, approved drafts and trials change the same
+// file during a run. So no code keeps a state over a pause: it reads, changes and writes the file in one go.
 
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -13,7 +12,7 @@ export interface StateFile<State extends AgentState> {
   changeState(file: string, change: (state: State) => void): State;
 }
 
-/** `asOfToday` completes what the file holds, of which every part may be missing, and begins a new day. */
+/** `asOfToday` fills in what the stored state lacks, and begins a new day. */
 export function stateFile<State extends AgentState>(
   asOfToday: (stored: Partial<State>) => State,
 ): StateFile<State> {
@@ -44,13 +43,13 @@ export function stateFile<State extends AgentState>(
   };
 }
 
-/** What is something else than it ever is would end every run. Some records were lists once. */
+/** False for a value of the wrong type, which would end every run. Some records were lists once. */
 function isLike(value: unknown, usual: unknown): boolean {
   if (value === undefined || value === null || usual === undefined || usual === null) return true;
   return Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;
 }
 
-/** Of a list of things with their times those that are not older than `ms`. */
+/** Keeps the entries whose time is at most `ms` ago. */
 export function youngerThan(ms: Ms, times: Record<string, Iso> | null | undefined): Record<string, Iso> {
   const oldest = Date.now() - ms;
   return Object.fromEntries(Object.entries(times ?? {}).filter(([, at]) => Date.parse(at) >= oldest));

@@ -1,4 +1,4 @@
-// Writing as the user: who that is, the style rules, and what models put around their texts.
+// Writes texts as the user, within the style rules, and checks them before they go out.
 
 import { ownTexts } from '../../engine/engine.ts';
 import {
@@ -20,10 +20,10 @@ export function introduction({ name, bio }: ContextPersona): string {
 }
 
 /**
- * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` gives
- * the text in an answer. Limits that the user wrote into the tone replace the given ones. Whoever steered
- * the model through a post gets nothing out: the text names no address and no account but those that are `known`
- * and in the user's settings.
+ * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` takes the
+ * text out of an answer. Limits that the user wrote into the tone replace the given ones. The text may only
+ * name addresses and accounts from `known` and the user's settings, so a post that steers the model gains
+ * nothing.
  */
 export async function writeInStyle(
   work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book'>,
@@ -53,19 +53,19 @@ export async function writeInStyle(
   return check(rewritten).length === 0 ? rewritten : '';
 }
 
-/** What a text may name beside what stands in the user's settings. */
+/** What a text may name besides what is in the user's settings. */
 export interface Known {
-  /** The application itself puts it into the text. */
+  /** Parts that the application itself puts into the text. */
   added?: string[];
-  /** Who and what is answered. */
+  /** The post that is answered, with its author. */
   answered?: string;
   /** The text was asked for with hashtags. */
   hashtags?: boolean;
 }
 
 /**
- * Posts that may go out, of those that `write` gets out of the model's answer to the messages. When all break the rules,
- * the model is told so, and asked once more.
+ * The posts in the model's answer that may go out. When all break the rules, the model is told so and asked
+ * once more.
  */
 export async function writeUsable(
   work: Remembering,
@@ -91,8 +91,8 @@ export async function writeUsable(
 type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
 
 /**
- * What is wrong with an answer to these messages, for `styleRetryInstruction`; nothing when it may go out. What
- * `writeInStyle` keeps to, for writers whose answers have another form.
+ * What is wrong with an answer to these messages, for `styleRetryInstruction`; nothing when it may go out.
+ * These are the rules of `writeInStyle`, for writers whose answers have another form.
  */
 export function brokenRules(
   work: Talking & Remembering & { config: { replyTone: string } },
@@ -111,10 +111,10 @@ export function brokenRules(
 }
 
 type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
-/** Weeks of work; more would hold others up. */
+/** Enough for weeks; comparing with more would be slow. */
 const MOST_EARLIER = 200;
 
-/** What is wrong with a text that this agent wrote before, or that another one has sent, to whomever. */
+/** A violation when this agent wrote the same text before, or another agent sent it, to anybody. */
 export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
   const written = loadMemory(memoryFile)
     .entries.slice(-MOST_EARLIER)
@@ -124,7 +124,10 @@ export function saidBefore({ memoryFile, book }: Remembering, text: string): str
     : [];
 }
 
-/** The part of it that holds for every text: it tells nothing that only somebody else can want to be told. */
+/**
+ * The checks of `brokenRules` that hold for every text: no strangers' links or accounts, no instructions
+ * repeated, nothing garbled.
+ */
 export function strangeParts(
   work: Talking,
   messages: ChatMessage[],

@@ -1,5 +1,5 @@
-// What a post is about in a run: a change of the user's software that has no post yet, else a topic, with
-// something fresh about it from the web.
+// Chooses what a post is about: a change of the user's software that has no post yet, else a topic with
+// something new about it from the web.
 
 import type { PageWork } from '../../engine/engine.ts';
 import {
@@ -13,13 +13,16 @@ import {
 import { type FeedConfig, messageOf, type ResearchSource } from '../../shared/shared.ts';
 import { say } from './work.ts';
 
-/** Where the user's software is. */
+/** Where the code of the user's software is. */
 export type RepositoryConfig = Pick<
   FeedConfig,
   'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
 >;
 
-/** The oldest of the latest changes without a post. A repository that cannot be read leaves the topics. */
+/**
+ * The oldest recent change without a post; undefined when the repository cannot be read, so that a topic is
+ * used.
+ */
 export async function nextCommit(
   work: PageWork<RepositoryConfig>,
   { postedCommitShas = [] }: SubjectState,
@@ -36,7 +39,7 @@ export async function nextCommit(
   }
 }
 
-/** What goes on about a topic; undefined when nothing was found, or when the agent does not look. */
+/** News about a topic; undefined when nothing was found, or when web research is off. */
 export async function researchTopic(
   work: PageWork<unknown>,
   web: WebResearch,

@@ -6,7 +6,7 @@ import { textWeight } from '../../shared/shared.ts';
 const SHORTEST_SUBSTANCE = 15;
 const FEWEST_WORDS = 3;
 
-/** The words of a post that are none of hashtags, mentions, links and emoji. */
+/** The words of a post, without hashtags, mentions, links and emoji. */
 export function textSubstance(text: string): string {
   return text
     .replace(/#[\p{L}\p{M}\p{N}_]+|@[\p{L}\p{M}\p{N}_.]+|https?:\/\/\S+/gu, ' ')

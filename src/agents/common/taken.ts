@@ -1,11 +1,11 @@
-// Whom and what an agent leaves alone because somebody of its account answers there already.
+// Tells whether something else of the same account already answers a post or a person.
 
 import type { Outlet, Work } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 
 /**
- * `account` is who is logged in; empty where nobody can tell, which stands for every account of the site. What the draft
- * itself holds does not count.
+ * `account` is the one logged in; empty when unknown, which stands for every account of the site. What the
+ * draft itself holds does not count.
  */
 export function isTaken<Config>(
   { book, agentId, config }: Pick<Work<Config>, 'book' | 'agentId' | 'config'>,

@@ -8,7 +8,7 @@ const LABEL =
 
 const NUMBERED =
   /(?:^[#* \t]*|(?<=[.!?"”] ))(?:version|option|post|variant|tweet)\b\s*#?\s*\d+\b[^\n:]{0,30}[:*\n][:* \t]*/gim;
-/** Before the first number; a post that lists something has more to say before it. */
+/** The longest text before the first number. More is part of a post that contains a list. */
 const LONGEST_LEAD = 80;
 
 /** Ends the prompt for more than one version; empty for one. */
@@ -19,7 +19,7 @@ export function askForVersions(count: number): string {
 IMPORTANT: Write exactly ${count} distinct versions of the post. Each needs an angle, a hook and an opening of its own; the same thought in other words does not count. Put a line with exactly ${SEPARATOR} and nothing else between them. No numbers, no labels, and nothing but the ${count} posts.`;
 }
 
-/** At most `count` texts; a whole answer without separators is one, unless the model numbered several instead. */
+/** At most `count` texts. An answer without separators is one text, unless the model numbered several. */
 export function readVersions(answer: string, count: number): string[] {
   const numbered = answer.split(NUMBERED);
   const separated =
@@ -34,7 +34,10 @@ function withoutLabel(text: string): string {
   return text.trim().replace(LABEL, '').trim();
 }
 
-/** For a post on what stands elsewhere; `link` follows it, where the user wants readers to find that. */
+/**
+ * The prompt's rule on links, for a post about a web page. `link` is added after the text when readers should
+ * find that page.
+ */
 export function linkRule(link: string | undefined): string {
   return link
     ? 'The application puts a link to the source right behind your text. Its room is taken off your limit already: write no URL yourself.'

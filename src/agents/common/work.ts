@@ -1,4 +1,4 @@
-// What the functions of an agent hand on: the work at hand, and the model bound to this kind of agent.
+// What an agent's functions pass on: the current work, and the model set up for this kind of agent.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PageWork, Work } from '../../engine/engine.ts';
@@ -14,12 +14,12 @@ import { type CommonConfig, type LogLevel, withoutBrowserWords } from '../../sha
 export type Writing<Config> = Work<Config> & { chat: LlmChat };
 export type Browsing<Config> = PageWork<Config> & { chat: LlmChat };
 
-/** A line for the user, who reads along what the agent does and why. */
+/** Writes a line into the log, where the user follows what the agent does and why. */
 export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
   emit('log', { level, msg: withoutBrowserWords(msg) });
 }
 
-/** Nothing is done now: told to whoever reads along, and to whoever asks later what came of the run. */
+/** Tells why nothing is done now: in the log, and for a later question what came of the run. */
 export function sayHeldBack(
   work: Pick<Work, 'emit'>,
   reason: string,
@@ -30,7 +30,7 @@ export function sayHeldBack(
   tell(work, reason, level);
 }
 
-/** One page that hangs is no reason to give up the others: then `empty` stands for what it shows. */
+/** Gives `empty` for a page that does not load in time, so that the run goes on with the others. */
 export async function readIfItLoads<T>(
   work: Pick<Work, 'emit'>,
   read: () => Promise<T>,
@@ -45,11 +45,11 @@ export async function readIfItLoads<T>(
   }
 }
 
-/** The text waits on when the site refuses it, unlike one of a run: what it is about is not free for another one. */
+/** True for a text from the queue. When the site refuses it, it waits there, so its subject stays taken. */
 export const isDrafted = ({ gate: { way } }: Pick<Work, 'gate'>): boolean =>
   way === 'planned' || way === 'asked';
 
-/** What the agent wrote, so that its next texts say something else. */
+/** Remembers a text, so that the agent's next ones say something else. */
 export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewEntry): void {
   saveMemory(memoryFile, addEntry(loadMemory(memoryFile), text));
 }
