@@ -1,5 +1,6 @@
 // A password belongs to the mail servers of its provider. Whoever names another server enters it anew.
 
+import { createRequire } from 'node:module';
 import type { StoredEmailAccount } from '../store/store.ts';
 
 export const NEW_SERVER = 'Enter the password again: it was entered for another mail server.';
@@ -13,18 +14,15 @@ export function isKnownHost(
   return [stored.smtp_host, stored.imap_host].some((known) => known && registrableDomain(known) === domain);
 }
 
-/** What somebody registers: "example.com" of "smtp.example.com", "example.co.uk" of "mail.example.co.uk". */
+/**
+ * What somebody registers: "example.com" of "smtp.example.com", "example.co.uk" of "mail.example.co.uk", and
+ * "ada.duckdns.org" of "smtp.ada.duckdns.org", where firms rent out names below their own.
+ */
 export function registrableDomain(host: string | null | undefined): string {
   const name = (host ?? '').trim().toLowerCase().replace(/\.$/, '');
-  // An address of numbers has no owner but itself.
-  if (/^[\d.]+$|:/.test(name)) return name;
-  const labels = name.split('.');
-  const [second = '', country = ''] = labels.slice(-2);
-  const isShared = country.length === 2 && SHARED.has(second);
-  return labels.slice(isShared ? -3 : -2).join('.');
+  // Its long list of endings is loaded with the first question, not with the application.
+  const { getDomain } = load('tldts') as typeof import('tldts');
+  return getDomain(name, { allowPrivateDomains: true }) ?? name;
 }
 
-/** Below which many countries register domains. */
-const SHARED: ReadonlySet<string> = new Set(
-  'ac asso co com edu firm go gob gouv gov id info ltd me mil ne net nhs nom or org plc sch'.split(' '),
-);
+const load = createRequire(import.meta.url);

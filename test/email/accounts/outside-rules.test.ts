@@ -97,6 +97,7 @@ test.each([
   ['smtp.shop.example', 'shop.example'],
   ['SMTP.web.de.', 'web.de'],
   ['mail.shop.co.uk', 'shop.co.uk'],
+  ['smtp.ada.duckdns.org', 'ada.duckdns.org'],
   ['localhost', 'localhost'],
   ['10.0.0.1', '10.0.0.1'],
 ])('%s belongs to %s', (host, domain) => {
