@@ -15,7 +15,7 @@ export function agentRequests(
   automation: Automation,
   liveAgents: LiveAgents,
   session: SessionPause,
-  /** Whoever keeps something of agents is told when one is gone. */
+  /** Services that keep something for each agent: they are told when one is deleted. */
   keepers: { forgetAgent(agentId: string): void }[],
 ): Handlers {
   const { store } = host;
@@ -45,14 +45,14 @@ export function agentRequests(
         nextRunAt: null,
         automationSchedule: null,
         rateLimitedUntil: null,
-        // It has not searched in vain itself.
+        // The copy has not searched in vain itself.
         healthPausedAt: null,
         healthReason: null,
         zeroYieldStreak: 0,
         idleReason: undefined,
-        // Nor has anybody paused it: what the user approves of it would wait for good.
+        // Nobody has paused the copy. If it were paused, texts that the user approves would wait for good.
         pausedAt: null,
-        // During a rest the original is slowed down, and what it returns to belongs to that rest.
+        // While the original rests, it is slowed down: the copy gets its usual pace.
         postFreqHrs: original.preRateLimitFreqHrs || original.postFreqHrs,
         preRateLimitFreqHrs: undefined,
         preRateLimitFreqMinutes: undefined,
@@ -82,7 +82,7 @@ export function agentRequests(
         session.paused = true;
         return { ok: false, error: messageOf(error) };
       }
-      // Campaigns said that they wait for this.
+      // Campaigns showed that they wait for automation to resume: have them read again.
       host.emit('outreach-email-updated', {});
       return { ok: true };
     },

@@ -21,7 +21,9 @@ export type Automation = Pick<
 export function createLiveAgents(store: Store, automation: Automation) {
   const known = new Map<string, { version: string; state: LiveState }>();
 
-  /** As long as its file stays the same, and the day. */
+  /**
+   * What the pages see of an agent's day. Worked out again only when the state file or the day has changed.
+   */
   function stateOf(agent: Pick<Agent, 'id' | 'platform'>): LiveState {
     const version = `${todayKey()} ${agent.platform} ${fileStamp(store.getStateFile(agent.id, agent.platform))}`;
     const last = known.get(agent.id);
@@ -47,7 +49,10 @@ export function createLiveAgents(store: Store, automation: Automation) {
 
 export type LiveAgents = ReturnType<typeof createLiveAgents>;
 
-/** Cards show counts and the posts that are watched; whom and what the agent remembers is far more. */
+/**
+ * What agent cards show: counts and the posts that are watched. The people and texts that an agent remembers
+ * are far more, and stay here.
+ */
 function shownOf(state: AgentState): LiveState {
   const { ownedPosts, publishedPosts } = state as LiveState;
   const plain = Object.entries(state).filter(([, value]) => typeof value !== 'object');

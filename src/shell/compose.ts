@@ -1,5 +1,5 @@
-// Who gets what. Every service of the application is made here, before a page can ask for it; a new one
-// is a line that makes it and a line that registers its requests.
+// Makes every service of the application, before a page can ask for it, and gives each what it needs. A new
+// service is a line that makes it and a line that registers its requests.
 
 import { createAgents } from '../agents/agents.ts';
 import { createBacklog, createCalendar } from '../backlog/backlog.ts';
@@ -69,7 +69,7 @@ export async function compose(surroundings: Surroundings) {
     paused: surroundings.pauseAutomation || store.getFlag('protectionLost') === true,
   };
 
-  // Services speak to the window whenever they like, also before there is one.
+  // Services may speak to the window at any time, even before there is one.
   let pages: Pages | undefined;
   const emit: Host['emit'] = (event, payload) => {
     try {
@@ -304,7 +304,7 @@ export async function compose(surroundings: Surroundings) {
   return {
     host,
     warn,
-    /** Also after a new start. */
+    /** Pauses automation until the user resumes it, even across restarts. */
     pauseUntilResumed() {
       pause.paused = true;
       quietly('that automation waits', () => store.setFlag('protectionLost', true));

@@ -65,7 +65,10 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
   };
 }
 
-/** Links and titles of strangers' posts are in it, and a terminal obeys control characters. */
+/**
+ * Log lines contain links and titles of strangers' posts, and a terminal would obey control characters in
+ * them.
+ */
 function print(line: string): void {
   console.log(line.replace(/\p{Cc}+/gu, ' '));
 }

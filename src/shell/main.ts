@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { loadEnvFile } from './env-file.ts';
 
 const root = join(import.meta.dirname, '../..');
-// Its settings win over the environment, so whoever starts a second application apart from it names another.
+// The `.env` file wins over the environment, so a second application that runs beside the first needs a file
+// of its own.
 const trouble = loadEnvFile(process.env.TARVO_ENV_FILE ?? join(root, '.env'));
 
-// Only now: modules may read the environment when they load.
+// Imported only now, since modules may read the environment when they load.
 const { start } = await import('./start.ts');
 try {
   await start({

@@ -18,7 +18,7 @@ export interface PagesOptions {
   tellSends(): void;
   logHistory(): LogEntry[];
   updateStatus(): UpdateStatus;
-  /** With its page everything is gone that was open there. */
+  /** The window's page is being left, and everything that was open in it is gone. */
   onPageLeft(): void;
   /** The user has closed the window. */
   onClosed(wasQuit: boolean): void;
@@ -76,7 +76,10 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     return again();
   };
 
-  /** Looking into an agent, or giving up a change, does not end its work; nor does a crash meanwhile. */
+  /**
+   * Agents pause while the user edits them. They go on when the user leaves without saving, and after a
+   * crash.
+   */
   const endEditing = () => {
     const left = changeAgents(host.store, ({ pausedForEditing }) =>
       pausedForEditing ? { pausedForEditing: undefined } : undefined,
@@ -86,8 +89,8 @@ export function createPages(host: Host, options: PagesOptions): Pages {
 
   const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) => {
     endEditing();
-    // Read while the page loads.
-    liveAgents.all().catch(() => {}); // it is asked again
+    // The agents are read while the page loads.
+    liveAgents.all().catch(() => {}); // the page's greeting asks for them again
     return show('main', async () => {
       const shown = again;
       const agents = await liveAgents.all();
@@ -102,7 +105,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
       });
       automation.tellRuns();
       options.tellSends();
-      // The notice went with the page that was open when the session ended.
+      // The page that was open when the session ended showed this notice, and is gone.
       if (!user) host.emit('session-expired', undefined);
       if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());
       if (options.updateStatus().state !== 'idle') host.emit('update-status', options.updateStatus());
@@ -119,7 +122,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     if (agent?.schedulerOn) automation.holdForEditing(agent.id);
     const id = agent?.id ?? `agent-${Date.now()}`;
     return show('onboarding', () => {
-      // As it is stored now: the page may have saved it before it crashed.
+      // The agent is read as it is stored now: the page may have saved it before it crashed.
       const stored = findAgent(host.store, id);
       const init = stored
         ? ({ ...stored, isNew: false } as Agent & { isNew: false })
@@ -128,7 +131,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     });
   };
 
-  /** The page that asked ends with the answer, so nobody waits for the next one. */
+  /** Answers at once, without waiting for the next page: the page that asked is replaced by it. */
   const answered = (loading: Promise<void>) => {
     loading.catch((error: Error) =>
       host.sendLog({ level: 'error', msg: `The page could not be opened: ${error.message}` }),

@@ -1,5 +1,5 @@
-// Who answers which request. The window's pages and the management API ask here, and nobody's payload reaches a
-// service that does not hold what the request needs.
+// Knows which service answers which request. The window's pages and the management API ask here, and a
+// payload that lacks what the request needs never reaches a service.
 
 import {
   type AnswerOf,
@@ -30,7 +30,7 @@ export function createRegistry(): Registry {
   async function ask(channel: Channel, payload: unknown, caller: Caller): Promise<unknown> {
     const error = payloadFault(channel, payload);
     if (!error) return handlers.get(channel)?.(payload, caller);
-    // Plain data has no room for a refusal.
+    // Some requests answer with plain data, which has no place for an error.
     if (!(requests[channel].neutral as { error?: string } | null)?.error) throw new Error(error);
     return { ok: false, error };
   }

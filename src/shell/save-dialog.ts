@@ -1,4 +1,4 @@
-// Where a file shall be saved is asked in the page, and checked here, beside the disk.
+// Asks in the page where a file shall be saved, and checks the answer here, beside the disk.
 
 import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';

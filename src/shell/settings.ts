@@ -4,9 +4,9 @@ import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 export interface Desktop {
-  /** In the system's browser; false when none opens. */
+  /** Opens an address in the system's browser; false when none opens. */
   openAddress(url: string): Promise<boolean>;
-  /** In the system's file manager. */
+  /** Opens a folder in the system's file manager. */
   openFolder(path: string): unknown;
 }
 

@@ -1,4 +1,5 @@
-// What happens to running and waiting agents after the computer has slept: who missed a run waits for the user's answer.
+// What happens to agents after the computer has slept: an agent that missed a run waits for the user's
+// answer.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
@@ -11,15 +12,15 @@ export async function afterSleep(
 ): Promise<void> {
   automation.releaseRuns();
   const now = Date.now();
-  // Who rests because the site asked for it has missed nothing.
+  // An agent that rests because the site asked for it has missed nothing.
   const pastDue = host.store
     .loadAgents()
     .filter(
       ({ schedulerOn, nextRunAt, rateLimitedUntil }) =>
         schedulerOn && nextRunAt && nextRunAt <= now && (rateLimitedUntil ?? 0) <= now,
     );
-  // A recurring rule never runs late: its next time is inside its own hours. The others get their next time
-  // before anything is waited for, or the clock would offer them meanwhile.
+  // An agent with a recurring rule never runs late: its next time is inside its own hours. The others get
+  // their next time now, before anything is waited for: else the clock would start them meanwhile.
   const late = pastDue.filter((agent) => !agent.automationSchedule);
   automation.missedBySleep(late.map(({ id }) => id));
   try {

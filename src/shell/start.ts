@@ -34,7 +34,7 @@ export interface StartOptions {
   troubles: string[];
 }
 
-/** Resolves when the first page is open, or at once when the application runs already. */
+/** Resolves when the first page is open, or at once when the application is already running. */
 export async function start({ pagesDir, troubles, ...options }: StartOptions): Promise<void> {
   const userDataDir = userDataFolder(NAME);
   let app: Application | undefined;
@@ -45,7 +45,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   if (!lock) return console.log(`${NAME} is already running.`);
 
-  /** Nobody can be told before there are services. */
+  /** Tells the user, or keeps the text until there are services that can. */
   const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));
   let isProtectionLost = false;
   process.on('warning', (warning) => {
@@ -62,7 +62,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     if (reason) console.log(reason); // nobody sees the window
     return window;
   };
-  // Begins before there is anybody to answer its pages; they come last.
+  // The window begins to open before any service can answer its pages; the pages are loaded last.
   const spawned = nextProcess();
   let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
   firstWindow.catch(() => {});
@@ -79,7 +79,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 
-  // Loading the services keeps this thread busy, and the window's browser can start meanwhile.
+  // Loading the services keeps this thread busy. Wait until the window's browser has been started, so that it
+  // comes up meanwhile.
   await Promise.race([spawned, firstWindow.catch(() => {}), wait(LONGEST_SPAWN_MS)]);
   const [secrets, { compose }] = await Promise.all([
     openSecretBox({ service: NAME, account: 'data key' }),
@@ -106,7 +107,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   const { host, account, browser, email, engine, jobs, management, pages } = app;
 
-  // Whoever read what this program prints may be gone: then nobody reads it.
+  // The terminal that this program prints to may be closed: that must not end the program.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   // A fault in one service must not end what the others are doing.
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
@@ -123,7 +124,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   host.trackEvent('app_launched');
 
   const isSignedIn = await account.checkSession();
-  // What is due when the computer wakes would begin on a page that is about to be replaced.
+  // After a sleep the browser's page is replaced: jobs that are due wait for that.
   startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
   if (isSignedIn) await enter(app);
   else await pages.openSignIn();
@@ -134,17 +135,17 @@ function nextProcess(): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const onSpawn = () => {
     unsubscribe('child_process', onSpawn);
-    // It is told right before.
+    // The event comes right before the process is started.
     setImmediate(resolve);
   };
   subscribe('child_process', onSpawn);
   return promise;
 }
 
-/** What a valid session opens. */
+/** Opens the dashboard and starts the agents, once the session is valid. */
 async function enter({ host, warn, browser, engine, pages }: Application): Promise<void> {
-  // Before the page asks for the agents: it would show them as paused until their browser is up. A disk
-  // that is full must not end the application.
+  // Schedulers start before the page asks for the agents: it would show them as paused until their browser is
+  // up. A full disk must not end the application.
   let runLate = () => {};
   try {
     runLate = engine.startSchedulersAfterInit();

@@ -3,7 +3,7 @@
 import { Cron } from 'croner';
 import type { TimedJob } from '../engine/engine.ts';
 
-/** Each run waits until `isReady` resolves. Gives what ends them all. */
+/** Each run waits until `isReady` resolves. Gives a function that ends all jobs. */
 export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>): () => void {
   const timers = jobs.flatMap(({ name, at, firstAfter, run }) => {
     let running = false;

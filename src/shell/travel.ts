@@ -1,4 +1,5 @@
-// The user takes his computer to another time zone. His agents keep to the hours that he gave them, by the clock there.
+// When the user travels to another time zone, their agents keep the hours they were given, by the clock
+// there.
 
 import type { TimedJob } from '../engine/engine.ts';
 import { followTimeZone } from '../platform/platform.ts';
@@ -25,6 +26,6 @@ export function followTheUser(
   };
 }
 
-/** The others run at a steady pace, whatever the clock shows. */
+/** Whether an agent works by the clock. The others run at a steady pace, whatever the time. */
 const hasHours = ({ automationSchedule, postFreqHrs, dailyRunTime }: Agent) =>
   automationSchedule || (Number(postFreqHrs) === 24 && dailyRunTime);

@@ -1,5 +1,5 @@
-// New versions of the application. Nothing brings them yet, so the status stays as it starts; what is
-// here waits for running agents before it ends the application to install one.
+// New versions of the application. Nothing downloads them yet, so the status never changes. An installation
+// waits for running agents before it ends the application.
 
 import type { Handlers, UpdateStatus } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -7,7 +7,7 @@ import type { Host } from '../store/store.ts';
 const IDLE_CHECK = 15_000;
 
 export interface UpdatesOptions {
-  /** Version that is said to wait for its installation, to try the page with. */
+  /** A version that the page shows as ready to install, to try the page with. */
   fakeVersion?: string;
   isIdle(): boolean;
   /** Ends the application; what was downloaded installs then. */
@@ -39,7 +39,7 @@ export function createUpdates(
         if (status.state !== 'ready' && status.state !== 'waiting-idle')
           return { ok: false, reason: 'not-ready' };
         if (isIdle()) {
-          // After the answer, which the page still waits for.
+          // Quits only after the answer, for which the page still waits.
           setImmediate(quit);
           return { ok: true };
         }

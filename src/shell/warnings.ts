@@ -1,5 +1,5 @@
-// What the user has to know about their data, on whatever page is open, until they have read it. The log
-// alone is seen by those who look for it.
+// Warnings about the user's data. They show on whatever page is open until the user has read them, since few
+// people look into the log.
 
 import type { Handlers, Warning } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';

@@ -14,7 +14,7 @@ import { createUsage } from './usage.ts';
 export { findBackend } from './backend.ts';
 
 export interface AccountOptions {
-  /** Of the maker's backend. */
+  /** Address of the maker's backend. */
   apiBaseUrl: string;
   secrets: SecretBox;
   /** Opens the user's own browser; false when there is none. */
@@ -31,9 +31,9 @@ export interface Account {
   session: Session;
   /** At start-up: whether the stored session still holds. Without the backend its own expiry decides. */
   checkSession(): Promise<boolean>;
-  /** The window asks the user to sign in, and so nobody could watch or stop what agents do. */
+  /** While the window asks the user to sign in, nobody could watch or stop what agents do. */
   isSignedOut(): boolean;
-  /** For whoever hears from the backend that it no longer accepts the session. */
+  /** To be called when the backend no longer accepts the session. */
   sessionExpired(): void;
   trackEvent: Host['trackEvent'];
   handlers: Handlers;
@@ -59,7 +59,7 @@ export function createAccount(
     usage.forget();
   };
 
-  /** The page behind the answer opens in its own time; its failure must not end the program. */
+  /** Opens a page without waiting for it; a failure must not end the program. */
   const later = (step: () => Promise<void>) => {
     step().catch((error) => report(`The page could not be opened: ${messageOf(error)}`));
   };
@@ -87,7 +87,7 @@ export function createAccount(
     return true;
   };
 
-  /** Asks the backend for the signed-in user; `failed` stands in for a failure without words. */
+  /** Asks the backend for the signed-in user; `failed` is the error when a failure has no message. */
   const ask = async <T>(signedOut: string, failed: string, call: (token: string) => Promise<T>) => {
     const token = stored.token();
     if (!token) return { ok: false as const, error: signedOut };

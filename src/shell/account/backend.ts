@@ -10,7 +10,9 @@ export interface Backend {
   get: Session['apiGet'];
   /** Without a token the body proves who asks. Fails with "session_expired" when the backend refuses the session. */
   post<T = Record<string, unknown>>(path: string, body: unknown, token?: string): Promise<T>;
-  /** Whose session it is; null when the backend refuses it. Fails when it gives no verdict. */
+  /**
+   * The user whose session it is; null when the backend refuses it. Fails when the backend gives no verdict.
+   */
   validate(token: string): Promise<AccountUser | null>;
 }
 
@@ -36,7 +38,7 @@ export function createBackend(baseUrl: string, timeoutMs: number): Backend {
     async validate(token) {
       const { status, text } = await call('/auth/validate', undefined, { token });
       if (status === 401) return null;
-      // A proxy between here and there may forbid it all, with a page of its own.
+      // A proxy on the way may forbid the request, and answer with a page of its own.
       const { ok, user } = parsed(text) ?? {};
       if (ok === true) return user ?? userOf(token) ?? {};
       // A backend in trouble says nothing about the session.

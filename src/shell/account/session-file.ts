@@ -6,7 +6,7 @@ import { quietly } from '../../shared/shared.ts';
 import { writeWhole } from '../../store/store.ts';
 
 export function createSessionFile(file: string, secrets: SecretBox) {
-  /** Undefined until the file was read. */
+  /** The token; undefined until the file was read. */
   let known: string | null | undefined;
 
   const remove = () => quietly('end of a session on disk', () => rmSync(file, { force: true }));
@@ -16,7 +16,7 @@ export function createSessionFile(file: string, secrets: SecretBox) {
       if (known === undefined) known = read(file, secrets);
       return known;
     },
-    /** The token counts from now on, also when it cannot be written and this fails. */
+    /** Uses this token from now on, even when writing it to disk fails. */
     keep(token: string): void {
       known = token;
       if (secrets.available) writeWhole(file, secrets.seal(token));

@@ -13,7 +13,7 @@ export interface SignInWait {
   end(): void;
 }
 
-/** `finish` gets what the backend added, once; it tells whether the user is signed in now. */
+/** `finish` is called once with what the backend added, and tells whether the user is signed in now. */
 export async function waitForSignIn(
   finish: (answer: URLSearchParams) => Promise<boolean>,
 ): Promise<SignInWait> {
@@ -27,12 +27,12 @@ export async function waitForSignIn(
       if (query.get('state') !== state) return { status: 403 };
       outcome ??= finish(query);
       await outcome;
-      // Away from the address with the token, which would stay in the browser's history.
+      // Leads the browser away from the address with the token, which would stay in its history.
       return { status: 303, headers: { location: '/done' } };
     }
     if (path !== '/done' || !outcome) return { status: 404 };
     const signedIn = await outcome;
-    // A double click on the page before brings the browser here twice.
+    // The server stays for a moment: a double click on the page before brings the browser here twice.
     setTimeout(server.close, CLOSE_MS).unref();
     return outcomePage(signedIn);
   });

@@ -1,6 +1,9 @@
 import type { AccountUser } from '../../store/store.ts';
 
-/** Whom a session token names; null when it has run out or has another form. Only the backend can check who made it. */
+/**
+ * The user whom a session token names; null when it has expired or has another form. Only the backend can
+ * check who made it.
+ */
 export function userOf(token: string): AccountUser | null {
   const parts = token.split('.');
   if (parts.length !== 3) return null;

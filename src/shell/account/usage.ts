@@ -16,14 +16,14 @@ interface UsageEvent {
 
 const UPLOAD_DELAY = 1_000;
 const BATCH = 50;
-/** The oldest go when the backend stays away for very long. */
+/** The oldest events are dropped when the backend cannot be reached for very long. */
 const LONGEST_QUEUE = 2_000;
 
 export function createUsage(
   file: string,
   { token, backend }: { token: () => string | null; backend: Pick<Backend, 'post'> },
 ): { track: Host['trackEvent']; forget(): void } {
-  /** An upload is to come; it waits for the one under way. */
+  /** An upload is planned; it begins once the one under way has ended. */
   let planned = false;
   let last = Promise.resolve();
 
@@ -33,7 +33,7 @@ export function createUsage(
   };
   const save = (events: UsageEvent[]) => writeJson(file, events, { compact: true });
 
-  /** What a batch leaves behind when it fails goes with the next event. */
+  /** Events of a batch that failed are sent again after the next event. */
   const upload = async () => {
     planned = false;
     try {
@@ -66,7 +66,7 @@ export function createUsage(
         }, UPLOAD_DELAY).unref();
       });
     },
-    /** No event is sent under another account. */
+    /** Drops events that were not sent yet, so that none is sent under another account. */
     forget() {
       quietly('usage', () => queue().length > 0 && save([]));
     },
@@ -76,7 +76,7 @@ export function createUsage(
 const PERSONAL =
   /email|recipient|subject|body|content|password|secret|credential|domain|hostname|url|filename|query|goal|description|message|text/i;
 
-/** Undefined for what lies too deep. */
+/** Shortens values and leaves out personal ones; undefined for what is nested too deep. */
 function cleaned(value: unknown, depth = 1): unknown {
   if (typeof value === 'string') return value.slice(0, 160);
   if (typeof value === 'boolean') return value;
