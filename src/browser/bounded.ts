@@ -1,4 +1,4 @@
-// Waiting for a browser. Calls to a wedged page may never be answered: this bounds them.
+// Limits how long we wait for a browser: a page that hangs may never answer.
 
 export class CdpTimeoutError extends Error {
   constructor(label: string, ms: number) {
@@ -8,8 +8,8 @@ export class CdpTimeoutError extends Error {
 }
 
 /**
- * The operation's result, or a `CdpTimeoutError` when it takes longer than `ms`. The operation itself
- * goes on, and what becomes of it then is nobody's concern.
+ * The operation's result, or a `CdpTimeoutError` when it takes longer than `ms`. The operation itself goes on
+ * then, and its outcome is ignored.
  */
 export function withCdpTimeout<T>(
   operation: () => Promise<T>,

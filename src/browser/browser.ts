@@ -53,7 +53,7 @@ export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
 
   /** Makes the agent view the one that the window shows where its page has room for it. */
   showAgentView(): void;
-  /** The same for the page of links that the user opens, which it gives. */
+  /** Shows the page for links that the user opens, in the same way, and gives it. */
   showUserView(): Promise<Page>;
   /** Takes the view off the window; its page goes on working. */
   hide(): void;

@@ -24,9 +24,9 @@ export interface DisplayOptions {
   onAddress(url: string): void;
   /** The user writes something into the displayed page. */
   onWriting(which: Shown): void;
-  /** The user wants something there that only the browser's own window can show. */
+  /** The user wants something of the page that only the browser's own window can show. */
   onMissing(which: Shown, what: Missing): void;
-  /** The displayed page shows something new, of which no picture comes. */
+  /** The displayed page has changed, but no picture of the change arrives. */
   onStill(which: Shown): void;
 }
 
@@ -38,9 +38,9 @@ export interface Display {
   place(view: View): Promise<void>;
   /** A view shows another address, or is another view. */
   navigated(which: Shown, url: string): void;
-  /** It is the displayed one, and the window has room for it now. */
+  /** Whether this view is the displayed one, and the window has room for it now. */
   isOnScreen(which: Shown): boolean;
-  /** While a task waits for its turn, nothing of what others do is shown. */
+  /** Hides the view while a task waits for its turn, or the user would take the work of others for it. */
   holdBack(on: boolean): void;
   /** A sentence below the view while it is shown. */
   setHint(which: Shown, hint: string): void;
@@ -55,11 +55,11 @@ const BUSY = 'An agent works here now: you can only scroll.';
 
 export function createDisplay({ window, views, onAddress, ...options }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
-  /** Where each view is; empty until it has been anywhere. */
+  /** The address that each view shows; empty until it has been anywhere. */
   const addresses: Partial<Record<Shown, string>> = {};
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
-  /** Where the last picture stands in place of a view. */
+  /** The area in which a view's last picture stands in its place. */
   let resting: BrowserBounds | null = null;
   let heldBack = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
@@ -78,7 +78,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
         onMissing: (what) => options.onMissing(displayed, what),
         onStill: () => options.onStill(displayed),
       });
-      // What a page asked for while it was leaving would cover the next one, which may know of no view.
+      // A page that is being left may still have asked for the view, which would cover the next page.
       open.onPageLeft(() => self.setBounds(null).catch(() => {})); // the window has gone
       screens.set(open, made);
       made.catch(() => screens.delete(open));
@@ -108,8 +108,8 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
         else if (!bounds || heldBack) await ready?.hide();
         return;
       }
-      // One that has crashed says so where it stands. The browser may have to start first, and says itself
-      // when it cannot.
+      // A crashed view is placed too: it says there that it has crashed. The browser may have to start first,
+      // and reports by itself when it cannot.
       const view = views[displayed].current() ?? (await views[displayed].get().catch(() => null));
       if (view) await self.place(view);
     },

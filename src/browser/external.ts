@@ -43,7 +43,7 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   const browser = async (): Promise<Browser> => {
     connection ??= startAndConnect();
     const attempt = connection;
-    // Whoever waited for the same one may have made the next already.
+    // Another caller that waited for the same attempt may have begun the next one already.
     const giveUp = () => {
       if (connection === attempt) connection = null;
     };
@@ -96,7 +96,7 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
       return page;
     },
     forgetConnection,
-    /** It is the user's own: it goes on. */
+    /** This Chrome is the user's own: it keeps running. */
     shutDown: forgetConnection,
 
     async withAnyPage(look) {
@@ -120,7 +120,9 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   };
 }
 
-/** As a plain process: the automation client's own launcher would add switches that announce it. */
+/**
+ * Starts Chrome as a plain process: the automation client's own launcher would add switches that announce it.
+ */
 function startChrome(profileDir: string, port: number): void {
   let program: string;
   try {
@@ -136,6 +138,6 @@ function startChrome(profileDir: string, port: number): void {
     ...rootSwitches(),
   ];
   spawn(program, switches, { stdio: 'ignore', detached: true })
-    .on('error', () => {}) // seen by nobody answering on the port
+    .on('error', () => {}) // noticed when nothing answers on the port
     .unref();
 }

@@ -14,7 +14,7 @@ import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
 import type { BrowserPages, LoginPages, LoginRoom } from './pages.ts';
 import { createRepair, provePainting } from './painting.ts';
 
-/** As long as a run may take: whoever forgets to say that the work is over costs no more than this. */
+/** As long as a run may take. Then the page counts as free, even if nobody said that the work is over. */
 const WORK_MS = 15 * 60_000;
 
 const ONLY_THERE = {
@@ -39,7 +39,7 @@ export function createInAppPages(
 ): InAppPages {
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
-  /** One that the user gave up for another goes on being waited for. */
+  /** Logins that are waited for, including one that the user gave up for another. */
   const openLogins = new Set<LoginRoom>();
 
   const isAtWork = (which: Shown) => which === 'agent' && working !== undefined;
@@ -71,7 +71,7 @@ export function createInAppPages(
       async onOpened(opened) {
         await opened.paint(which === 'agent' && working !== undefined);
         display.navigated(which, opened.page.url());
-        // The window's page may just be changing: it asks for the view again when it is there.
+        // The window's page may just be changing: the next one asks for the view when it is there.
         await display.place(opened).catch(() => {});
       },
       // The user may have closed the browser's own window with the view in it.
@@ -79,15 +79,15 @@ export function createInAppPages(
         if (!display.isOnScreen(which)) return;
         const reload = async () => {
           const { page } = await kept.get();
-          // An agent at work there knows itself where to go on.
+          // An agent at work there decides by itself where to go on.
           if (!isAtWork(which) && /^https?:/.test(url)) await page.goto(url);
         };
-        reload().catch(() => {}); // whoever uses the view next starts it again
+        reload().catch(() => {}); // the next use of the view starts it again
       },
     });
     return kept;
   };
-  /** Signing in through another account happens in a window of its own. */
+  /** Signing in through another account needs a window of its own, so pages may open one during a login. */
   const popups = (): Popups => (openLogins.size > 0 ? 'allow' : 'here');
   const agentView = keep('agent', () => ({ popups: popups() }));
   const userView = keep('user', () => ({ popups: 'here' }));
@@ -127,13 +127,15 @@ export function createInAppPages(
       ?.paint(false)
       .catch(() => {}); // the view has gone
   };
-  /** At first: a question that still waits for the user would hold up everything else on the page. */
+  /**
+   * To be called first: a question that still waits for the user would block the page, and is dismissed here.
+   */
   const beginWork = () => {
     clearTimeout(working);
     working = setTimeout(restAgentPage, WORK_MS).unref();
     display.setBusy(true);
   };
-  /** The page as it is, for whoever only looks at it. */
+  /** The page as it is, for callers that only look at it. */
   const findAgentPage = async () => {
     await browser.start();
     try {
@@ -142,9 +144,9 @@ export function createInAppPages(
       throw new Error('In-app browser view not found.', { cause });
     }
   };
-  /** Focus and layout are lost with a connection. */
+  /** Restores focus and layout, which are lost with a connection. */
   const getReady = async () => {
-    // Whoever works here now is not the user: a login that is still waited for was given up.
+    // An agent works here now: the user must have given up a login that is still waited for.
     if (openLogins.size > 0) {
       openLogins.clear();
       loginsChanged();

@@ -23,7 +23,7 @@ const WAIT_MS = 15 * 60_000;
 const NOT_SEEN = 'Could not auto-detect login. If you ARE logged in, click "I’m logged in — verify" below.';
 const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 
-/** The person holds the shared view, and runs wait. Made by the run queue. */
+/** The user's turn on the shared view, during which runs wait. Made by the run queue. */
 export interface UserBrowserSession {
   /** Settles when the turn has come, and when the session ended or was refused before that. */
   ready: Promise<void>;
@@ -35,11 +35,11 @@ export interface UserBrowserSession {
 
 export interface UserSessions {
   beginUserBrowserSession(options: { agentId?: string; label?: string }): UserBrowserSession;
-  /** Ends the session held now; with `only`, nothing but that one. Answers whether it ended one. */
+  /** Ends the present session; with `only`, just when it is that one. Tells whether a session was ended. */
   endUserBrowserSession(reason: string, only?: UserBrowserSession): boolean;
 }
 
-/** For a time without a run queue: the turn comes at once. */
+/** Sessions for when there is no run queue: the turn comes at once. */
 export function createOpenSessions(): UserSessions {
   let held: UserBrowserSession | null = null;
   const end: UserSessions['endUserBrowserSession'] = (_reason, only) => {
@@ -87,7 +87,8 @@ export function createInteractiveLogin(
         await load(await room.page(), loginPage);
         const loggedIn = await waitForLogin(async () => {
           const page = await room.page();
-          // After sleep or a crash the view is a new, empty one. Once the session is over it is an agent's.
+          // After sleep or a crash the view is new and empty: load the login page again. After the session
+          // the view belongs to an agent and is left alone.
           if (!session.done && !/^https?:/.test(page.url())) await load(page, loginPage);
           return logins.isLoggedIn(platform, page);
         });

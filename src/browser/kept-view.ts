@@ -7,7 +7,9 @@ import { isAlive } from './painting.ts';
 export interface KeptView {
   /** Waits while the view is being opened or replaced. */
   get(): Promise<View>;
-  /** The same for whoever is about to load a page: a view whose scripts no longer answer is replaced first. */
+  /**
+   * Like `get`, for callers about to load a page: a view whose scripts no longer answer is replaced first.
+   */
   getAlive(): Promise<View>;
   /** The view as long as it is open. */
   current(): View | null;
@@ -16,7 +18,7 @@ export interface KeptView {
 }
 
 export interface KeptViewOptions {
-  /** Asked for each time the view is opened. */
+  /** Called each time the view is opened. */
   view(): Omit<ViewOptions, 'lasting' | 'onLost'>;
   onOpened(view: View): Promise<void>;
   /** The tab is gone though nobody here closed it; `url` is what it showed. */

@@ -9,14 +9,14 @@ import type { InAppPages } from './in-app.ts';
 import { followAnswer } from './navigation.ts';
 
 const LOAD_MS = 20_000;
-/** What the site answered may become known after the load has failed. */
+/** The site's answer may become known only after the load has failed. */
 const ANSWER_MS = 500;
 
 export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'showUserView'>): Handlers {
   return {
     async 'open-in-app-browser'({ url }) {
       if (!url) return { ok: false, error: 'No URL' };
-      // Addresses come from web pages, and others than these lead into this computer.
+      // The address comes from a web page. Any other kind could lead into this computer.
       if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'This link does not lead to a web page.' };
       try {
         const page = await showUserView();
@@ -37,7 +37,9 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
   };
 }
 
-/** Loads it. A page that is slow, or is not there, is shown as it is. */
+/**
+ * Loads the link and tells whether it leads to a file. A page that is slow, or is missing, is shown as it is.
+ */
 async function leadsToFile(page: Page, url: string): Promise<boolean> {
   const answer = followAnswer(page);
   try {

@@ -1,4 +1,4 @@
-// Whether the user is logged in on a platform, and the memory of it on every agent that works there.
+// Finds out whether the user is logged in on a platform, and notes it on every agent that works there.
 
 import type { Page } from 'puppeteer-core';
 import type { Agent, PlatformKey } from '../shared/shared.ts';
@@ -10,7 +10,7 @@ export type LoginPlatform = 'twitter' | 'instagram' | 'facebook' | 'linkedin' | 
 
 export interface PlatformLogin {
   name: string;
-  /** Each with its subdomains. */
+  /** The platform's domains; their subdomains count too. */
   hosts: string[];
   loginPage: string;
   /** The cookie that only a logged-in browser has. */
@@ -21,18 +21,18 @@ export interface PlatformLogin {
   loggedOutPaths: string[];
   /** Whether a page of the platform looks as only a logged-in user sees it. */
   isLoggedInPage(page: Page): Promise<boolean>;
-  /** Whose page this is, where it tells. It is only looked at. */
+  /** The account whose page this is, where the page tells. The page is only looked at. */
   readAccount?(page: Page): Promise<SiteAccount | undefined>;
-  /** The same from the page of the platform that does tell, which is loaded. */
+  /** Like `readAccount`, but loads the page of the platform that does tell. */
   findAccount?(page: Page): Promise<SiteAccount | undefined>;
   /** Whether the agent's settings mean this account, where the site writes names in several ways. */
   isAccount?(account: SiteAccount, own: string): boolean;
 }
 
 export interface SiteAccount {
-  /** As the site writes it, with nothing before it. */
+  /** The name as the site writes it, with nothing before it. */
   name: string;
-  /** What stays when the name changes, where the page tells. */
+  /** An id that stays when the name changes, where the page tells it. */
   id?: string;
 }
 
@@ -55,7 +55,7 @@ export function loginPlatform(key: PlatformKey | undefined): LoginPlatform | und
 }
 
 export interface Logins {
-  /** By the session cookie, which every page can ask for; else by what the page shows. */
+  /** Judges by the session cookie, which every page can ask for; else by what the page shows. */
   isLoggedIn(platform: LoginPlatform, page: Page): Promise<boolean>;
   /** Whether the user is logged in where this agent works; kept on every agent of that platform. */
   checkAgentLoginOnPage(
@@ -114,7 +114,7 @@ interface Cookie {
 export const hasSessionCookie = (login: PlatformLogin, cookies: Cookie[]): boolean =>
   sessionOf(login, cookies) !== '';
 
-/** Another text for each login, and for each name that it writes under; empty without a login. */
+/** A text that differs for each login, and for each name that a login writes under; empty without a login. */
 export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cookies: Cookie[]): string {
   const { hostname } = new URL(loginPage);
   // A cookie that only the platform's earlier domain gets is no login any more.
@@ -127,7 +127,10 @@ export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cook
   return session ? `${session} ${read(nameCookie) ?? ''}` : '';
 }
 
-/** Whether one of these names stands in the path. People, groups and tags can be called the same, or begin alike. */
+/**
+ * Whether one of `loggedOutPaths` stands in the address. People, groups and tags can be called the same, or
+ * begin alike.
+ */
 export function isLoginAddress(address: string, loggedOutPaths: string[]): boolean {
   const path = URL.parse(address)?.pathname ?? '';
   const places = loggedOutPaths.join('|');

@@ -7,7 +7,7 @@ import type { Host } from '../store/store.ts';
 
 export const EXTERNAL_PROFILE = 'browser-profile';
 
-/** A failure is left for the next start. Visits no site. */
+/** Copies the logins without visiting any site. After a failure the next start tries again. */
 export async function migrateLogins(
   { store }: Host,
   browser: BackgroundBrowser,

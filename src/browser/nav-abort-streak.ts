@@ -5,7 +5,7 @@ import { isNavigationAbort } from './navigation.ts';
 interface StreakOptions {
   recycle(reason: 'nav-aborted'): Promise<unknown>;
   log(level: 'warn' | 'error', msg: string): void;
-  /** Runs in a row that must end in an aborted load. */
+  /** How many runs in a row must end in an aborted load before the view is rebuilt. */
   threshold?: number;
 }
 

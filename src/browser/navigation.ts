@@ -1,5 +1,5 @@
-// Loading a page for an agent: bounded, forgiving when the browser gives a load up that arrived all
-// the same or can be repeated, strict about rate limits.
+// Loads a page for an agent, in limited time. When the browser gives up a load, the page may have arrived all
+// the same, or is loaded again. A rate limit is never tried again.
 
 import type { GoToOptions, HTTPResponse, Page } from 'puppeteer-core';
 import { pause, withCdpTimeout } from './bounded.ts';
@@ -60,9 +60,9 @@ export class NoPageError extends Error {
 }
 
 export interface SafeGotoOptions extends GoToOptions {
-  /** Learns that the browser did not answer in time. */
+  /** Called when the browser did not answer in time. */
   onStall?: (label: string) => void;
-  /** Learns that a load which the browser gave up succeeded after all. */
+  /** Called when a load that the browser gave up succeeded after all. */
   onAbortRecovery?: (recovery: {
     url: string;
     mode: 'arrived' | 'retried' | 'arrived-after-retry';
@@ -103,7 +103,7 @@ export async function safeGoto(
       const hangs = (error as Error)?.name === 'TimeoutError';
       if (!hangs && !String((error as Error)?.message).includes('net::ERR_ABORTED')) throw error;
       if (hangs && answer.status() === 429) throw new RateLimitError(platform);
-      // A page that hangs may be the one before.
+      // A page that hangs may still be the previous one.
       if (showsTarget(page.url(), url) && (!hangs || answer.status() !== undefined)) {
         onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
         return null;
@@ -112,7 +112,7 @@ export async function safeGoto(
       const wait = abortRetryMs * attempt;
       const isLast = attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt;
       if (!isLast) await pause(wait);
-      // Only now: the answer may become known after the failure.
+      // Checked after the pause, since the answer may become known only after the failure.
       if (answer.isFile()) throw new NoPageError(url, error);
       if (isLast && hangs) throw error;
       if (isLast) throw new NavigationAbortedError(platform, url, attempt, error);
@@ -141,7 +141,9 @@ export function showsTarget(shown: string, wanted: string): boolean {
 const plainHost = (url: URL) => url.host.replace(/^www\./, '');
 const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
 
-/** A load is given up as well when what came is no page: then the site has answered, and not with one. */
+/**
+ * Follows what the site answers, since the browser also gives up a load when a file comes in place of a page.
+ */
 export function followAnswer(page: Page) {
   let last: HTTPResponse | undefined;
   const note = (response: HTTPResponse) => {
@@ -149,7 +151,7 @@ export function followAnswer(page: Page) {
   };
   page.on('response', note);
   return {
-    /** Of the page itself; undefined as long as the site has said nothing. */
+    /** Status of the page itself; undefined until the site has answered. */
     status: () => last?.status(),
     isFile(): boolean {
       const { 'content-type': type = '', 'content-disposition': disposition = '' } = last?.headers() ?? {};
@@ -165,6 +167,6 @@ async function stopLoading(page: Page, onStall?: (label: string) => void): Promi
     await session.send('Page.stopLoading');
     await session.detach();
   };
-  // The next load shows by itself whether the page still answers.
+  // A failure is ignored: the next load shows whether the page still answers.
   await withCdpTimeout(stop, STOP_MS, 'stop loading', onStall).catch(() => {});
 }

@@ -8,7 +8,7 @@ export interface HiddenPage {
   close(): Promise<void>;
 }
 
-/** What code that opens pages of its own is given. Pages are closed when done, also after a failure. */
+/** For code that opens pages of its own. It closes each page when done, also after a failure. */
 export interface BrowserHandle {
   newPage(): Promise<Page>;
 }
@@ -27,9 +27,8 @@ export interface BrowserPages {
   /** Starts the browser and the agent view when they are missing. */
   ensureBrowserRunning(): Promise<void>;
   /**
-   * The page that all agents share, also after a crash or a lost connection. Closing it does nothing.
-   * Nothing here locks it: whoever takes it has the turn of the run queue.
-   * Throws "In-app browser view not found.".
+   * The page that all agents share, also after a crash or a lost connection. Closing it does nothing. Nothing
+   * here locks it: only take it during a turn of the run queue. Throws "In-app browser view not found.".
    */
   getAgentPage(): Promise<Page>;
   /**
@@ -39,16 +38,18 @@ export interface BrowserPages {
   getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
   /** The work on the agent page is over: the user may use it, and while nobody looks at it, it costs nothing. */
   restAgentPage(): void;
-  /** Gives the agent page to look at, without taking it from the user or from what works there. */
+  /** Gives the agent page to look at, without taking it from the user or an agent at work there. */
   withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;
   /**
    * Replaces the agent view by a new one with the same logins. Every call that still waits for the old
    * page fails at once, which is how a hung run lets go of the browser.
    */
   recycleView(reason: RecycleReason): Promise<void>;
-  /** A page of its own beside the shared one. Throws "Hidden browser page not found.". */
+  /** Opens a hidden page beside the shared one. Throws "Hidden browser page not found.". */
   newHiddenPage(): Promise<HiddenPage>;
-  /** Its `newPage` gives the agent page while a visible task holds it, else a new hidden page. */
+  /**
+   * Gives a handle whose `newPage` is the agent page while a visible task holds it, else a new hidden page.
+   */
   launchOrConnectBrowser(): Promise<BrowserHandle>;
   setTaskVisible(on: boolean): void;
   /** Before the computer sleeps: the next request for a page connects again. */
@@ -57,7 +58,7 @@ export interface BrowserPages {
   shutDown(): Promise<void>;
 }
 
-/** What logins need besides. */
+/** What logging in needs besides. */
 export interface LoginPages {
   enterLoginRoom(): Promise<LoginRoom>;
   /** Addresses of all open pages. */

@@ -1,4 +1,4 @@
-// Whether a view still gives pictures. One that does not would let a run fail deep inside.
+// Checks that a view still gives pictures. Without them a run would fail later, somewhere deep inside.
 
 import { type BackgroundBrowser, capturePage, type View } from '../platform/platform.ts';
 import { leaveTrace } from '../shared/shared.ts';
@@ -15,7 +15,7 @@ export class BrowserNotPaintingError extends Error {
 }
 
 const PICTURE_MS = 5_000;
-/** Nothing is left to repair by then: perhaps the computer is only busy. */
+/** The last attempt waits longer: nothing is left to repair, and perhaps the computer is only busy. */
 const LAST_PICTURE_MS = 30_000;
 const ANSWER_MS = 10_000;
 
@@ -70,7 +70,7 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
     if (!view) return;
     await browser.wakeViews();
     await place(view);
-    // An agent would lose the page on which it works, and its run is watched over already.
+    // Rebuilding would take the page from an agent at work, whose run is watched over already.
     if (isAtWork(which)) return;
     const rebuild = async () => {
       const url = view.page.url();
@@ -88,7 +88,7 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
   };
 }
 
-/** Whether the page's scripts still answer, or it is at least on its way somewhere. */
+/** Whether the page's scripts still answer, or another page is being loaded. */
 export async function isAlive(view: View): Promise<boolean> {
   const before = view.navigations();
   try {

@@ -5,11 +5,11 @@ import type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 
 export interface TrialView {
   begin(): void;
-  /** Ends whatever session a person holds; while the trial is still at work there, once that is over. */
+  /** Ends the session that the user holds, but only once the trial's work on the page is over. */
   end(): void;
-  /** The page that showed it has gone. */
+  /** The page that showed the trial has gone. */
   forget(): void;
-  /** Work of a trial on a page. `isLeft` tells that nobody waits for it any more. */
+  /** Runs a trial's work on a page. `isLeft` tells that nobody waits for it any more. */
   duringTrial<T>(work: (isLeft: () => boolean) => Promise<T>): Promise<T>;
 }
 
@@ -23,7 +23,7 @@ export function createTrialView(
   let held: UserBrowserSession | undefined;
   let timesLeft = 0;
   let timesBegun = 0;
-  /** The trial has the turn on the agents' page. */
+  /** Whether the trial has its turn on the agents' page. */
   let hasPage = () => false;
   const underWay = new Set<Promise<unknown>>();
   const workIsOver = () => Promise.allSettled(underWay);
@@ -35,17 +35,18 @@ export function createTrialView(
     display.holdBack(false);
   };
   const takeTurn = () => {
-    // Whoever comes back while the work that they left ends still has the turn.
+    // A user who comes back while the work that they left still ends has kept the turn.
     const session = held && !held.done ? held : beginUserBrowserSession({ label: 'Trial run' });
     current = held = session;
     session.ready.then(() => {
       if (current !== session) return;
       // A session can end before the trial does: the page then belongs to the next run. While automation is
-      // paused there is none.
+      // paused there is no next run.
       hasPage = () => !session.done || session.refused === true;
       showTaskWhile(() => {
         if (!hasPage()) return false;
-        // Only now: until the trial works on it, what others did there would pass for its work.
+        // Shown only when the trial works on the page: the user would take earlier work of others for the
+        // trial's.
         display.display('agent');
         display.holdBack(false);
         return true;
@@ -54,7 +55,8 @@ export function createTrialView(
   };
   return {
     begin() {
-      // Until its turn comes another agent may be at work on the page: what the trial begins by then has a hidden one.
+      // Another agent may be at work on the page until the trial's turn comes. Until then the trial works on
+      // hidden pages.
       display.holdBack(true);
       const before = timesLeft;
       timesBegun++;
@@ -71,7 +73,7 @@ export function createTrialView(
         endUserBrowserSession('trial-ended');
         return;
       }
-      // The next run drives the same page.
+      // Wait until the trial's work has ended, since the next run drives the same page.
       workIsOver().then(() => {
         if (!session || timesBegun !== before) return;
         held = undefined;
@@ -87,7 +89,7 @@ export function createTrialView(
         return await running;
       } finally {
         underWay.delete(running);
-        // Until the next step the user may use it.
+        // The user may use the page until the trial's next step.
         if (underWay.size === 0 && hasPage()) restAgentPage();
       }
     },

@@ -3,13 +3,13 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   linux: 'X11; Linux x86_64',
 };
 
-/** Until the browser has run for the first time. */
+/** Assumed until the browser has run for the first time. */
 const USUAL_VERSION = '156';
 
 /** The text with which a desktop Chrome of this engine version presents itself on this system. */
 export function chromeUserAgent(engineVersion = USUAL_VERSION): string {
   const system = SYSTEMS[process.platform] ?? 'Windows NT 10.0; Win64; x64';
-  // Chrome itself names no more than the first number.
+  // Chrome itself names only the first number of its version.
   const version = `${engineVersion.split('.')[0]}.0.0.0`;
   return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version} Safari/537.36`;
 }
