@@ -1,5 +1,5 @@
-// From a business to the address that its e-mail goes to: what it shows itself, then what follows from the name of
-// whoever runs it, then a shared inbox where the user allows those.
+// From a business to the address that its e-mail goes to: what it shows itself, then what follows from the
+// name of whoever runs it, then a shared inbox where the user allows those.
 
 import { type EmailStore, enrichEmail, isNamedAfter } from '../../email/email.ts';
 import { several } from '../../shared/shared.ts';
@@ -27,14 +27,14 @@ export type { Person } from './candidate.ts';
 
 export interface Choice {
   verified: VerifiedEmail | null;
-  /** Who runs the business or stands behind it, which need not be who reads the address. */
+  /** The person who runs the business or stands behind it; somebody else may read the address. */
   person: Person | null;
 }
 
 /** `db` keeps count of what is looked up for the user's money. */
 export type Looking = ResearchContext & { db: EmailStore };
 
-/** `contacts` without what is others'. What is learned on the way is entered in the candidate's research. */
+/** `contacts` are the business's own. What is learned on the way is added to the candidate's research. */
 export async function chooseAddress(
   candidate: ProspectCandidate,
   contacts: SiteContacts,
@@ -68,7 +68,7 @@ export async function chooseAddress(
   return { verified, person };
 }
 
-/** Guesses come last. */
+/** The first address that is worth a try; guesses come last. */
 export async function firstVerified(
   candidates: EmailCandidate[],
   context: ResearchContext,
@@ -146,7 +146,7 @@ export async function learnAbout(
   if (personObservations) candidate.research = { ...research, personObservations };
 }
 
-/** Whose inbox the address is, as far as that is known: whoever runs a business does not read everybody's mail. */
+/** The person who reads the address, if known. It need not be the one who runs the business. */
 export function readerOf(
   { verified, person }: Choice,
   { knownEmail }: ProspectCandidate,

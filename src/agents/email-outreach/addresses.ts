@@ -12,9 +12,9 @@ export interface EmailCandidate {
   confidence?: number;
   /** The path of the page that shows it. */
   foundOn?: string | null;
-  /** What stands around it there: often whose it is, or what for. */
+  /** The words around it on that page: often whose address it is, or what for. */
   beside?: string;
-  /** Whose inbox it is by these words. */
+  /** The person who reads it, by these words. */
   reader?: string;
 }
 
@@ -24,7 +24,7 @@ export interface VerifiedEmail {
   method: EmailMethod;
   /** Somebody reads it, but nobody knows who. */
   isRole: boolean;
-  /** Who looked it up. */
+  /** The service that looked it up. */
   provider?: string;
 }
 
@@ -34,7 +34,7 @@ const ROLE_LOCALPARTS = new Set(
   ),
 );
 
-/** Their mailboxes are gone tomorrow. */
+/** Domains whose mailboxes last a day at most. */
 const DISPOSABLE_DOMAINS = new Set(
   '10minutemail.com dispostable.com fakeinbox.com getnada.com guerrillamail.com maildrop.cc mailinator.com mintemail.com mohmal.com sharklasers.com temp-mail.org tempmail.com throwawaymail.com trashmail.com yopmail.com'.split(
     ' ',
@@ -50,17 +50,17 @@ const localPart = (email: string) => email.trim().toLowerCase().split('@')[0];
 
 export const isRoleAddress = (email: string): boolean => ROLE_LOCALPARTS.has(localPart(email));
 
-/** Whoever reads these has been asked for something else, and may take a stranger's offer ill. */
+/** Inboxes for other matters, such as privacy or jobs: their readers may take a stranger's offer ill. */
 const FOR_OTHER_MATTERS =
   /^(privacy|datenschutz\w*|dsgvo|gdpr|rgpd|dpo|legal|jobs?|careers?|karriere|bewerbung\w*|personal|hr|recrut\w*|emploi|empleo|rrhh|lavora\w*|press\w*|prensa|stampa|media|newsletter|invoices?|rechnung\w*)$/;
 
 const isForOtherMatters = (email: string): boolean => FOR_OTHER_MATTERS.test(localPart(email));
 
-/** Shared by whoever is at the counter, in the languages in which one finds businesses. */
+/** Inboxes that are shared at a shop's counter, in the languages in which businesses are found. */
 const COUNTER =
   /^(book(ing)?s?|tables?|reserv\w*|orders?|bestell\w*|shop|store|laden|tienda|boutique|reception|rezeption|empfang|accueil|praxis|studio|kontakt|contact\w*|contatt\w*|contato|mail|email|post|buero|anfragen?|service|kundenservice|hallo|moin|hola|ciao|bonjour|events?)$/;
 
-/** Those that are no shared inbox: a person's first, and the counter's where there is none. */
+/** Addresses that are no shared inbox: a person's own first, and the counter's where there is none. */
 export function personalAddresses(emails: EmailCandidate[]): EmailCandidate[] {
   const personal = emails.filter(({ email }) => !isRoleAddress(email) && !isForOtherMatters(email));
   const isCounter = ({ email }: EmailCandidate) => COUNTER.test(localPart(email));
@@ -80,7 +80,7 @@ export async function verifyEmail(
   let confidence = candidate.confidence ?? 0.5;
   if (isRole) confidence -= ROLE_PENALTY;
   if (method !== 'pattern' && (await takesMail(domain)) === false) confidence -= NO_MAIL_PENALTY;
-  // Of 0.9 - 0.3 - 0.3, slightly less than 0.3 is left.
+  // Rounded, since 0.9 - 0.3 - 0.3 gives slightly less than 0.3.
   confidence = Math.round(confidence * 100) / 100;
   return confidence < LEAST_CONFIDENCE ? null : { email, confidence, method, isRole };
 }

@@ -1,5 +1,5 @@
-// What counts for one campaign: the user's choices for it, then the business profile as it was when the campaign began,
-// then the profile as it is.
+// What counts for one campaign: the user's choices for it, then the business profile as it was when the
+// campaign began, then the profile as it is.
 
 import type { StoredCampaign } from '../../email/email.ts';
 import type {
@@ -58,7 +58,7 @@ export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
 export const offerLine = (offer: string | undefined): string =>
   offer ? `Campaign offer/angle: ${offer}` : '';
 
-/** The profile was worked out for the profile's own audience: of another one it knows nothing but the product. */
+/** The profile describes its own audience: for another one, only what it says of the product counts. */
 function customerOf(
   { icpProfile, icpDescription }: EmailOutreachConfig,
   own: string | undefined,

@@ -15,7 +15,7 @@ export type EmailConfig = CommonConfig & EmailOutreachConfig;
 
 /** A business or a person, as a source or a list names it. */
 export interface ProspectCandidate {
-  /** Every key under which it may turn up again, such as `domain:acme.com`. Who shares one is the same. */
+  /** Every key under which it may turn up again, such as `domain:acme.com`. One shared key is enough. */
   identityKeys: string[];
   source: EmailSource | 'csv-list';
   name: string | null;
@@ -31,7 +31,7 @@ export interface ProspectCandidate {
   location?: string | null;
   /** A GitHub owner's public address. */
   knownEmail?: string | null;
-  /** Of Product Hunt: leads to the product's own site. */
+  /** Only from Product Hunt: a link that leads to the product's own site. */
   phOutbound?: string | null;
 
   title?: string | null;
@@ -46,31 +46,33 @@ export interface CandidateResearch {
   besideEmail?: string;
   /** Why this address, as a sentence for the user. */
   emailChoice?: string;
-  /** What the user's list says besides. */
+  /** What else the user's list says about them. */
   signals?: unknown;
 }
 
 export interface Person {
   name: string;
   role: string | null;
-  /** Only others say so. */
+  /** Only other people say so, not the business itself. */
   isHearsay?: boolean;
   /** What says so on the business's own site. */
   words?: string;
 }
 
-/** What the pages of a company tell. Others are named there, too: `ownContacts` leaves them out. */
+/** Contacts that a company's pages name. Some are other people's: `ownContacts` leaves them out. */
 export interface SiteContacts {
-  /** Those on the company's own domain first. */
+  /** Addresses on the company's own domain come first. */
   emails: EmailCandidate[];
   phone: string | null;
   /** Words around whatever may say who runs the company. */
   passages: string[];
-  /** Who runs it by what its site says. */
+  /** The person who runs the company, as its site says. */
   owner?: Person | null;
   /** False where the site is a portal's or a platform's: nobody of the company has an address there. */
   ownsDomain?: boolean;
-  /** The day on which pages did not come that may show somebody's own address: they are read again on the next. */
+  /**
+   * The day on which pages did not load that may show a person's address: they are read again the next day.
+   */
   missedOn?: string;
 }
 
@@ -79,7 +81,7 @@ export interface ResearchContext {
   config: EmailConfig;
   chat: LlmChat;
   emit: EmitAgentEvent;
-  /** One for the whole application, which keeps the pace. */
+  /** The web search that the whole application shares, so that it keeps one pace. */
   search: WebSearch;
   /** A page as it was sent. Rejects when it does not come, or leads into the user's own network. */
   httpsGetText(url: string, headers?: Record<string, string>, redirects?: number): Promise<string>;
@@ -87,18 +89,18 @@ export interface ResearchContext {
   cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
   cacheSet(key: string, value: unknown): void;
   /**
-   * Told when a site, a service or the model did not answer. Whoever was not found after that may be found another
-   * day: it is no verdict, and nothing is entered about them for good.
+   * Called when a site, a service or the model did not answer. Somebody who was not found then may be found
+   * another day, so nothing final is noted about them.
    */
   unanswered(why?: string): void;
 }
 
 export interface DiscoveryContext extends ResearchContext {
-  /** The campaign's own cursors: a source moves its own on. */
+  /** The campaign's cursors: each source moves its own. */
   state: EmailOutreachState & { perSourceOffsets: EmailSourceCursors };
   budget: { pagesLeft: number };
-  /** Enters a page that was loaded. */
+  /** Counts a page that was loaded. */
   bumpPages(): void;
-  /** Asked last: false for whom the agent has met already. */
+  /** False for a candidate that the agent has met already. To be asked last. */
   accept(candidate: ProspectCandidate): boolean;
 }

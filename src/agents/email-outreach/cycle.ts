@@ -1,5 +1,5 @@
-// One run: for one campaign of the profile, what is due first, then its list or a few new people, each with an e-mail
-// that waits for the user.
+// One run: for one campaign of the profile, what is due first, then its list or a few new people, each with
+// an e-mail that waits for the user.
 
 import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
@@ -36,7 +36,7 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   const campaign = pause ? null : chooseCampaign(work);
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
-    // Whoever asked for people now wants to know.
+    // The user asked for people now, and wants to know why none come.
     sayHeldBack(work, reason, config.force ? 'warn' : 'info');
     emit('status', 'idle');
     return [];
@@ -58,14 +58,14 @@ interface Outcome {
   drafts: string[];
 }
 
-/** Campaigns of one profile follow each other closely: a rest after the last draft would always be at the cost of the next. */
+/** Campaigns of one profile run one after another: a rest after the last draft would delay the next one. */
 function isNextCampaign({ config, emails, stateFile }: EmailWork): boolean {
   const lastDraft = loadState(stateFile).log.at(-1)?.messageId;
   const { forceCampaignId: next } = config;
   return Boolean(next && lastDraft && emails.getMessage(String(lastDraft))?.campaign_id !== next);
 }
 
-/** Null when the one that is asked for, or every one there is, rests. */
+/** Null when the campaign that is asked for is not active, or none is. */
 function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWork): StoredCampaign | null {
   const active = (id: string | null | undefined) => {
     const campaign = emails.getCampaign(id);
@@ -81,7 +81,7 @@ function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWo
     return organic[place];
   }
   if (config.campaignId) return active(config.campaignId);
-  // Whoever has paused their campaigns wants no new one.
+  // A user who has paused their campaigns wants no new one.
   const others = emails.listCampaigns(agentId);
   if (others.length > 0) return active(others.findLast(({ status }) => status === 'active')?.id);
   return active(
@@ -103,7 +103,7 @@ function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
   return { ...work, persona, campaign, config: { ...config, shouldStop: () => shouldStop?.() || isOver() } };
 }
 
-/** The user may change the campaign during the run: whoever is taken on after that gets it as it is then. */
+/** The user may change the campaign during the run: people taken on afterwards get the changed one. */
 async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promise<Outcome> {
   const work = latest();
   const { config, emails, agentId, campaign, emit } = work;
@@ -112,7 +112,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const cap = mostUnreviewed(goal, config.reviewDraftCap);
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
-  // Nobody new is wanted.
+  // The run looks for nobody new.
   if (prospectsOverride === 0) return done;
 
   const waiting = emails.toReview(agentId, campaign.id);
@@ -141,7 +141,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   if (campaign.source !== 'organic') {
     say(work, `Working your list "${campaign.name}"...`);
     fromList = await workOnList(latest, target, isLate).finally(() => {
-      // Whoever asked for it is there to read on the row what is wrong.
+      // A user who asked for the run is there to read on its rows what is wrong.
       if (!force) spareDoubted(work);
     });
     if (config.listMode === 'exclusive' || fromList >= target) {
@@ -183,7 +183,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   return { isComplete: true, drafts };
 }
 
-/** One row at a time, so that none is held by a run that is given up. */
+/** Claims one row at a time, so that a run that is given up holds no others. */
 async function workOnList(latest: () => CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
   const work = latest();
   const { emails, campaign, config } = work;

@@ -55,7 +55,7 @@ export async function discover(
         );
         break;
       }
-      // No browser, say. The other sources need none.
+      // The source may lack a browser, say: the others need none.
       say(work, `⚠️ ${source.label} discovery failed: ${messageOf(error)}`);
     }
   }
@@ -66,7 +66,7 @@ export async function discover(
   return found;
 }
 
-/** Takes each business once, under whatever key, and nobody whom the agent has judged. */
+/** Accepts each business once, under whatever key, and none that the agent has judged already. */
 function acceptOnce(work: CampaignWork): DiscoveryContext['accept'] {
   const seen = new Set<string>();
   return ({ identityKeys }) => {

@@ -1,5 +1,5 @@
-// What is known about a business, as models read it. What comes from others is screened sentence by sentence: a site that
-// talks to the model loses those words, and is judged by the rest.
+// What is known about a business, as models read it. What comes from others is screened sentence by sentence:
+// a site that talks to the model loses those words, and is judged by the rest.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
@@ -18,8 +18,8 @@ const DAYS = 14;
 const keyOf = (domain: string) => `words:${domain}`;
 
 /**
- * What a business says about itself, on its first page and where that leads: to its story, its news, its answers, and
- * then to whatever comes first in its menu. Empty when its site does not answer.
+ * What a business says about itself, on its first page and where that leads: to its story, its news, its
+ * answers, and then to whatever comes first in its menu. Empty when its site does not answer.
  */
 export async function ownWords(domain: string, context: ResearchContext): Promise<string> {
   const known = context.cacheGet<string>(keyOf(domain), DAYS);
@@ -45,13 +45,13 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   return text;
 }
 
-/** The same from an earlier day, without asking the site. */
+/** What `ownWords` found on an earlier day, without asking the site. */
 export const rememberedWords = (
   { cacheGet }: Pick<ResearchContext, 'cacheGet'>,
   domain: string | null,
 ): string => (domain && cacheGet<string>(keyOf(domain), 365)) || '';
 
-/** How sites call what they tell of themselves, and then what happens there day by day. */
+/** Links to what a business tells about itself, and then to its news. */
 const TELLING = [
   /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.(uns|mich)|geschichte|unternehmen|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
   /news|changelog|release|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
@@ -75,7 +75,7 @@ function told(lines: string[], most: number, seen = new Set<string>()): string {
   return withoutThreats(mostTelling(screened.filter(Boolean), most));
 }
 
-/** Bakeries speak of cookies, too. */
+/** Cookie banners, but not a bakery that speaks of its cookies. */
 const isBanner = (sentence: string) =>
   /\b(uses?|verwende[nt]|nutz(en|t)|utilis(ons|e)( des)?|utiliz(amos|a)|usamos|utilizziamo( i)?|gebruik(en|t)|używamy( plików)?|använder) cookies?\b|\bcookies?\b.*\b(accept|consent|device|browser|technologies|policy|settings|preferences|traffic)\b|\b(accept|consent)\b.*\bcookies?\b/i.test(
     sentence,
@@ -83,7 +83,7 @@ const isBanner = (sentence: string) =>
 
 const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。！？])/;
 
-/** Whoever begins to talk to the model goes on doing so until the line ends. Empty when what is left still does. */
+/** Drops the rest of each line that talks to the model. Empty when what is left still does. */
 export function withoutThreats(text: string, isNoise: (sentence: string) => boolean = () => false): string {
   const lines = text.split('\n').map((line) => {
     const sentences = line.split(SENTENCE_END);
@@ -98,7 +98,7 @@ export function withoutThreats(text: string, isNoise: (sentence: string) => bool
   return hasSecurityThreat(rest) ? '' : rest;
 }
 
-/** In a name, a company or a place, from which nothing can be left out as from a page. */
+/** Whether a name, company or place talks to the model: unlike a page, these cannot be shortened. */
 export const talksToModels = ({ company, name, title, location }: ProspectCandidate): boolean =>
   hasSecurityThreat([company, name, title, location].join('\n'));
 

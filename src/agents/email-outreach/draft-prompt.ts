@@ -1,5 +1,5 @@
-// What the model is told before it writes an e-mail: who writes, what is true about the product, and what such an
-// e-mail has to be like. Asks no model itself.
+// What the model is told before it writes an e-mail: who writes, what is true about the product, and what
+// such an e-mail has to be like. Asks no model itself.
 
 import {
   buildDmContext,
@@ -21,7 +21,7 @@ export interface Occasion {
   subject?: string;
   /** What this step of the sequence is for. */
   promptHint?: string | null;
-  /** The user has read this one, and wants another. */
+  /** The text that the user has read, and wants another one for. */
   instead?: string;
 }
 
@@ -94,7 +94,7 @@ ${skeleton}`,
   return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(memory, KIND)}`;
 }
 
-/** The summary is a model's, of a site as it once was: what the user says counts. */
+/** The user's own description counts: the summary is a model's, of the site as it once was. */
 export function truthOf(work: Pick<Writing, 'config' | 'persona'>): string {
   const own = work.persona.productDesc?.trim();
   const summary = productOf(work).trim();
@@ -102,7 +102,7 @@ export function truthOf(work: Pick<Writing, 'config' | 'persona'>): string {
   return `${summary}\nIn your own words, which hold where the two differ: ${own}`;
 }
 
-/** What was agreed on in words for the first e-mail of the sequence. */
+/** What the user wants of the first e-mail of the sequence. */
 function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
   const hint = steps[0]?.prompt_hint?.trim();
   return hint && hint !== 'initial cold email' ? `\nWhat the user wants of it: ${hint}` : '';
@@ -110,7 +110,7 @@ function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
 
 const LATEST = 4;
 
-/** Whoever reviews ten of them in a row, or talks to the shop next door, would find the template otherwise. */
+/** Shows the model its latest drafts, so that a user who reviews ten in a row finds no template. */
 function latestOnes({ entries }: AgentMemory): string {
   const drafts = entries.filter(
     ({ platform, type, content }) =>
@@ -183,7 +183,7 @@ const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHin
 - No phrase that makes light of answering ("one word will do"): ask so that one word is enough.
 - Zero guilt-tripping. "just bumping this" is acceptable, "did you see my email?" is not.`;
 
-/** Whoever brings people along wants to write to each of them. */
+/** For people from the user's own list: the user wants to write to each of them. */
 const LISTED = `THEIR PLACE ON YOUR LIST
 You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that, and answer them as far as you can: nothing on their website is as good. It is a note to yourself, so much of it may be none of the email's business. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
 

@@ -1,5 +1,5 @@
-// Whom an agent judged and wrote to by e-mail. A business turns up under several keys, such as its domain and the name
-// of a repository, and is the same under each: what was made of it is entered under all.
+// Whom an agent judged and wrote to by e-mail. A business turns up under several keys, such as its domain and
+// the name of a repository, and is the same under each: what was made of it is entered under all.
 
 import { type EmailStore, isFreeMailDomain } from '../../email/email.ts';
 
@@ -22,11 +22,11 @@ export type EmailPeople = People<EmailDetails, string>;
 const QUEUED = 'queued';
 const NAME = '\n\n';
 
-/** As lines for the user name them. */
+/** The candidate's name in lines for the user. */
 export const labelOf = ({ company, name, domain }: ProspectCandidate): string =>
   company || name || domain || 'somebody';
 
-/** By which the common steps know a candidate: its keys, and its name. One key alone will do. */
+/** The text by which the common steps know a candidate: its keys and its name. One key alone will do. */
 export const handleOf = (candidate: ProspectCandidate): string =>
   `${candidate.identityKeys.join('\n')}${NAME}${labelOf(candidate)}`;
 
@@ -34,7 +34,7 @@ export const nameIn = (handle: string): string => handle.split(NAME).at(-1) ?? h
 
 const keysIn = (handle: string) => handle.split(NAME)[0].split('\n');
 
-/** Stories lead to "blog.acme.com", which is Acme as well. */
+/** Adds the domains above a subdomain: "blog.acme.com" is Acme as well. */
 function withWholeDomain(key: string): string[] {
   const labels = key.startsWith('domain:') ? key.slice('domain:'.length).split('.') : [];
   return [key, ...labels.slice(1, -1).map((_, index) => `domain:${labels.slice(index + 1).join('.')}`)];
@@ -46,7 +46,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
   const known = (handle: string) => knownUnder(keysIn(handle));
   const isQueued = ({ outcome }: Judgement) => outcome === QUEUED;
 
-  /** Whoever has an e-mail stays known for it, under whatever key and for whatever reason they turn up again. */
+  /** Somebody who has an e-mail stays known for it, whatever else is found out about them later. */
   function enter(handle: string, outcome: string, score?: number | null, at?: string): void {
     for (const key of keysIn(handle)) {
       if (emails.wasEvaluated(agentId, key) === QUEUED && outcome !== QUEUED) continue;

@@ -1,5 +1,5 @@
-// Whoever has not answered for long enough gets the next e-mail of the campaign's sequence drafted. Each campaign speaks
-// for itself here, whichever one the run is for.
+// People who have not answered for long enough get the next e-mail of the campaign's sequence drafted. This
+// goes by each campaign's own settings, whichever one the run is for.
 
 import { isDailyLimit, llmStatsForEntry } from '../../generation/generation.ts';
 import { leaveTrace, messageOf, several } from '../../shared/shared.ts';
@@ -21,7 +21,7 @@ interface Research extends CandidateResearch {
 /** What became of a follow-up. `silent`: the model gave no answer. `left`: it is not wanted any more. */
 type Outcome = 'drafted' | 'unusable' | 'silent' | 'left';
 
-/** `work` with the settings of the profile; gives the number of new drafts. Once it is late, none is begun any more. */
+/** `work` has the settings of the profile. Gives the number of new drafts; once it is late, none is begun. */
 export async function draftDueFollowUps(work: EmailWork, isLate = () => false): Promise<number> {
   const { config, emails, agentId } = work;
   if (config.followUpEnabled === false) return 0;
@@ -34,14 +34,14 @@ export async function draftDueFollowUps(work: EmailWork, isLate = () => false): 
     if (outcome === 'drafted') drafts++;
     if (outcome === 'unusable') putOff(work, due);
     if (outcome === 'silent') unanswered.push(due);
-    // The model is there: what it does not answer is the fault of that one e-mail.
+    // The model does answer: its silence before was the fault of those e-mails.
     else for (const one of unanswered.splice(0)) putOff(work, one);
   }
   if (drafts > 0) say(work, `${several(drafts, 'follow-up draft')} queued for review.`);
   return drafts;
 }
 
-/** Otherwise the same ones would be tried in each run, and all others would wait behind them. */
+/** The follow-up is tried again later: tried in each run, it would keep all others waiting. */
 function putOff(work: EmailWork, due: DueFollowUp): void {
   work.emails.putOffFollowUp(due);
   if (due.tries + 1 !== LIMITS.followUpTriesTold) return;
@@ -111,7 +111,7 @@ async function write(work: CampaignWork, due: DueFollowUp) {
   }
 }
 
-/** Whatever they were sent so far, the first e-mail first: what stands there is not said again. */
+/** All e-mails that the person got so far, the first one first, so that the next one repeats nothing. */
 function threadTo(
   { emails }: Pick<EmailWork, 'emails'>,
   { id, subject }: Pick<DueFollowUp, 'id' | 'subject'>,
@@ -125,7 +125,7 @@ function threadTo(
   return `Subject: ${subject}\n\n${bodies.join('\n\n')}\n\n(today is ${dayOf(new Date())})`;
 }
 
-/** In one language for all: the follow-up has that of the first e-mail. */
+/** Dates are always in English: the follow-up takes its language from the first e-mail. */
 const dayOf = (date: Date) => date.toLocaleDateString('en-GB', { dateStyle: 'full' });
 
 /** Somebody whom the agent has researched on an earlier day. */

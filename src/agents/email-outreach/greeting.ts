@@ -4,7 +4,7 @@ import { bareName } from './people/names.ts';
 
 const GREETING =
   /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrte[rs]?|liebe[rs]?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
-/** In any language: a few words on a line of their own, which are no sentence. Titles may have dots. */
+/** A greeting in any language: a few words on a line of their own, no sentence. Titles may have dots. */
 const GREETING_LINE = /^\s*([^\n?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
 const MOST_WORDS = 6;
 
@@ -15,7 +15,7 @@ function isGreeted(text: string): boolean {
   return GREETING.test(text) || (isLine && (mark !== '' || isAlone));
 }
 
-/** In whatever language, as in "Good morning Ada, your sign is crooked". */
+/** Whether the text greets its reader, in any language: "Good morning Ada, your sign is crooked". */
 function isCalled(text: string, name = ''): boolean {
   const [opening] = text.split(/[,!:\n،，、！：]/, 1);
   const words = opening.trim().split(/\s+/);
@@ -32,11 +32,11 @@ export function greeted(text: string, name: string | undefined, example = ''): s
   return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
 }
 
-/** None where a name may be that of a company, or is an address or an initial. */
+/** No first name where the name may be that of a company, or is an address or an initial. */
 function firstNameIn(name = ''): string | undefined {
   const bare = bareName(name);
   const words = bare.split(/\s+/);
-  // What stands alone behind a title is a last name.
+  // A single word behind a title is a last name.
   if (name.includes('@') || (words.length === 1 && bare !== name.trim())) return undefined;
   const form = words.length > 1 ? /^\p{L}[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
   return form.test(words[0]) ? words[0] : undefined;

@@ -1,5 +1,5 @@
-// Why somebody gets no first e-mail: they want none, or have one. Asked before anything is looked up, and again right
-// before a draft is kept.
+// Why somebody gets no first e-mail: they want none, or have one. Asked before anything is looked up, and
+// again right before a draft is kept.
 
 import { mayWriteAgain } from '../../email/email.ts';
 import type { Person } from './address-ladder.ts';
@@ -37,7 +37,7 @@ interface Addressee {
   candidate: ProspectCandidate;
 }
 
-/** Whoever is listed as a company gets one first e-mail there, however many rows, lists and searches name it. */
+/** A company on a list of companies gets one first e-mail, however many rows, lists and searches name it. */
 export function objectionToCompany({ emails, campaign }: CampaignWork, domain: string | null) {
   if (campaign.listMeta?.listType !== 'company') return null;
   const { open, sent_at } = emails.firstEmailsTo(domain);
@@ -56,7 +56,7 @@ export function objectionTo(work: CampaignWork, addressee: Addressee) {
   return null;
 }
 
-/** Who has the same name at the same company is the same; where one name is not known, the address may be made of the other. */
+/** Other addresses of the same person: the name is the same, or one address is made of the other's name. */
 function otherAddresses(
   { emails }: EmailWork,
   { email, reader, candidate: { domain } }: Addressee,
@@ -74,8 +74,8 @@ function otherAddresses(
 }
 
 /**
- * Two businesses can lead to one address, and two agents to one business. Whom the user has once passed over is not found
- * again, but may be brought along.
+ * Two businesses can lead to one address, and two agents to one business. Somebody whom the user has skipped
+ * is not found again, but may come with a list.
  */
 function waitingDraft(
   { emails, people }: EmailWork,

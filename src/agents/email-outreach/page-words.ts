@@ -1,5 +1,5 @@
-// What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small print of
-// shops are no part of it: whoever writes to people must find what they say about themselves.
+// What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small
+// print of shops are no part of it: whoever writes to people must find what they say about themselves.
 
 import { attributesOf, lowered, readableText, readMarkup } from '../../generation/generation.ts';
 
@@ -12,7 +12,7 @@ export interface PageWords {
 
 export interface PageLink {
   text: string;
-  /** As it stands there. */
+  /** The link's address as the page has it. */
   href: string;
 }
 
@@ -25,21 +25,21 @@ const LEFT_OUT = new Set('aside button dialog footer iframe nav noscript select 
 /** Banners, carts that are empty still, and what is meant for screen readers alone. */
 const BANNER =
   /cart-?(drawer|notification)|\ba11y-|visually-?hidden|screen-reader-text|sr-only|cookie-?_?(banner|bar|box|consent|hint|info|law|message|modal|notice|notification|overlay|popup)|consent|gdpr|cmplz|onetrust|iubenda|borlabs|cc-window|cky-/i;
-/** Written where no person can see it: not to their customers. */
+/** Text where no person can see it, so it is not meant for customers. */
 const UNSEEN = /(left|top|right|text-indent):\s*-\d{3}|font-size:\s*[01](px|pt)?\s*(;|$)/i;
 const HEADING = /^h[1-6]$/;
-/** May be marked by what else lies on the page. */
+/** These may have a banner's class name while one lies on the page. */
 const WHOLE = new Set(['html', 'body', 'main']);
 const COPYRIGHT = /^(©|\(c\)|copyright)/i;
 
-/** A page with more is no page for people. */
+/** A page with more lines or links is not made for people. */
 const [MOST_LINES, MOST_LINKS] = [3_000, 500];
 
 /** A short line of which most is a link is a part of a menu, or a button. */
 const MOST_LINKED = 0.8;
 /** Shorter lines are labels and lists: where there is too much, they give way to sentences. */
 const SENTENCE = 60;
-/** What stands there again and again is furniture, such as "Add to cart". */
+/** Lines that appear this often are furniture, such as "Add to cart". */
 const FURNITURE = 3;
 
 export function readPageWords(html: string): PageWords {
@@ -105,7 +105,7 @@ export function readPageWords(html: string): PageWords {
 
 const LONGEST_TITLE = 300;
 
-/** One of these numbers as a status, which stands alone or before words of its own: "503 Distillery" is a business. */
+/** These numbers as a status, alone or before words such as "error": "503 Distillery" is a business. */
 export function statusOf(numbers: string): string {
   const words =
     'error|page|not|gone|bad|unauthori[sz]ed|forbidden|access|too|internal|server|service|gateway|proxy|temporar|backend';
@@ -117,7 +117,7 @@ const MISSING = new RegExp(
   'iu',
 );
 
-/** What says that there is no page comes as one, too, and says nothing about the business. */
+/** Error pages come like any other page, and say nothing about the business. */
 export const isMissing = (title: string): boolean => MISSING.test(title.slice(0, LONGEST_TITLE));
 
 /** Pages of the same site, at most one of each kind, by the words of their links. */

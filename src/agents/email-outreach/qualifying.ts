@@ -1,5 +1,6 @@
-// One business after the other: has it been written to, does it fit, who reads its mail, and what is there to say? What
-// costs nothing is asked first. What does not answer today says nothing about anybody: they come again another day.
+// One business after the other: has it been written to, does it fit, who reads its mail, and what is there to
+// say? What costs nothing is asked first. What does not answer today says nothing about anybody: they come
+// again another day.
 
 import { say } from '../common/common.ts';
 import {
@@ -124,7 +125,7 @@ export async function qualifyAndDraftOne(
   const found = { candidate, contacts, words, scored };
   if (!verified) {
     if (contacts.missedOn) context.unanswered();
-    // Whoever comes again would stand there twice.
+    // Somebody who will be looked at again is not listed yet: they would be there twice.
     if (isCertain || wasUnread(work, handleOf(candidate))) {
       const prospectId = emails.upsertProspect(prospectOf(found, person));
       const phone = candidate.phone || contacts.phone;
@@ -146,7 +147,7 @@ export async function qualifyAndDraftOne(
   return draftAndQueue(work, { ...found, verified, reader });
 }
 
-/** Some tell their site only now: another source may have led there before. */
+/** Some candidates' sites are known only now: another source may have led there before. */
 function judgedBySite(work: CampaignWork, candidate: ProspectCandidate): 'next' | undefined {
   const site = `domain:${candidate.domain}`;
   if (isPostponed(work, site)) return 'next';
@@ -171,7 +172,7 @@ interface Addressee {
   alsoEnter?(messageId: string): void;
 }
 
-/** Writes to somebody who fits, and puts the e-mail before the user: its id, or how the run goes on. */
+/** Drafts an e-mail to somebody who fits, for the user to review. Gives its id, or how the run goes on. */
 export async function draftAndQueue(
   work: CampaignWork,
   { verified, reader, alsoEnter, ...found }: Found & Addressee,

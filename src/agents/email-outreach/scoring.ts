@@ -1,5 +1,5 @@
-// Two questions to the model about whom to write to: a cheap one about everybody who was found, and a closer one about
-// each who is left.
+// Two questions to the model about whom to write to: a cheap one about everybody who was found, and a closer
+// one about each who is left.
 
 import { customerText } from '../../email/email.ts';
 import { material, oneLine } from '../../generation/generation.ts';
@@ -22,7 +22,7 @@ const MOST = 20;
 const LONGEST = 200;
 const MOST_HOOK = 300;
 
-/** Whom it rules out is not looked at again; without a clear answer nobody is. */
+/** Candidates that the model rules out are not looked at again. An unclear answer rules out nobody. */
 export async function prescreenCandidates(
   work: EmailWork,
   candidates: ProspectCandidate[],

@@ -19,13 +19,13 @@ export interface EmailAgentServices {
   chat: LlmChat;
   emails: EmailStore;
   search: WebSearch;
-  /** Pages of strangers, which never lead into the user's own network. */
+  /** Reads pages of strangers, and never anything in the user's own network. */
   httpsGetText?: ResearchContext['httpsGetText'];
   /** The user's accounts with services that know addresses. Absent: there are none. */
   integrations?(): Integrations;
   /** Lists that are worked through because the user asked for it. */
   listDrains: ListDrains;
-  /** What the campaign has under way ends, and nothing more of it leaves. */
+  /** Ends what the campaign has under way; nothing more of it leaves. */
   stopCampaign(campaignId: string): void;
 }
 
@@ -51,7 +51,7 @@ export const LIMITS = {
   candidateCap: 8,
   followUpsPerCycle: 5,
   followUpsTried: 15,
-  /** In a row: then the model is away, and nobody is to blame. */
+  /** After so many silences in a row the model is away, and no single e-mail is to blame. */
   modelSilences: 2,
   followUpTriesTold: 3,
 } as const;
@@ -81,8 +81,8 @@ export function completed(work: OnDemandWork<EmailOutreachConfig>, services: Ema
 }
 
 /**
- * `unanswered` hears of everything that did not answer. Once the run is over nothing more is asked, and a look that was
- * cut short is not remembered.
+ * `unanswered` hears of everything that did not answer. Once the run is over nothing more is asked, and a
+ * look that was cut short is not remembered.
  */
 export function researchContext(work: EmailWork, unanswered: ResearchContext['unanswered']): ResearchContext {
   const { config, chat, emit, search, emails } = work;

@@ -33,7 +33,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Where a campaign's own searches go on. Its first one begins where the agent's were before campaigns had their own. */
+/** Where a campaign's searches go on: at first, where the agent's were before campaigns had their own. */
 export function campaignCursors(state: State, campaignId: string): EmailSourceCursors {
   state.campaignCursors[campaignId] ??= { ...state.perSourceOffsets };
   return state.campaignCursors[campaignId];

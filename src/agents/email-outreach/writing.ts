@@ -1,5 +1,5 @@
-// An e-mail to a business that never asked for one. Its reader must see from the first line that it was written to
-// nobody else, and from the second why it was written at all.
+// An e-mail to a business that never asked for one. Its reader must see from the first line that it was
+// written to nobody else, and from the second why it was written at all.
 
 import {
   type ChatMessage,
@@ -47,8 +47,8 @@ const MOST_CHARS = 3_000;
 const ATTEMPTS = 2;
 
 /**
- * Empty when there is nothing to say that would not fit everybody, undefined when the model gives nothing that may be
- * shown. Throws when it does not answer.
+ * Empty when there is nothing to say that would not fit everybody, undefined when the model gives nothing
+ * that may be shown. Throws when it does not answer.
  */
 export async function writeEmail(
   work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'>,
@@ -121,7 +121,7 @@ export async function writeEmail(
       },
     ];
   }
-  // What is merely clumsy the user can still mend.
+  // A clumsy text can still be mended by the user.
   const [best] = drafts.sort((one, other) => one.flaws.length - other.flaws.length);
   if (best) return best.letter;
   if (failure) throw failure;
@@ -149,7 +149,7 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
       ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}${reader.isHearsay ? ' (as the web has it, and not sure: greet them by name, and build nothing else on it)' : ''}`
       : `Who reads it: not known. It goes to ${email}${besideEmail ? `, which stands on their website like this: "${besideEmail}"` : ''}. Greet somebody by name only if the website names the person whose address this is.`,
     words && `What they say on their website:\n${words}`,
-    // What stands in a list says so itself.
+    // Evidence from a list says itself where it comes from.
     evidence && (source === 'csv-list' ? evidence : `How they were found:\n${evidence}`),
     about.length > 0 &&
       reader &&
@@ -169,7 +169,7 @@ function letterIn(
   example: string | undefined,
 ): Letter | undefined {
   if (typeof object.subject !== 'string' || typeof object.body !== 'string') return undefined;
-  // Models put it in quotes; "Most keys are called "test"" ends with some of its own.
+  // Models put the subject in quotes; "Most keys are called "test"" ends with some of its own.
   const [, , quoted] = /^(["'])([^"']*)\1$/.exec(object.subject.trim()) ?? [];
   const subject = plainText(quoted ?? object.subject.trim())
     .replace(/\s+/g, ' ')
@@ -178,7 +178,7 @@ function letterIn(
   return subject && body ? { subject, body: greeted(body, reader?.name, example) } : undefined;
 }
 
-/** Whoever writes that way themselves may go on. */
+/** A phrase that the user writes themselves may stay. */
 function isQuoteOf(own: string, flaw: string): boolean {
   const [, phrase] = /^"(.+?)"/.exec(flaw) ?? [];
   return phrase !== undefined && own.includes(phrase.toLowerCase());
@@ -200,7 +200,7 @@ const PHRASES = new RegExp(
     'sav(e|es|ing) you (time|hours)',
     'peace of mind',
     '(interested in|love to|like to|curious to) (learn|hear|see)(ing)? more',
-    // What filters for spam look for.
+    // Words that spam filters look for.
     'free!!!',
     '100% free',
     'guarantee',
@@ -217,7 +217,7 @@ const PHRASES = new RegExp(
   'gi',
 );
 
-/** What makes people delete an e-mail, and numbers that nobody has told the model. `user`: what it knows of them. */
+/** What makes people delete an e-mail, and invented numbers. `user`: what the model knows of the user. */
 function flawsOf({ subject, body }: Letter, told: string, user: string, most: number): string[] {
   const text = `${subject}\n${body}`;
   const words = body.split(/\s+/).length;

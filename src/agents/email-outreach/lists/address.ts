@@ -1,5 +1,6 @@
-// Where the e-mail to somebody on the user's list goes: to the address that stands there, then to what their company
-// shows, then to what follows from their name. A list of people has notes about each of them: they are for nobody else.
+// Where the e-mail to somebody on the user's list goes: to the address that stands there, then to what their
+// company shows, then to what follows from their name. A list of people has notes about each of them: they
+// are for nobody else.
 
 import { isNamedAfter, type StoredListRow } from '../../../email/email.ts';
 import { addressOf, firstVerified, type Looking, type Person } from '../address-ladder.ts';
@@ -8,7 +9,7 @@ import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
 
 interface Listed {
   row: Pick<StoredListRow, 'contact_email'>;
-  /** One that names companies, so that any inbox may do. */
+  /** The list names companies, so that any inbox of theirs may do. */
   isOfCompanies: boolean;
   candidate: ProspectCandidate;
   contacts: SiteContacts;
@@ -38,5 +39,5 @@ export async function resolveEmailForRow(
   return firstVerified(shared, context);
 }
 
-/** Inboxes that expect mail from anybody; whoever reads "billing" or "abuse" is busy with something else. */
+/** Inboxes that expect mail from anybody, unlike "billing" or "abuse". */
 const FOR_STRANGERS = new Set('hello hi contact info support office sales team founder founders'.split(' '));

@@ -1,5 +1,5 @@
-// Works through a whole list because the user asked for it: beside the runs, as no browser is needed, until the list is
-// finished, paused or deleted.
+// Works through a whole list because the user asked for it: beside the runs, as no browser is needed, until
+// the list is finished, paused or deleted.
 
 import type { ListDrain } from '../../../email/email.ts';
 import { type AgentTools, usedUpQuota } from '../../../engine/engine.ts';
@@ -17,7 +17,7 @@ import { type CampaignWork, completed, type EmailAgentServices } from '../settin
 import { Interrupted } from './row.ts';
 import { type RowOptions, workOnNextRow } from './worker.ts';
 
-/** A row is given up after three minutes: who holds one for longer than this is gone. */
+/** A row is given up after three minutes: a worker that holds one for longer than this is gone. */
 export const STALE_MINUTES = 10;
 const PAUSE = { least: 4_000, spread: 6_000 };
 /** A list takes a night, in which a model may be away for a while. */
@@ -74,7 +74,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const people = emailPeople(emails, agentId);
     const isOver = () => drain.cancelled || isPaused();
     const untilOver = { config: { shouldStop: isOver } };
-    // Where not even the first row comes through, the user is still there to hear it.
+    // When not even the first row comes through, the user is still there to be told.
     let troubles = PATIENCE_MINUTES.length;
     for (let isFirst = true; !isOver(); isFirst = false) {
       const work = workOn(agentId, campaignId, people);
@@ -100,13 +100,13 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     tell({ phase: isOver() ? 'cancelled' : 'done', ...standing() });
   }
 
-  /** As a run would draft for the campaign; undefined when it rests or is gone. */
+  /** The same work that a run of the agent does for the campaign; undefined when that is paused or gone. */
   function workOn(
     agentId: string,
     campaignId: string,
     people: CampaignWork['people'],
   ): CampaignWork | undefined {
-    // A long list takes hours, in which the user may change both.
+    // A long list takes hours, in which the user may change agent and campaign.
     const agent = findAgent(host.store, agentId);
     const campaign = emails.getCampaign(campaignId);
     if (!agent || campaign?.status !== 'active') return undefined;
@@ -117,12 +117,12 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const openPage = () => Promise.reject(new Error('Lists are worked on without a page.'));
     const own = workFor(agent, { options: { force: true }, emit }) as Parameters<typeof completed>[0];
     const work = completed({ ...own, openPage }, services);
-    // Its log tells what the agent did by itself; thousands of rows would bury that.
+    // The agent's log tells what it did by itself; thousands of rows would bury that.
     const quiet = { ...work.kind, changeState: work.kind.loadState };
     return { ...work, ...resolveCampaignConfig(work, campaign), kind: quiet, people, campaign };
   }
 
-  /** Each row would fail, and the user would have to mend thousands. */
+  /** With a used-up quota each row would fail, and the user would have to mend thousands. */
   async function checkQuota({ config }: CampaignWork): Promise<void> {
     const quota = config.provider === 'tarvo-ai' ? await usedUpQuota(host.session) : undefined;
     if (!quota) return;
@@ -131,7 +131,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
   }
 }
 
-/** One that was stopped a moment ago works on after all. */
+/** Work on a list that was stopped a moment ago goes on after all. */
 function goOn(running: ListDrain, onlyRowId: string | undefined): void {
   if (!onlyRowId) running.rows = undefined;
   else if (running.cancelled) running.rows = [onlyRowId];
@@ -139,7 +139,7 @@ function goOn(running: ListDrain, onlyRowId: string | undefined): void {
   running.cancelled = false;
 }
 
-/** Nobody waits for it. */
+/** Lets the work go on without anybody waiting for it. */
 export function inBackground(drain: Promise<void>): void {
   drain.catch((error) => leaveTrace('work on a list', error));
 }

@@ -22,7 +22,7 @@ export function inShort(row: StoredListRow): StoredListRow {
   };
 }
 
-/** As lines for the user name it. */
+/** The row's name in lines for the user. */
 export const labelOfRow = (row: StoredListRow): string =>
   row.contact_name || row.company || row.domain || `row ${row.row_index + 1}`;
 
@@ -31,8 +31,8 @@ const hostOf = ({ contact_email: email }: StoredListRow) => email?.split('@')[1]
 export const hasPrivateAddress = (row: StoredListRow): boolean => isFreeMailDomain(hostOf(row));
 
 /**
- * Columns for websites also hold "n/a", and pages on sites that belong to others. The host of an address is the
- * company's where people are listed, or where the import has taken it for the website.
+ * Columns for websites also hold "n/a", and pages on sites that belong to others. The host of an address is
+ * the company's where people are listed, or where the import has taken it for the website.
  */
 export function companyDomain(row: StoredListRow, isOfCompanies: boolean): string | null {
   const listed = normDomain(row.domain);

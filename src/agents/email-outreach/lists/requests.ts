@@ -42,7 +42,7 @@ export function listRequests(tools: AgentTools, services: EmailAgentServices): H
       if (row?.agent_id !== agentId) return { ok: false, error: 'Row not found' };
       emails.requeueListRow(rowId, options);
       host.emit('outreach-email-updated', { agentId });
-      // Work on the whole list comes to it in its turn.
+      // If the whole list is being worked on already, the row gets its turn there.
       inBackground(drainListCampaign({ agentId, campaignId: row.campaign_id, onlyRowId: rowId }));
       return { ok: true };
     }),

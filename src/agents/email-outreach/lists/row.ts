@@ -1,4 +1,5 @@
-// One row of the user's list, from its columns to an e-mail that waits for review, or to the reason why there is none.
+// One row of the user's list, from its columns to an e-mail that waits for review, or to the reason why there
+// is none.
 
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { hasSecurityThreat } from '../../../generation/generation.ts';
@@ -17,7 +18,7 @@ import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
 import { resolveEmailForRow } from './address.ts';
 import { candidateOf, companyDomain, hasPrivateAddress, labelOfRow } from './listed.ts';
 
-/** The day is to blame: the row waits again, and so do those after it. An empty message: the user wanted it. */
+/** Nothing is wrong with the row: it and those after it wait. An empty message: the user stopped the work. */
 export class Interrupted extends Error {}
 
 const SCORING_FAILED = 'Scoring failed — check your AI settings and retry';
@@ -56,7 +57,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     return { status: 'failed', failReason: 'This row talks to the agent instead of naming somebody' };
   }
 
-  // At the second try there is a verdict whatever answers: some sites stay away for good.
+  // The second try ends with a verdict even when a site does not answer: some never do.
   let isCertain = true;
   /** What keeps the user's own account with a finder of addresses from being asked. */
   let finderTrouble = '';
@@ -106,7 +107,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   const known = { foundName, icpScore: score };
   if (score < leastFit(work) && !row.force_draft) {
     say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}).`);
-    // Nothing but their name was judged.
+    // The site was silent, so nothing but the name was judged.
     if (isSiteSilent && !words) return { ...known, status: 'failed', failReason: SITE_SILENT };
     return { ...known, status: 'low_score', failReason: reasoning || `Scored ${score}/100` };
   }
@@ -161,7 +162,7 @@ async function draftFor(
     ...found,
     verified,
     reader,
-    // Whatever moment the application ends at, a row has its draft and says so, or neither.
+    // A row and its draft are stored together, so that they agree at whatever moment the application ends.
     alsoEnter(messageId) {
       const prospectId = emails.getMessage(messageId)?.prospect_id;
       drafted = { ...known, status: 'drafted', prospectId, messageId };
@@ -180,7 +181,7 @@ async function draftFor(
   throw new Interrupted(config.shouldStop?.() ? '' : DRAFTING_FAILED);
 }
 
-/** Where the next row meets the same, the day is to blame for both. */
+/** When the next row fails in the same way, neither of them is to blame. */
 function inDoubt(
   work: CampaignWork,
   row: StoredListRow,
@@ -192,7 +193,7 @@ function inDoubt(
   return verdict === 'stop' ? unlessSpared(row, reason, result) : result;
 }
 
-/** A row that was tried before had its second chance: others wait behind it. */
+/** Only a first failure is spared: after the second try a row makes room for the others. */
 function unlessSpared({ attempts }: StoredListRow, reason: string, result: ListRowResult): ListRowResult {
   if (attempts === 0) throw new Interrupted(reason);
   return result;

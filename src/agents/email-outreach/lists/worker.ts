@@ -51,17 +51,17 @@ export async function workOnNextRow(
   return result;
 }
 
-/** Not for ever: a model may refuse a single row, and others wait behind it. Whoever asked for it hears what is wrong. */
+/** Not for ever: a model may refuse this one row. When the user asked for it, they hear what is wrong. */
 function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolean): boolean {
   if (!(error instanceof Interrupted)) return false;
   return error.message === '' || (!isAskedFor && attempts + 1 < MOST_TRIES);
 }
 
-/** Whoever skips a row or deletes its list takes it away from here. */
+/** False once the user has skipped the row or deleted its list. */
 const isHeld = ({ emails }: CampaignWork, { id }: StoredListRow) =>
   emails.getListRow(id)?.status === 'processing';
 
-/** What takes too long goes on alone, and drafts nothing any more. */
+/** Work on a row that takes too long is left to itself, and drafts nothing any more. */
 async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowResult> {
   const { shouldStop } = work.config;
   let isLate = false;

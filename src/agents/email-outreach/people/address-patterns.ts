@@ -18,7 +18,7 @@ export type PatternKey = keyof typeof PATTERNS;
 const OF_THE_SITE = 0.65;
 const OF_MANY = 0.5;
 
-/** The likeliest first: those after the pattern that others at the company have. They are guesses, all of them. */
+/** Guessed addresses, the likeliest first: those built like others at the company. */
 export function namePatternCandidates(
   name: string,
   domain: string,

@@ -1,5 +1,5 @@
-// E-mail addresses in a text of any length. A pattern alone would look at a long row of letters once for each of
-// them: here the at signs lead, and the rest is read outwards from them.
+// E-mail addresses in a text of any length. A pattern alone would look at a long row of letters once for each
+// of them: here the at signs lead, and the rest is read outwards from them.
 
 const LOCAL = /[a-z\d._%+-]/i;
 const DOMAIN = /[a-z\d.-]*/iy;

@@ -4,7 +4,7 @@ import { readJsonObject } from '../../../generation/generation.ts';
 import { messageOf } from '../../../shared/shared.ts';
 import type { ResearchContext } from '../candidate.ts';
 
-/** The object in its answer; null when there is none. Undefined when it did not answer, which says nothing. */
+/** The object in the model's answer; null when there is none. Undefined when the model did not answer. */
 export async function askAbout(
   { chat, config, unanswered }: ResearchContext,
   system: string[],

@@ -1,5 +1,6 @@
-// What on a site is the business's own, and whose it is. Authorities, booking portals, web designers and happy customers
-// leave names and addresses there, too: patterns collect all of them, and the model says which are which.
+// What on a site is the business's own, and whose it is. Authorities, booking portals, web designers and
+// happy customers leave names and addresses there, too: patterns collect all of them, and the model says
+// which are which.
 
 import { isNamedAfter } from '../../../email/email.ts';
 import { material, oneLine } from '../../../generation/generation.ts';
@@ -24,8 +25,8 @@ const SYSTEM = [
 ];
 
 /**
- * The contacts without what is others'. `unreadable`: the model answered nothing of use. `unavailable`: it did not
- * answer, and nobody knows whom a letter would reach.
+ * The contacts that are the business's own. `unreadable`: the model answered nothing of use. `unavailable`:
+ * it did not answer, and nobody knows whom a letter would reach.
  */
 export async function ownContacts(
   candidate: ProspectCandidate,
@@ -92,7 +93,7 @@ function addressesOf(answer: unknown, shown: EmailCandidate[]): EmailCandidate[]
 
 const NAME = /^\p{L}[\p{L}\p{N}_'’.-]* \p{L}[\p{L}\p{N}_'’. -]*$/u;
 
-/** Models know founders of other companies as well: only what stands there counts, and those words are kept. */
+/** Models know other companies' founders, too: only a name in the text counts, and its words are kept. */
 function personIn({ name, role, words }: Record<string, unknown>, told: string[]): Person | null {
   const called = textIn(name).trim();
   const places = told.filter((line) => isNamedIn(line, called));

@@ -8,7 +8,7 @@ const NO_COMPANY = new Set('app blog docs en get go home mail my shop store try 
 const LEGAL = / (?:inc|llc|ltd|limited|gmbh|ag|corp|corporation|co|sa|sas|srl|spa|bv|plc|pty|oy|ab|kg) $/;
 const LEAST_TERM = 3;
 
-/** By its name or that of its site. */
+/** Recognises a company by its name or that of its site. */
 export function companyMatcher(
   company: string | null | undefined,
   domain: string | null | undefined,

@@ -8,13 +8,13 @@ export const PAGES_DAYS = 14;
 export interface CompanySite {
   /** Empty for a page that does not come. */
   read(path: string): Promise<string>;
-  /** Its first page did not come, or it was too slow for the others. */
+  /** The first page did not come, or the site was too slow for the others. */
   isOut(): boolean;
   /** Every page came that was asked for, if only to say that there is none. */
   isWhole(): boolean;
 }
 
-/** Whoever reads several pages at once soon passes for a robot. What comes then says nothing of what is there. */
+/** Pages that refuse us as a robot, which happens soon. They say nothing about the business. */
 const WITHHELD = new RegExp(
   `<title\\b[^<>]{0,200}>\\W{0,50}(?:${statusOf('401|403|429|50\\d')}|forbidden\\W{0,50}<|[^<]{0,200}\\b(?:${[
     'access denied',
@@ -41,7 +41,7 @@ export function openSite(
   domain: string,
   { httpsGetText }: Pick<ResearchContext, 'httpsGetText'>,
 ): CompanySite {
-  // Many small sites have a certificate for one of the two only.
+  // Many small sites have a certificate for only one of the two names.
   let hosts = [domain, `www.${domain}`];
   let isOut = false;
   let isWhole = true;

@@ -10,7 +10,7 @@ const SYSTEM = [
   'true when they forbid addresses that are guessed from a name, or allow none but published ones. A preference is no ban: false.',
 ];
 
-/** One question for each text of theirs. Nobody's address is guessed while the model does not answer it. */
+/** Asks the model once for each text of the rules. No address is guessed while it does not answer. */
 export async function mayGuess(context: ResearchContext): Promise<boolean> {
   const rules = context.config.contactQualityRules?.trim();
   if (!rules) return true;

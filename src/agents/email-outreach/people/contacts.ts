@@ -11,7 +11,7 @@ import { openSite, PAGES_DAYS } from './company-site.ts';
 import { passagesIn } from './passages.ts';
 
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
-/** In other languages they have other names, which the menu of the first one tells. */
+/** Such pages in other languages, by their names in the front page's menu. */
 const CONTACT_LINKS = [
   /kontakt|contact|contatt|contato|ileti[sş]im|お問い合わせ|联系|聯絡|문의/,
   /find.us|visit.us|where.we.are|anfahrt|nous.trouver|dove.siamo|d[oó]nde.estamos|アクセス/,
@@ -62,7 +62,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   return contacts;
 }
 
-/** What is known already stays as it is. */
+/** Adds what a page tells; what is known already stays as it is. */
 function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
   if (!page) return;
   const text = visibleText(page);
@@ -109,7 +109,7 @@ export function withAddressesIn(words: string, contacts: SiteContacts, domain: s
 
 const [BEFORE, AFTER] = [160, 60];
 
-/** Undefined for an address that people cannot read there. */
+/** The words around an address; undefined when people cannot read it on the page. */
 function besideOf(text: string, email: string): string | undefined {
   const at = lowered(text).indexOf(email);
   return at < 0 ? undefined : readableText(text.slice(Math.max(0, at - BEFORE), at + email.length + AFTER));

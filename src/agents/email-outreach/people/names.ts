@@ -2,7 +2,7 @@
 
 const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
 
-/** Pages write these with a capital letter, too. With one of them, two words are no name. */
+/** Words that pages write with a capital letter, too: two words with one of these are no name. */
 const NO_NAMES = new Set(
   `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer design
   digital director estate family founder founders from google group head hello hi home in inc independently llc
@@ -25,7 +25,10 @@ const TITLES =
 const LONGEST_NAME = 200;
 const DEGREES = /(?:[,\s]+(?:MBA|PhD|Ph\.D\.|MD|M\.D\.|MSc|BSc|Esq|Jr|Sr|II|III)\.?)+$/;
 
-/** First name first, and nothing else: lists have "Brandt, Jonas", "Herr Dr. Brandt" and "Jonas Brandt, CEO", too. */
+/**
+ * First name first, and nothing else: lists also have "Brandt, Jonas", "Herr Dr. Brandt" and "Jonas Brandt,
+ * CEO".
+ */
 export function bareName(text: string): string {
   const [before, after = ''] = text.slice(0, LONGEST_NAME).replace(DEGREES, '').split(',');
   const [name, rest] = [before, after].map((part) => part.trim().replace(TITLES, '').trim());

@@ -1,4 +1,4 @@
-// Words of a page around whatever may say who runs a business. Others bear such titles, too, as customers who are quoted do.
+// Words of a page around whatever may say who runs a business. Quoted customers bear such titles, too.
 
 import { lowered, readableText } from '../../../generation/generation.ts';
 

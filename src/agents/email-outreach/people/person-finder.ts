@@ -25,7 +25,7 @@ interface Evidence {
 }
 
 interface WebPerson extends NamedPerson {
-  /** What names this person, the first result first. */
+  /** The results that name this person, in their order. */
   results: Evidence[];
 }
 
@@ -81,7 +81,7 @@ export async function findPersonForCompany(
   });
 }
 
-/** For whoever wonders why somebody was found, or nobody. */
+/** For a developer who wonders why somebody was found, or nobody. */
 function note(...what: unknown[]): void {
   if (process.env.TARVO_DEBUG) console.log('[personFinder]', ...what);
 }
@@ -106,7 +106,7 @@ async function searchPeople(
   return people;
 }
 
-/** Whom two results name is one person. */
+/** Two results with the same name are about one person. */
 function enter(people: WebPerson[], person: NamedPerson, result: SearchResult): void {
   const known = people.find(({ name }) => name.toLowerCase() === person.name.toLowerCase());
   if (known) {
@@ -149,7 +149,7 @@ async function crossCheck(
 
 export const quoted = (text: string): string => `"${text.replace(/["\s]+/g, ' ').trim()}"`;
 
-/** Without what talks to the model instead of to people. */
+/** Searches the web, and leaves out what talks to the model instead of to people. */
 export async function search(
   query: string,
   most: number,

@@ -1,5 +1,5 @@
-// What a look brought, also when it brought nothing: nobody is looked up twice within two weeks. A look in which
-// somebody did not answer counts only when it brought something.
+// Remembers what a look-up found, also when that was nothing: nobody is looked up twice within two weeks.
+// When somebody did not answer, it is remembered only if it found something.
 
 import type { ResearchContext } from '../candidate.ts';
 

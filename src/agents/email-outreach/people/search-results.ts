@@ -70,7 +70,7 @@ const MOST_NAMES = 5;
 const ROLE = /\b(?:co-founder|cofounder|founder|ceo|owner|president)\b/gi;
 const CAPITALISED = /(?<![\p{L}'’-])\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu;
 
-/** Names near the word for a role: "Jane Doe, founder of Acme", "Acme's CEO Jane Doe". The nearest one before it counts first. */
+/** Names near the word for a role: "Jane Doe, founder of Acme". The nearest one before it counts first. */
 function fromText(blob: string, isCompany: (name: string) => boolean): { name: string; roleHint: string }[] {
   const text = blob.slice(0, LONGEST_BLOB);
   const names = namesIn(text).filter(({ name }) => !isCompany(name));

@@ -8,13 +8,13 @@ export interface DiscoveryAdapter {
   id: EmailSource;
   /** For the log. */
   label: string;
-  /** It drives the agents' shared page, which others get null for. */
+  /** The source drives the agents' shared page; the others get null in its place. */
   needsPage: boolean;
-  /** Only whom the context accepted. Throws `RateLimitError` when the site asks for a rest. */
+  /** Only candidates that the context accepted. Throws `RateLimitError` when the site asks for a rest. */
   discover(page: Page | null, context: DiscoveryContext): Promise<ProspectCandidate[]>;
 }
 
-/** The whole list has its turn, one a run, also when it changes in between. */
+/** The next entry of a list, one a run. All have their turn, also when the list changes in between. */
 export function nextOf<T>({ state }: DiscoveryContext, cursor: keyof EmailSourceCursors, list: T[]): T {
   return list[state.perSourceOffsets[cursor]++ % list.length];
 }

@@ -21,7 +21,7 @@ interface Repository {
 type Owner = Record<'name' | 'email' | 'blog' | 'company' | 'bio' | 'location', string | null>;
 
 const API = 'https://api.github.com';
-/** GitHub wants to know whom to ask about a program in a hurry. */
+/** GitHub wants programs to name somebody to ask when they send too much. */
 const SUPPORT_ADDRESS = 'support@tarvo.example';
 const HEADERS = {
   'user-agent': `TarvoAI-Outreach (contact: ${SUPPORT_ADDRESS})`,
@@ -51,7 +51,7 @@ export const github: DiscoveryAdapter = {
       if (found.length === MOST_CANDIDATES) break;
       const owner = await ownerOf(context, ask, repository.owner);
       const candidate = candidateOf(repository, owner);
-      // Of somebody whose profile has to wait, nobody can say yet that there is no way to write to them.
+      // An owner whose profile has to wait may still name a way to write to them.
       if (!owner && !candidate.siteUrl) continue;
       if (context.accept(candidate)) found.push(candidate);
     }

@@ -1,5 +1,5 @@
-// Finds local businesses on Google Maps, one search a run and at a human pace: Google is quick to take somebody for a
-// robot.
+// Finds local businesses on Google Maps, one search a run and at a human pace: Google is quick to take
+// somebody for a robot.
 
 import type { Page } from 'puppeteer-core';
 import { safeGoto, withCdpTimeout } from '../../../browser/browser.ts';
@@ -84,7 +84,7 @@ async function fetchNewsBlurbs(page: Page, query: string, context: DiscoveryCont
 
 async function open(page: Page, url: string, timeout: number, { config, bumpPages }: DiscoveryContext) {
   const { onStall } = config;
-  // What Google refuses has cost it a page as well.
+  // A page that Google refuses counts as loaded, too.
   try {
     await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout, onStall }, 'google-local');
   } finally {
@@ -125,13 +125,13 @@ function candidateOf(card: google.MapsCard, query: string, news: string[]): Pros
   };
 }
 
-/** Its first word alone may be "The", and stands in every other headline. */
+/** Looks for the name's first two words: one alone may be "The", as in every other headline. */
 function mentions(headline: string, name: string): boolean {
   const start = wholeWords(name).trim().split(' ').slice(0, 2).join(' ');
   return start !== '' && wholeWords(headline).includes(` ${start} `);
 }
 
-/** Names in other letters would leave nothing to tell them apart by. */
+/** Names in other alphabets stay whole: without their letters nothing would tell them apart. */
 function slugOf(name: string): string {
   const lower = name.toLowerCase();
   if (/[^\P{L}\p{Script=Latin}]/u.test(lower)) return lower;

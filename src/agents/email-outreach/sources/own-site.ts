@@ -1,12 +1,12 @@
-// Whose site an address is. Many name a page on somebody else's site as theirs: whoever read the contacts there
-// would write to the wrong company.
+// Whose site an address is. Many people name a page on somebody else's site as theirs: the contacts there
+// would lead to the wrong company.
 
 import type { ProspectCandidate, ResearchContext } from '../candidate.ts';
 import { readPageWords } from '../page-words.ts';
 import { wholeWords } from '../people/company-matcher.ts';
 import { openSite } from '../people/company-site.ts';
 
-/** They and all below them hold pages of many people. */
+/** Sites on which many people have a page; their subdomains are such sites, too. */
 const OF_MANY =
   `apple.com bsky.app codeberg.org discord.com discord.gg facebook.com github.com gitlab.com google.com
   huggingface.co instagram.com linkedin.com linktr.ee medium.com npmjs.com producthunt.com pypi.org reddit.com substack.com
@@ -35,8 +35,8 @@ export function siteOf(address: string | null | undefined): Site {
 }
 
 /**
- * The same for whoever names this address as theirs. Deeper links have no domain yet: they may lead to a page on a booking
- * portal, and `ownDomain` looks whose it is.
+ * Like `siteOf`, for an address that somebody names as theirs. Deeper links have no domain yet: they may lead
+ * to a page on a booking portal, and `ownDomain` looks whose it is.
  */
 export function ownSite(address: string | null | undefined): Site {
   const site = siteOf(address);
@@ -53,7 +53,7 @@ function isFrontPage(address: string): boolean {
 
 type Named = Pick<ProspectCandidate, 'siteUrl' | 'company' | 'name'>;
 
-/** The domain of their site where its front page bears their name; null where it does not, or does not come. */
+/** The site's domain if its front page bears their name; null if it does not, or does not load. */
 export async function ownDomain(
   { siteUrl, company, name }: Named,
   context: Pick<ResearchContext, 'httpsGetText' | 'unanswered'>,

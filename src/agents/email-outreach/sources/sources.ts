@@ -1,5 +1,5 @@
-// Where the e-mail agent finds businesses and people. Each source is an adapter of one shape; one that fails costs
-// only its own turn.
+// Where the e-mail agent finds businesses and people. Each source is an adapter of one shape; one that fails
+// costs only its own turn.
 
 import type { Page } from 'puppeteer-core';
 import { type EmailSource, messageOf } from '../../../shared/shared.ts';
@@ -21,7 +21,7 @@ export const ADAPTERS = {
   github,
 } satisfies Record<EmailSource, DiscoveryAdapter>;
 
-/** Those of a campaign, in its order. */
+/** The sources that a campaign uses, in its order. */
 export function enabledAdapters({
   discoverySources,
   localSearchQueries,
