@@ -1,4 +1,4 @@
-// The last steps with a person whose fit is known: a message for whoever fits, and a line for the user on everybody.
+// The last steps with a person whose fit is known: a message if they fit, and a line for the user either way.
 
 import type { OutreachConfig } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
@@ -11,11 +11,14 @@ import type { Prospecting } from './work.ts';
 
 export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoning'> {
   fit: Pick<Fit, 'score' | 'reasoning'>;
-  /** As `writeMessage` gives it. */
+  /** Gives what `writeMessage` gives. */
   write(): Promise<string | undefined>;
-  /** How somebody is remembered for whom there are no words. */
+  /** The outcome noted for a person when no message could be written. */
   outcome?: string;
-  /** Asked again once the words are there. Absent: nobody can have been ruled out meanwhile. */
+  /**
+   * Asked once the message is written: the person may have been ruled out meanwhile. Absent where that cannot
+   * happen.
+   */
   isRuledOut?(): boolean;
 }
 

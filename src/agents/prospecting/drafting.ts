@@ -1,4 +1,4 @@
-// From somebody who fits to the words for them, or to what becomes of them without any.
+// Drafts the message to a person who fits, or notes why there is none.
 
 import { isDailyLimit } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
@@ -12,7 +12,7 @@ export interface Draft<Text = string> {
   text: Text;
 }
 
-/** A model that fails says nothing about anybody: the user is told, and the run ends. */
+/** A model that fails tells nothing about the person: the user is told, and the run ends. */
 export async function unlessModelFails<T>(
   work: Pick<Prospecting, 'emit'>,
   ask: () => Promise<T>,
@@ -29,14 +29,14 @@ export async function unlessModelFails<T>(
 interface Drafting {
   handle: string;
   score: number;
-  /** How somebody is remembered for whom there is nothing. */
+  /** The outcome noted for a person when no message could be written. */
   outcome?: string;
-  /** What is written, and where it goes, as the user reads it. */
+  /** What is written, and where it is sent, in words for the user. */
   what?: string;
   to?: string;
 }
 
-/** `write` as `writeMessage` gives it, or what holds such a text. */
+/** `write` gives what `writeMessage` gives, or an object that holds such a text. */
 export async function draftMessage<Text = string>(
   work: Pick<Prospecting, 'emit'> & { people: Judgements; kind: Pick<Prospecting['kind'], 'nameOf'> },
   { handle, score, outcome = 'scrape_failed', what = 'DM', to = '' }: Drafting,

@@ -1,5 +1,5 @@
-// What a good first message looks like, for users who gave no example of their own. The products in them have nothing
-// to do with anybody's: a detail that finds its way into a draft would be seen at once.
+// Examples of a good first message, for users who gave none of their own. Their products are unlike any
+// user's, so a detail copied into a draft would be noticed at once.
 
 const EXAMPLES = [
   `Hey Jonas

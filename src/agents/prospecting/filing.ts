@@ -1,4 +1,4 @@
-// A finished draft goes into the user's queue, and everything that must know of it hears so at once.
+// Puts a finished draft into the user's queue, and tells everything that must know of it.
 
 import { llmStatsForEntry } from '../../generation/generation.ts';
 import type { PlatformKey, StateLogEntry } from '../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { addToMemory, say } from '../common/common.ts';
 import type { MessageDetails, NewDraft, People } from './people.ts';
 import type { Prospecting, ProspectingKind, ProspectingState } from './work.ts';
 
-/** Another agent's message to the same person that waits for review too: the user decides between them. */
+/** Another agent's message to the same person, shown with the draft so that the user can decide. */
 export function earlierContact(
   work: Pick<Prospecting, 'emit' | 'people' | 'kind'> & {
     config: { agentNames: Record<string, string> };
@@ -24,7 +24,7 @@ export function earlierContact(
 
 export interface NewMessage<Details = MessageDetails, Id = number> extends NewDraft<Details, Id> {
   reasoning: string;
-  /** What the activity log shows besides. */
+  /** Further fields for the activity log. */
   entry?: Partial<StateLogEntry>;
 }
 

@@ -1,4 +1,4 @@
-// How well a person fits, as the model says it.
+// Asks the model how well a person fits.
 
 import {
   type ChatMessage,
@@ -21,11 +21,14 @@ export interface Fit {
   siteSummary: string;
   /** The detail to build the message on, where it was asked for. */
   hook: string;
-  /** The whole of it, for what else was asked for. */
+  /** The model's whole answer, for prompts that ask for more. */
   answer: Record<string, unknown>;
 }
 
-/** What the score decides. `least` is the user's own limit: another one in the prompt would keep people out or let them in. */
+/**
+ * Tells the model what the score decides. `least` is the user's own limit: another number in the prompt would
+ * keep the wrong people out or let them in.
+ */
 export const fitScale = (
   least: number,
 ) => `Whoever gets ${least} or more gets one personal message, and nobody else does.
@@ -34,9 +37,9 @@ ${least} and up: a plausible fit, partial matches and adjacent cases among them.
 Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is none.`;
 
 /**
- * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where they are of
- * use. `unreadable`: the model answered without a score, twice. `unavailable`: it did not answer, which says
- * nothing about the person; the user has been told. Throws when there will be no answer today.
+ * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where
+ * needed. `unreadable`: the model answered twice without a score. `unavailable`: the model did not answer,
+ * which tells nothing about the person; the user has been told. Throws when the model will not answer today.
  */
 export async function askForFit(
   work: Pick<Prospecting, 'chat' | 'config' | 'emit'>,

@@ -1,11 +1,11 @@
-// Whom the user wants to reach, as models read it, and how much of it a stranger's text shows at first sight.
+// Describes the user's ideal customer to the model, and counts how much of that a stranger's text mentions.
 
 import { STOPWORDS } from '../../generation/generation.ts';
 import { type IcpProfile, type OutreachConfig, textWeight } from '../../shared/shared.ts';
 
 type Whom = Pick<OutreachConfig, 'icpDescription' | 'icpProfile'>;
 
-/** For the question how well somebody fits. */
+/** The ideal customer's description, for the question how well a person fits. */
 export function icpText({ icpDescription, icpProfile }: Whom): string {
   const { expandedDescription, examplePersonas, positiveSignals, negativeSignals, productSummary } =
     icpProfile ?? ({} as Partial<IcpProfile>);
@@ -21,7 +21,7 @@ export function icpText({ icpDescription, icpProfile }: Whom): string {
     .join('\n');
 }
 
-/** The telling words of what the user looks for, each once. */
+/** The words that matter in what the user looks for, each once. */
 export function icpTokens({ icpDescription, icpProfile, keywords }: Whom & { keywords: string[] }): string[] {
   const { searchKeywords = [], positiveSignals = [] } = icpProfile ?? {};
   const words = [icpDescription, ...keywords, ...searchKeywords, ...positiveSignals]
@@ -31,7 +31,7 @@ export function icpTokens({ icpDescription, icpProfile, keywords }: Whom & { key
   return [...new Set(words)].filter((word) => textWeight(word) > 2 && !STOPWORDS.has(word));
 }
 
-/** How many of them a text holds: enough to say who is looked at first. */
+/** How many of the words a text holds: enough to decide who is looked at first. */
 export function heuristicScore(text: string, tokens: string[]): number {
   const searched = text.toLowerCase();
   return tokens.filter((token) => searched.includes(token)).length;

@@ -1,10 +1,11 @@
-// Whom the agent need not look at again, asked before anybody costs a page or a question to the model.
+// People whom the agent need not look at again. Checked first, since each person costs a page and a question
+// to the model.
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
 import type { Judgements, People } from './people.ts';
 import { isAboutModel, isSpared } from './trouble.ts';
 
-/** A page did not load: the person gets another chance on another day, and only one. */
+/** The person's page did not load: they get one more chance, on another day. */
 const UNREAD = 'not_loaded';
 const GIVEN_UP = 'scrape_failed';
 
@@ -12,34 +13,34 @@ interface Known {
   people: Judgements;
 }
 
-/** What the agent made of a person. Whoever has an outcome is not offered again. */
+/** Notes what the agent decided about a person, who is then not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
   const { doubt } = work.people;
-  // Whoever was ruled out without a score shows nothing of the model that gives them, and without a message nothing of one
-  // that has nothing to say.
+  // A doubt about the model stays while people are ruled out without asking it, and the doubt that it finds
+  // nothing to write stays until there is a message.
   const isOpen = isAboutModel(doubt) && score === undefined;
   if (!isOpen && doubt?.trouble !== 'silence') work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
 }
 
-/** The person's page showed nothing, which may be the page's fault. True when it was the second time. */
+/** Notes that a person's page showed nothing, which may be the page's fault. True the second time. */
 export function noteUnread(work: Known, handle: string): boolean {
   const isSecond = wasUnread(work, handle);
   judge(work, handle, isSecond ? GIVEN_UP : UNREAD);
   return isSecond;
 }
 
-/** The person's page, or what else was needed, did not come on an earlier day. */
+/** True when the person's page, or something else that was needed, did not load earlier. */
 export const wasUnread = (work: Known, handle: string): boolean =>
   outcomeOf(work, handle)?.outcome === UNREAD;
 
-/** The person's page did not load today, and is tried once more on another day. */
+/** True when the person's page did not load today: they are tried again on another day. */
 export function isPostponed(work: Known, handle: string): boolean {
   const known = outcomeOf(work, handle);
   return known?.outcome === UNREAD && todayKey(Date.parse(known.at)) === todayKey();
 }
 
-/** Whoever was found and not judged yet, for whatever reason. */
+/** True for a person who was found, but not decided about yet. */
 export function isOpen(work: Known, handle: string): boolean {
   const known = outcomeOf(work, handle);
   return !known || known.outcome === UNREAD || isSpared(known);
@@ -48,9 +49,9 @@ export function isOpen(work: Known, handle: string): boolean {
 const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(handle);
 
 export interface PeopleFilter {
-  /** The person as the stores know them, once; undefined for whom this run need not look at. */
+  /** The person's handle as it is stored, given once; undefined for people whom this run can skip. */
   accept(handle: string): string | undefined;
-  /** How many of those stand on the do-not-contact list. */
+  /** How many of the skipped people are on the do-not-contact list. */
   suppressed(): number;
 }
 

@@ -1,4 +1,4 @@
-// What the engine and the set-up ask of every agent that writes to people.
+// The functions that the engine and the set-up need from every agent that writes to people.
 
 import type { OutreachAgent, PageWork, Work } from '../../engine/engine.ts';
 import type { StoredMessage } from '../../outreach/outreach.ts';
@@ -11,9 +11,12 @@ const NOBODY =
 export function outreachOf<Config extends OutreachConfig>(
   { outreach }: Pick<ProspectingServices, 'outreach'>,
   agent: {
-    /** Looks for one person; gives the message that was drafted, or where it looked in vain if the site has names for that. */
+    /**
+     * Looks for one person. Gives the drafted message's id, or where it searched in vain if the site has
+     * names for that.
+     */
     find(work: PageWork<Config>): Promise<number | (FruitlessSearch & { error: string }) | undefined>;
-    /** Another first message to somebody who was looked at before; empty when the model gives nothing usable. */
+    /** Writes another first message to a known person; empty when the model gives nothing usable. */
     write(work: Work<Config>, message: StoredMessage): Promise<string | undefined>;
   },
 ): OutreachAgent<Config> & Required<Pick<OutreachAgent<Config>, 'waitingForReview'>> {

@@ -1,14 +1,14 @@
-// Whom an agent judged and wrote to, and its drafts that wait for the user. Direct messages lie in one database and
-// e-mails in another: the common steps know neither, and are given this.
+// The people an agent decided about and wrote to, and its drafts that wait for the user. Direct messages and
+// e-mails are in two databases; this interface hides which one is used.
 
 import type { DraftInput, EarlierContact, Outreach } from '../../outreach/outreach.ts';
 import type { DmKey, EmitAgentEvent, Iso } from '../../shared/shared.ts';
 import type { Doubt } from './trouble.ts';
 
-/** What a direct message brings along for the queue and for sending. */
+/** What else is stored with a direct message, for the queue and for sending. */
 export type MessageDetails = Omit<DraftInput, 'agentId' | 'handle' | 'draft' | 'platform' | 'accountKey'>;
 
-/** What the agent made of somebody, and when. */
+/** What the agent decided about a person, and when. */
 export interface Judgement {
   outcome: string;
   at: Iso;
@@ -19,19 +19,22 @@ export interface NewDraft<Details = MessageDetails, Id = number> {
   text: string;
   score: number;
   more?: Details;
-  /** Entered together with the draft, or not at all. */
+  /** Stores more in the same transaction as the draft. */
   alsoEnter?(id: Id): void;
 }
 
-/** `handle` is what the agent knows people by. */
+/** `handle` is the name or address by which the agent knows a person. */
 export interface People<Details = MessageDetails, Id extends string | number = number> {
   judge(handle: string, outcome: string, score?: number): void;
   judgementOf(handle: string): Judgement | null;
-  /** In place of what was made of them since. */
+  /** Puts an earlier decision back in place of the latest one. */
   restore(handle: string, judgement: Judgement): void;
-  /** The one before in this run, if it may not have been about them. */
+  /** The last person in this run whose trouble may not have been their own. */
   doubt?: Doubt;
-  /** By this agent, or by another of the user's whose message arrived: nobody gets two first messages. */
+  /**
+   * True when this agent wrote to the person, or another agent's message reached them: nobody gets two first
+   * messages.
+   */
   isWrittenTo(handle: string): boolean;
   /** Another agent's latest message to the same person, whether it was sent or not. */
   earlierContact(handle: string): EarlierContact | null;
@@ -43,14 +46,14 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   waiting(): number;
 }
 
-/** What was made of whom, however they are written to. */
+/** The part that holds decisions about people, the same for direct messages and e-mails. */
 export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt'>;
 
 export function directMessages(
   outreach: Outreach,
   platform: DmKey,
   agentId: string,
-  /** Where people are known to one account only, as on Instagram. */
+  /** Given where people are known to one account only, as on Instagram. */
   account?: string,
 ): People {
   const judge = (handle: string, outcome: string, score?: number) =>

@@ -1,6 +1,6 @@
-// What the agents have in common that look for people and draft a first message to them: whom they still may take
-// on, how well somebody fits, what the message says, and how it is kept for the user. What a site's people look
-// like, and where they are found, each agent knows itself; `x-dm` is the example.
+// The steps that all agents share which look for people and draft a first message to them: whom they may
+// still take on, how well a person fits, what the message says, and how it is kept for the user. Each agent
+// itself knows where its site's people are found and what their profiles look like; `x-dm` is the example.
 
 export { approach } from './deciding.ts';
 export { draftMessage, unlessModelFails } from './drafting.ts';

@@ -1,4 +1,4 @@
-// Whether a run is worth a page at all.
+// Decides whether a run may begin, and how many drafts it may add.
 
 import type { AgentState, Ms } from '../../shared/shared.ts';
 import { leftOf } from '../common/common.ts';
@@ -7,8 +7,8 @@ import type { Prospecting } from './work.ts';
 const COOLDOWN_MS = 5 * 60_000;
 
 /**
- * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` is the end of the
- * rest that its site wants, 0 without one.
+ * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` is
+ * the end of the rest that the site asked for, 0 without one.
  */
 export function pauseNow(
   { lastActionAt }: Pick<AgentState, 'lastActionAt'>,
@@ -29,7 +29,7 @@ export function roomForDrafts({ config, people }: Pick<Prospecting, 'config' | '
   const waiting = people.waiting();
   return {
     waiting,
-    /** Why there is no room; undefined where there is some, or where the user asked for people now. */
+    /** Why there is no room; undefined when there is some, or when the user asked for people now. */
     fullQueue:
       !prospectsOverride && waiting >= cap
         ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`

@@ -33,7 +33,7 @@ export async function askWhomToKeep(
       Array.isArray(keep) ? keep.map((name) => normHandle(name).replace(/^u\//, '')) : [],
     );
     const kept = people.map(({ handle }) => handle).filter((handle) => named.has(handle));
-    // Whoever is ruled out does not come back, so a list with names that nobody has is no clear answer.
+    // People who are ruled out do not come back, so a list with unknown names is not trusted.
     return kept.length === named.size ? kept : [];
   } catch (error) {
     if (isDailyLimit(error)) throw error;

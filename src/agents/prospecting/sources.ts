@@ -1,5 +1,5 @@
-// Where agents look for people: searches, lists, hashtags. One that showed nobody new rests for a day, and its pages go
-// to the others.
+// The places where agents look for people: searches, lists, hashtags. One that showed nobody new rests for a
+// day, so that the others get its pages.
 
 import { DAY } from '../../shared/shared.ts';
 import { leftOf, type ReadingOn, readOn } from '../common/common.ts';
@@ -12,21 +12,24 @@ type Searching = Pick<Prospecting, 'stateFile'> & {
   config: { force?: boolean; shouldStop?(): boolean };
 };
 
-/** Whoever asks for people now may have changed what the agent looks for. */
+/**
+ * True while the source rests. A run that the user asked for skips no source: what the agent looks for may
+ * have changed.
+ */
 export function rests({ kind, stateFile, config }: Searching, source: string): boolean {
   const since = kind.loadState(stateFile).restingSources?.[source];
   return !config.force && leftOf(REST_MS, since) > 0;
 }
 
 export function letRest({ kind, stateFile, config }: Searching, source: string): void {
-  // A search that the user ended has not found out anything.
+  // A search that the user stopped does not show that the source is used up.
   if (config.shouldStop?.()) return;
   kind.changeState(stateFile, (state) => {
     state.restingSources = { ...state.restingSources, [source]: new Date().toISOString() };
   });
 }
 
-/** The new ones of a source, of which `rows` are loaded already. */
+/** Reads a source on and gives the new people; `rows` are those already loaded. */
 export async function readSource<Row, New>(
   work: Searching,
   source: string,

@@ -1,4 +1,4 @@
-// One person after the other, until there are enough drafts.
+// Takes on one person after the other, until there are enough drafts.
 
 import type { Ms } from '../../shared/shared.ts';
 import { rest, say } from '../common/common.ts';
@@ -6,15 +6,18 @@ import type { Judgements } from './people.ts';
 import { sparedLast } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
-/** What became of a person: the id of a message that waits for the user now; the next one; or nobody else now. */
+/**
+ * What became of a person: the id of their drafted message, `next` to go on without one, or `stop` to end the
+ * run.
+ */
 export type Verdict<Id = number> = Id | 'next' | 'stop';
 
 export const NO_PAGES_LEFT = 'Page budget for this cycle spent — continuing next run.';
 
-/** Between two drafts, more or less. */
+/** The pause between two drafts, give or take `spread`. */
 const PAUSE = { ms: 10_000, spread: 5_000 };
 
-/** Gives the new messages. */
+/** Gives the ids of the new messages. */
 export async function takeOn<Person, Id = number>(
   work: Pick<Prospecting, 'config' | 'emit'> & { people: Judgements },
   found: Person[],

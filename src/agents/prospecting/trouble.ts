@@ -1,5 +1,5 @@
-// A page that stays blank or a model that answers nonsense may be about one person. When the next one meets the same,
-// the day is to blame: then neither of the two is given up, and the run ends.
+// A blank page or a nonsense answer of the model may be about one person. When the next person meets the same
+// trouble, neither is to blame: both are kept for later, and the run ends.
 
 import { USELESS_MODEL } from '../../generation/generation.ts';
 import { say, sayHeldBack } from '../common/common.ts';
@@ -17,35 +17,43 @@ const WHAT_IS_WRONG = {
 };
 export type Trouble = keyof typeof WHAT_IS_WRONG;
 
-/** How many in a row prove it. There may well be nothing to say to one or two. */
+/**
+ * How many people in a row prove a trouble, where two are not enough: there may well be nothing to say to
+ * two.
+ */
 const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
-/** Somebody who was spared goes last from then on, and after so long it is about them. */
+/**
+ * The outcome of a person who was spared: they are tried again, after everybody else. If that fails for
+ * `LONGEST_SPARED_MS`, the trouble is their own.
+ */
 const SPARED = 'spared';
 const LONGEST_SPARED_MS = 3 * 24 * 60 * 60_000;
 
-/** What happened to somebody, and what was known of them before. */
+/** A person's trouble, and what was known of them before. */
 export interface Doubt {
   handle: string;
   trouble: Trouble;
   before: Judgement | null;
-  /** Takes back what was entered besides. */
+  /** Takes back what else was stored. */
   undo?(): void;
-  /** Who met the same right before them. */
+  /** The person right before them, if they met the same trouble. */
   previous?: Doubt;
 }
 
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
   doubt?.trouble === 'score' || doubt?.trouble === 'text';
 
-/** For the end of a run in which something went wrong that is nobody's fault. */
+/** Tells the user why a run ends early through nobody's fault. */
 export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string): void {
   const tell: typeof say = (work, sentence, level) =>
     say(work, `${sentence} Nobody is lost: the next run goes on from here.`, level);
   sayHeldBack(work, reason, 'warn', tell);
 }
 
-/** `mark` enters what becomes of the person where nobody else meets the same. */
+/**
+ * Notes that a person met a trouble. `mark` stores their outcome, which stands unless others meet the same.
+ */
 export function doubt(
   work: Pick<Prospecting, 'emit'> & { people: Judgements },
   handle: string,
@@ -69,8 +77,8 @@ export function doubt(
 }
 
 /**
- * For the end of a run: with nobody after them did it go well, so it need not be about them. That there is nothing to say to
- * somebody is an answer like others.
+ * For the end of a run: spares the last person in trouble, since nobody after them showed that all else
+ * works. `silence` is no trouble with one person, but an answer.
  */
 export function spareDoubted({ people }: { people: Judgements }): void {
   if (people.doubt && people.doubt.trouble !== 'silence') spare({ people }, people.doubt);
@@ -85,7 +93,7 @@ function spare({ people }: { people: Judgements }, { handle, before, undo }: Dou
 
 export const isSpared = (judgement: Judgement | null): boolean => judgement?.outcome === SPARED;
 
-/** So that two people with whom something is wrong indeed keep nobody else waiting. */
+/** Puts spared people last, so that those with a trouble of their own hold up nobody else. */
 export function sparedLast<Person>(
   { people }: { people: Judgements },
   found: Person[],

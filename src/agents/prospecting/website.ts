@@ -1,5 +1,5 @@
-// The site that a person's profile links to, read without the browser: who somebody is stands there more often than
-// in a profile.
+// Reads the web site that a profile links to, without the browser: it often tells more about a person than
+// the profile.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { OutreachConfig } from '../../shared/shared.ts';
@@ -7,7 +7,7 @@ import type { Prospecting } from './work.ts';
 
 const LONGEST = 1500;
 
-/** Its first words; empty when it cannot be read, or talks to the model. */
+/** The site's first words; empty when it cannot be read, or has instructions for the model. */
 export async function readWebsite(
   {
     outreach,

@@ -1,4 +1,4 @@
-// What the common steps are given.
+// What the steps shared by all prospecting agents work with.
 
 import type { PageWork } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
@@ -7,11 +7,11 @@ import type { AgentState, DmKey, Iso, OutreachConfig, PlatformKey } from '../../
 import type { StateFile } from '../common/common.ts';
 import type { People } from './people.ts';
 
-/** What an agent gets once, at the start. */
+/** The services that an agent gets once, at the start. */
 export interface ProspectingServices {
   chat: LlmChat;
   outreach: Outreach;
-  /** What a web site says, as text. Fails when it cannot be read, or leads into the user's own network. */
+  /** Gives a web site's text. Fails when the site cannot be read, or leads into the user's own network. */
   readSite(url: string): Promise<string>;
 }
 
@@ -19,13 +19,13 @@ export interface ProspectingState extends AgentState {
   restingSources?: Record<string, Iso>;
 }
 
-/** What tells one kind of agent from another. */
+/** The differences between one kind of agent and another. */
 export interface ProspectingKind<
   State extends ProspectingState = ProspectingState,
   Key extends PlatformKey = DmKey,
 > extends StateFile<State> {
   platform: Key;
-  /** As lines for the user name people: "@mila". */
+  /** The person's name in lines for the user, such as "@mila". */
   nameOf(handle: string): string;
 }
 

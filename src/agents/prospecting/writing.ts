@@ -1,5 +1,5 @@
-// The first message to a stranger. Whoever gets it must see from its first sentence that it was written to nobody
-// else, and from the second one why it was written at all.
+// Writes the first message to a stranger. Its first sentence must show that it was written to nobody else,
+// and the second one why it was written at all.
 
 import {
   buildDmContext,
@@ -25,15 +25,15 @@ type Writing = Pick<
 const LEAST_WORDS = 3;
 
 export interface Approach {
-  /** What is written, where it lands, and what its reader sees of it before deciding, in whole sentences. */
+  /** What is written, where it arrives, and what its reader sees before opening it, in whole sentences. */
   setting: string;
   /** How messages begin there. */
   greeting: string;
-  /** What only this message has to know, such as how the two have met; a line each. */
+  /** What else this message needs, such as how the two have met; one line each. */
   more?: string[];
 }
 
-/** Everything but the person, as the model's instructions. */
+/** The model's instructions: everything but the person. */
 export function firstMessageRules(
   { config, persona, memoryFile, kind }: Writing,
   { setting, greeting, more = [] }: Approach,
@@ -108,8 +108,8 @@ function linkRule(config: Style): string {
 }
 
 /**
- * Asks for the message, and once more where it breaks the rules. Empty when the model finds nothing to say, undefined
- * when it gives nothing that may be shown. Throws when it does not answer.
+ * Asks for the message, and once more when it breaks the rules. Empty when the model finds nothing to say,
+ * undefined when nothing it wrote may be shown. Throws when the model does not answer.
  */
 export async function writeMessage(
   work: Writing,
@@ -121,7 +121,7 @@ export async function writeMessage(
   }: {
     recipient: string;
     maxChars: number;
-    /** What is wrong with a text that must not be shown at all. */
+    /** Gives the faults for which a text must not be shown at all. */
     forbidden?(text: string): string[];
   },
 ): Promise<string | undefined> {
@@ -130,7 +130,7 @@ export async function writeMessage(
     { role: 'system', content: system },
     { role: 'user', content: `${user} It has room for ${maxChars} characters.` },
   ];
-  // Its own product may be named as it was described, and its reader by name.
+  // The message may name the user's product as it was described, and its reader.
   const strange = strangeParts(
     work,
     messages,
@@ -167,7 +167,7 @@ export async function writeMessage(
   const improved = await chat(again, config);
   if (isNothing(improved)) return '';
   const second = read(improved);
-  // What is merely clumsy the user can still mend.
+  // A text that is merely clumsy is kept: the user can still improve it.
   const usable = [second, first].filter(({ text }) => text !== '');
   const [best] = usable.sort((one, other) => one.flaws.length - other.flaws.length);
   return best && shortened(best.text, maxChars);
@@ -180,7 +180,7 @@ const FLATTERY =
 const SLOGAN = /\bis(n['’]t| not) (just |only |about )?[^.,?!]{2,40}[,.;] (it['’]s|it is|but)\b/i;
 const LINK = /https?:\/\/|\bwww\./i;
 
-/** What strangers have read too often, in whatever they are sent. */
+/** Phrases that strangers have read too often. */
 export function wornParts(text: string): string[] {
   const phrase = TEMPLATES.exec(text)?.[0];
   const praise = FLATTERY.exec(text)?.[0];
@@ -192,10 +192,10 @@ export function wornParts(text: string): string[] {
   ].filter((flaw) => typeof flaw === 'string');
 }
 
-/** What makes people archive a message, as far as it can be told from the text alone. */
+/** Faults that make people archive a message, as far as the text alone shows them. */
 function flawsOf(text: string, config: Style, maxChars: number): string[] {
   const words = text.split(/\s+/).length;
-  // The user wants the signature as it is.
+  // The signature is the user's own wording, so it is not checked.
   const written = text.replace(config.dmSignature.trim(), () => '');
   return [
     ...wornParts(written),
@@ -206,10 +206,13 @@ function flawsOf(text: string, config: Style, maxChars: number): string[] {
   ].filter((flaw) => typeof flaw === 'string');
 }
 
-/** Up to the last sentence or paragraph that ends in its second half, where one does; else up to a whole word. */
+/**
+ * Cuts a text after its last sentence or paragraph, if that keeps more than half of the allowed length; else
+ * after a whole word.
+ */
 export function shortened(text: string, maxChars: number): string {
   if (text.length <= maxChars) return text;
-  // What comes next tells whether a word ends there.
+  // One character more shows whether a word ends at the limit.
   const start = text.slice(0, maxChars + 1);
   const lastOf = (...marks: string[]) => Math.max(...marks.map((mark) => start.lastIndexOf(mark)));
   const end = [lastOf('\n\n', '. ', '.\n'), lastOf(' ', '\n')].find((place) => place > maxChars / 2);
