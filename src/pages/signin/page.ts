@@ -56,7 +56,7 @@ function fail(reason: string): void {
   end(FAILURES.get(reason) ?? 'Sign-in error. Please try again.');
 }
 
-/** Back to the beginning. Nobody may ever come back from the browser, so the user can end the wait too. */
+/** Back to the beginning. The user may never come back from the browser, so they can end the wait too. */
 function end(message: string): void {
   waiting = false;
   error = message;
