@@ -23,7 +23,7 @@ export interface Asked {
   question: Question;
 }
 
-/** In the order in which they are asked. */
+/** The questions of a step, in the order in which they are asked. */
 export function questionsOf(agent: OnboardingConfig, step: AskingStep): Asked[] {
   const all = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
   return all.flatMap(([name, facts]) =>
@@ -37,7 +37,7 @@ export function skillOf({ platform }: OnboardingConfig): SkillKey {
   return platform && platform in SKILLS ? (platform as SkillKey) : 'twitter-post';
 }
 
-/** Where the words are kept by which the agent finds people. */
+/** The setting with the words by which the agent finds people. */
 export function searchWordsOf(agent: OnboardingConfig): 'dmKeywords' | 'keywords' {
   return 'dmKeywords' in SETTINGS[skillOf(agent)] ? 'dmKeywords' : 'keywords';
 }
@@ -65,13 +65,16 @@ const PERSONA: StepTexts = {
   ],
 };
 
-/** What a control shows: what is stored or chosen, else what the agent begins with, else what counts. */
+/**
+ * The value that a control shows: the stored or chosen one, else what the agent begins with, else the
+ * default.
+ */
 export function shownValue(agent: OnboardingConfig, { name, facts, question }: Asked): unknown {
   const stored = agent[name];
   if (facts.kind === 'list' && Array.isArray(stored)) return stored;
   if (facts.kind === 'text' && stored !== undefined && stored !== null) return stored;
   if (stored !== undefined && stored !== null && stored !== '') {
-    // Not within the limits of a run: what the user has set stays to be seen.
+    // The limits that a run applies do not count here: the user sees the number that they set.
     return facts.kind === 'number' ? within(question.range, Number(stored) || Number(facts.unset)) : stored;
   }
   if (facts.kind === 'data' && stored === '') return stored;
@@ -112,7 +115,7 @@ export function isSame(one: unknown, other: unknown): boolean {
 export const entriesOf = (text: string, { look }: Question): string[] =>
   withoutEmpty(text.split(look === 'area' ? /\n|,\s+|,(?=https?:)/ : /[\n,]/));
 
-/** What the user hears of the first entry that its setting cannot hold: it would be gone without a word. */
+/** Tells the user the first entry that its setting cannot hold: it would be dropped without a word. */
 export function unusable(
   agent: OnboardingConfig,
   asked: Asked[],

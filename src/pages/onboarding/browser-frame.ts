@@ -1,5 +1,5 @@
-// The browser that agents work with lies over the page from outside. Here it is kept in its frame: it is shown where
-// the page has one, and away where it has none.
+// The agents' browser is a view of its own, laid over the page. This keeps it inside its frame, and hides it
+// where the page has no frame.
 
 import { html, nothing } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
@@ -25,13 +25,13 @@ export function startBrowserFrame(): void {
   onOverlaysChange(place);
 }
 
-/** With `rests`, its last picture stays and the browser is free for others. */
+/** With `rests`, the browser's last picture stays, and the browser is free for others. */
 export const browserFrame = (id: string, { rests = false, text = '' } = {}) =>
   html`<div id=${id} class="browser-frame" ?data-rests=${rests} ${ref(find)}>${text ? html`<p class="faint">${text}</p>` : nothing}</div>`;
 
 const isAround = (scrolled: EventTarget | null) => frame !== null && (scrolled as Node).contains(frame);
 
-/** A frame that goes and the one that takes its place tell of themselves in any order. */
+/** The old frame's end and the new frame's start are reported in any order. */
 function find(): void {
   queueMicrotask(() => {
     const next = document.querySelector<HTMLElement>('.browser-frame');

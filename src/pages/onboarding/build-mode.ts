@@ -5,7 +5,7 @@ import { type Path, takePath } from './steps.ts';
 
 export function build(path: Path): void {
   const { agent, isEdited } = editor;
-  // Whoever leaves the set-up finds it again on the path that they took last.
+  // A user who leaves the set-up comes back to the path that they took last.
   if (!isEdited || (agent.buildMode && !agent.onboardingComplete)) agent.buildMode = path;
   if (!isEdited) {
     tarvo.trackEvent({ event: 'onboarding_build_mode_selected', properties: { mode: path } });

@@ -1,5 +1,5 @@
-// Other agents that work for this one: one that writes to promising commenters, one that replies to people
-// before they get a message.
+// Other agents that work with this one: one writes to promising commenters, one replies to people before they
+// get a message.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, normHandle } from '../../shared/shared.ts';
@@ -13,7 +13,9 @@ let agents: LiveAgent[] = [];
 let created = '';
 let draw = () => {};
 
-/** The choices of both lists. While there are none, or none can be read, the links stay as they are. */
+/**
+ * Reads the choices of both lists. While there are none, or they cannot be read, the links stay as they are.
+ */
 export async function loadCompanions(redraw = draw): Promise<void> {
   draw = redraw;
   agents = await tarvo.getAgents().catch(() => agents);
@@ -26,7 +28,7 @@ const others = (isWanted: (agent: LiveAgent) => boolean) =>
 type Option = [id: string, name: string];
 
 function picker(id: string, options: Option[], linked: string, choose: (id: string) => void) {
-  // One that is not listed, or not yet, stays linked until the user chooses another.
+  // A linked agent that is not in the list, or not yet, stays linked until the user chooses another.
   const all = options.some(([option]) => option === linked)
     ? options
     : [...options, [linked, 'Linked agent'] as Option];
@@ -64,7 +66,7 @@ const offer = () => html`<div class="well" id="rd-post-dm-missing">
 
 async function create(): Promise<void> {
   created = '';
-  // As they would be stored when the user goes on: the other agent gets them too.
+  // The communities as they will be stored when the user goes on: the other agent gets them too.
   const { subreddits } = answered(editor.agent, 'targeting');
   Object.assign(editor.agent, { subreddits });
   try {
@@ -84,7 +86,7 @@ async function create(): Promise<void> {
   draw();
 }
 
-/** Finished agents that reply from the account of this one. */
+/** Finished agents that reply from the same account as this one. */
 function replyAgents(): LiveAgent[] {
   const account = normHandle(editor.agent.twitterHandle);
   return others(
@@ -96,7 +98,7 @@ function replyAgents(): LiveAgent[] {
   );
 }
 
-/** The only one there is needs no choice. */
+/** If there is only one reply agent, it needs no choice. */
 const linkedReplyAgent = () => {
   const [first, ...more] = replyAgents();
   return editor.agent.linkedTwitterReplyAgentId || (first && more.length === 0 ? first.id : '');

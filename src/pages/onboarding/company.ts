@@ -1,5 +1,5 @@
-// The company that an earlier agent was made for: its next one need not be told again, and speaks in the same
-// voice as long as nothing is said of it that is new.
+// The company that an earlier agent was made for: the user need not describe it again, and the next agent
+// speaks in the same voice until they say something new about the company.
 
 import { type CompanyProfile, type KeptSite, type OnboardingConfig, textIn } from '../../shared/shared.ts';
 import { editor } from './editor.ts';
@@ -35,14 +35,14 @@ export function personaStillApplies(company: CompanyProfile | null, current: Des
   return DESCRIPTION.every((name) => textIn(company[name]) === textIn(current[name]));
 }
 
-/** Remembered from an earlier agent, and taken over for this one. */
+/** The company that was taken over from an earlier agent. */
 let adopted: CompanyProfile | null = null;
 
 export const adoptedCompany = (): CompanyProfile | null => adopted;
 
 /**
- * A new agent begins with what is known of the company, unless somebody was quicker to tell about another. Its name is its
- * own: nobody could tell two of the same name apart.
+ * A new agent begins with what is known of the company, unless the user was quicker to describe another. It
+ * gets a name of its own: two agents of the same name could not be told apart.
  */
 export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields | null> {
   const known = await tarvo.getDefaultCompany().catch(() => null);
@@ -60,7 +60,7 @@ export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields 
   return seeds;
 }
 
-/** The agent is for another company. */
+/** Called when the agent is for another company. */
 export function dropCompany(): void {
   if (!adopted) return;
   adopted = null;

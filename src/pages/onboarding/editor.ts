@@ -13,21 +13,23 @@ import { type SettingName, skillOf } from './answers.ts';
 
 interface Editor {
   agent: OnboardingConfig & { agentId: string };
-  /** An agent that was stored before, finished or not. */
+  /** The agent was stored before, finished or not. */
   isEdited: boolean;
-  /** The user has settled on what the agent is to be: from then on it is stored. */
+  /** The user has decided what the agent is to be: from then on it is stored. */
   isCommitted: boolean;
-  /** Texts of boxes, as long as their settings have another form. */
+  /** The text in boxes whose settings are stored in another form, such as lists. */
   typed: Partial<Record<SettingName, string>>;
-  /** An address of the product that was typed, but neither looked at nor settled. */
+  /** An address of the product that was typed, while its site was not read and the user has not gone on. */
   typedAddress?: string;
-  /** They came with the voice, and are of use once the agent is to look for posts and not for people. */
+  /**
+   * Keywords that came with the voice. They are used once the agent is to look for posts and not for people.
+   */
   spareKeywords?: string[];
-  /** What the user has set on this page. */
+  /** Names of the settings that the user has set on this page. */
   touched: Set<string>;
   /** The voice that the agent had when the page opened. */
   voiceBefore: string;
-  /** With another voice, the user may want the agent to forget what it learned in the old one. */
+  /** The user wants the agent to forget what it learned in its old voice. */
   wantsReset: boolean;
 }
 
@@ -48,19 +50,19 @@ export function onChange(listener: () => void): void {
   listeners.push(listener);
 }
 
-/** Changes that the user made. */
+/** Stores changes that the user made. */
 export function change(changes: Partial<OnboardingConfig>): void {
   for (const name of Object.keys(changes)) editor.touched.add(name);
   Object.assign(editor.agent, changes);
   for (const listener of listeners) listener();
 }
 
-/** One answer, with what follows from it. */
+/** Stores one answer, with what follows from it. */
 export function answer(name: SettingName, value: unknown, question?: Question): void {
   change({ [name]: value, ...question?.brings?.(value, editor.agent) });
 }
 
-/** What is typed into a box, and what it means. */
+/** Keeps a text that is typed into a box, and the value it stands for. */
 export function type(name: SettingName, text: string, value: unknown): void {
   editor.typed[name] = text;
   change({ [name]: value });
@@ -71,13 +73,13 @@ export function typeAddress(text: string): void {
   for (const listener of listeners) listener();
 }
 
-/** The agent with everything that stands in the boxes of the page. */
+/** The agent with everything that is in the boxes of the page. */
 export function entered(): OnboardingConfig {
   const { agent, typedAddress } = editor;
   return typedAddress === undefined ? agent : { ...agent, productUrl: typedAddress };
 }
 
-/** Another skill has limits, tones and a mode of its own; those that the user chose stay. */
+/** Another skill has limits, tones and a mode of its own; the values that the user chose stay. */
 export function takeSkill(platform: OnboardingConfig['platform']): void {
   const { agent, touched } = editor;
   if (platform !== agent.platform) {
@@ -86,12 +88,12 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     const own = described
       .filter(([name, { kind, ask }]) => name !== 'agentGoal' && (kind === 'number' || ask?.cards))
       .map(([name]) => name);
-    // Nobody chose the mode of an agent that always asks first; elsewhere somebody did.
+    // The mode of an agent that always asks first was not chosen; any other was.
     const modes = platformFacts(agent.platform)?.reviewOnly ? ['approvalMode'] : [];
     for (const name of [...own, ...modes]) {
       if (touched.has(name)) continue;
       if (name in NEW_AGENT) agent[name] = (NEW_AGENT as OnboardingConfig)[name];
-      // What is merely missing stays stored, and would be there again after a break.
+      // Null, not undefined: an undefined setting stays stored, and would be back when the set-up is resumed.
       else if (agent[name] !== undefined) agent[name] = null;
     }
   }
@@ -99,7 +101,7 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
   if (platformFacts(platform)?.purpose === 'message') return;
   if (!agent.keywords?.length && editor.spareKeywords) agent.keywords = editor.spareKeywords;
   if (editor.typedAddress === undefined) return;
-  // Here no site is looked at, and the address stands in an ordinary box, if anywhere.
+  // Agents of this skill read no site; if the address is asked for at all, it is in an ordinary box.
   agent.productUrl = webAddress(editor.typedAddress) ?? '';
   editor.typedAddress = undefined;
 }

@@ -1,4 +1,4 @@
-// The repository that an agent writes about: its folder or address, and whether it can be read.
+// The repository that an agent writes about: its folder or address, and a check whether it can be read.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
@@ -75,9 +75,9 @@ async function verify(): Promise<void> {
   }
 }
 
-/** Below the last thing that it needs to know. */
+/** Shown below the last question about the repository. */
 function verification() {
-  // Of another repository it says nothing.
+  // A result for another repository does not show.
   const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
   return html`<div class="verify">
     ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}

@@ -17,7 +17,7 @@ interface Login {
 
 const READY: Login = { look: 'ready', text: 'Click the button below to open the browser' };
 
-/** Each site has its own: being logged in to one says nothing about another. */
+/** Each site has a login of its own: being logged in to one says nothing about another. */
 const logins = new Map<string, Login>();
 let draw = () => {};
 
@@ -42,7 +42,7 @@ export function loginStep(redraw: () => void): Step {
   };
 }
 
-/** While somebody logs in, or has to finish it by hand, the browser is there. */
+/** The browser shows while the user logs in, or has to finish the login by hand. */
 const isShown = () => ['opening', 'unseen', 'other'].includes(login().look);
 
 function show(at: string, state: Login): void {
@@ -50,7 +50,7 @@ function show(at: string, state: Login): void {
   draw();
 }
 
-/** Agents share the logins of their browser: whoever has logged in for one need not do it for the next. */
+/** Agents share the logins of their browser: a user who has logged in for one need not do it for the next. */
 async function recognize(): Promise<void> {
   const at = site();
   const agents = await tarvo.getAgents().catch(() => []);
@@ -63,14 +63,14 @@ async function recognize(): Promise<void> {
   }
 }
 
-/** Says as whom, and what follows where that is not the account of the agent. */
+/** Names the account that is logged in, and what follows when it is not the agent's. */
 async function nameAccount(at: string, name: (account: string) => string): Promise<void> {
   const { platform, ...agent } = editor.agent;
   if (!platform) return;
   const before = logins.get(at);
   const own = accountOf({ platform, ...agent });
   const answer = await answerTo(tarvo.readLoginAccount({ platform, own }));
-  // The user may have gone on, or logged in anew.
+  // The user may have gone on, or logged in again.
   if (!answer.ok || !answer.account || !before || logins.get(at) !== before) return;
   const { account, warning } = answer;
   show(at, warning ? { look: 'other', text: warning } : { ...before, text: name(account) });

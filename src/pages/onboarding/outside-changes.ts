@@ -1,5 +1,5 @@
-// Another program may change the agent while it is open here: what the user did not touch is taken over, and
-// about the rest they are asked.
+// Another program may change the agent while it is open here: settings that the user did not touch are taken
+// over, and the user is asked about the rest.
 
 import type { LiveAgent } from '../../shared/shared.ts';
 import { confirmDialog } from '../kit/kit.ts';
@@ -7,7 +7,7 @@ import { isSame } from './answers.ts';
 import { editor } from './editor.ts';
 import { changedEditorFields, getBaseline } from './saving.ts';
 
-/** These change by themselves, or are nobody's business here. */
+/** Changes of these settings are ignored: they change by themselves, or are not shown here. */
 const IGNORED = new Set(['state', 'nextRunAt', 'schedulerOn', 'apiKey']);
 
 export function startOutsideChanges(draw: () => void): void {
@@ -16,7 +16,7 @@ export function startOutsideChanges(draw: () => void): void {
     const agents = await tarvo.getAgents().catch(() => []);
     const stored = agents.find(({ id }) => id === editor.agent.agentId);
     if (!stored) return;
-    // Whether it works on after the editing is for whoever switched it last.
+    // Whether the agent runs after the editing is decided by the last one who switched it.
     const { schedulerOn, pausedForEditing } = stored;
     Object.assign(editor.agent, { schedulerOn, pausedForEditing });
     Object.assign(getBaseline(), { schedulerOn, pausedForEditing });
@@ -59,6 +59,6 @@ async function merge(stored: LiveAgent): Promise<void> {
   }
 }
 
-/** What is being typed is the user's, although it was stored a moment ago. */
+/** A text that is being typed is the user's, although it was stored a moment ago. */
 const unsettled = () =>
   editor.typedAddress === undefined || editor.typedAddress === editor.agent.productUrl ? [] : ['productUrl'];

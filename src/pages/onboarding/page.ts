@@ -1,6 +1,6 @@
-// The page where agents are set up and edited, step by step. A step is a file or folder of its own beside this
-// one. What it asks stands in the descriptions of the settings: `questions.ts` draws them, `answers.ts` decides
-// what is stored, `saving.ts` stores it.
+// The page where agents are set up and edited, step by step. Each step is a file or folder beside this one.
+// What a step asks comes from the descriptions of the settings: `questions.ts` draws them, `answers.ts`
+// decides what is stored, `saving.ts` stores it.
 
 import { html, nothing } from 'lit-html';
 import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shared.ts';
@@ -64,7 +64,7 @@ const panel = region(() => {
   </main>`;
 });
 
-/** A second click does not go two steps. */
+/** Steps that are going on already: a second click does not go two steps. */
 const goingOn = new Set<Step>();
 
 function buttons(step: Step, number: number) {
@@ -107,7 +107,7 @@ const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step
   ...more,
 });
 
-/** Whom the agent works with is arranged with that agent before the user goes on. */
+/** Links with other agents are stored before the user goes on. */
 async function arrange(): Promise<boolean> {
   const { agent, touched } = editor;
   const options = ['engageBeforeMessaging', 'followQualifiedProspects', 'linkedTwitterReplyAgentId'];
@@ -150,7 +150,7 @@ startOutsideChanges(draw);
 onChange(draw);
 onStep(() => {
   draw();
-  // The next step begins at its top, also for the keyboard, unless it can be typed at once.
+  // The next step begins at its top, also for the keyboard, unless it begins with an empty field.
   document.querySelector('.step')?.scrollTo(0, 0);
   (emptyField() ?? document.querySelector<HTMLElement>('.step'))?.focus();
 });
@@ -159,7 +159,7 @@ tarvo.onOnboardingInit(begin);
 document.title = 'Tarvo AI - Setup';
 startPage([sidebar(), panel()]);
 
-/** The first one, as far as it can be seen. */
+/** The first empty field that can be seen. */
 function emptyField(): HTMLElement | undefined {
   const fields = document.querySelectorAll<HTMLInputElement>('.step :is(input.input, textarea):enabled');
   const end = document.querySelector('.step')?.getBoundingClientRect().bottom ?? 0;
@@ -182,10 +182,10 @@ function begin(init: OnboardingInit): void {
     editor.isCommitted = true;
     editor.voiceBefore = stored.generatedPersona ?? '';
     editor.agent.connectionRequestDailyCapTouched = Number(stored.connectionRequestDailyCap) > 0;
-    // None chosen means all of them, and that is what the boxes show.
+    // No source chosen means all of them, and that is what the boxes show.
     if (!stored.linkedinDiscoverySources?.length) delete editor.agent.linkedinDiscoverySources;
     setBaseline(editor.agent);
-    // Nobody has looked at it yet, so it can still be typed to its end.
+    // The site was not read yet, so the user can go on typing its address.
     if (!stored.onboardingComplete && !stored.icpProfile && stored.productUrl && isOutreach()) {
       editor.typedAddress = stored.productUrl;
       editor.agent.productUrl = '';
@@ -195,8 +195,8 @@ function begin(init: OnboardingInit): void {
   loadModel();
   const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
-    // It was stored after the conversation, and perhaps before its voice was there, or whom it looks for.
-    // Lists that are there were agreed on.
+    // The set-up was left after the conversation, perhaps before the agent had a voice or a picture of its
+    // customers. Lists that exist were agreed on.
     if (!generatedPersona || !hasSuggestions() || editor.typedAddress) generate(editor.agent);
     skipInterview();
     takePath('ai', REVIEW);

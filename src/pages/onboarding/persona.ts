@@ -9,7 +9,7 @@ import { type Step, settle } from './steps.ts';
 import { hasSuggestions, workOutVoice } from './voice.ts';
 
 let running: 'first' | 'again' | undefined;
-/** The voice was asked for once; from then on the user goes on with what there is. */
+/** A voice was asked for once; from then on the user can go on with or without one. */
 let isAttempted = false;
 let draw = () => {};
 
@@ -27,7 +27,7 @@ export function personaStep(redraw: () => void): Step {
   };
 }
 
-/** A voice taken over from the company is shown once it is known to fit, also where the set-up was left before. */
+/** A voice taken over from the company shows once it is known to fit, also in a set-up that is resumed. */
 const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestions());
 
 function label(): string {
@@ -43,14 +43,14 @@ async function press(): Promise<boolean> {
   return false;
 }
 
-/** The description itself, since no voice could be made of it. */
+/** The description itself is used, since no voice could be made of it. */
 let isFallback = false;
 
 async function generate(): Promise<void> {
   running = 'first';
   draw();
   try {
-    // A finished agent that never had a voice has its own topics and words all the same.
+    // A finished agent without a voice still has its own topics and keywords.
     await workOutVoice({ again: editor.agent.onboardingComplete === true });
   } catch {
     isFallback = true;

@@ -11,7 +11,7 @@ const NOT_ASKED =
   'We read your site and build a rich targeting profile: who to look for, the words they tweet, the words in their bios, and what disqualifies someone.';
 
 let isRunning = false;
-/** Of the looks at a site: what an earlier one finds is not wanted any more. */
+/** Counts the times a site was read: the result of an earlier reading is dropped. */
 let latest = 0;
 let status = NOT_ASKED;
 let draw = () => {};
@@ -20,7 +20,7 @@ export function startProduct(redraw: () => void): void {
   draw = redraw;
 }
 
-/** The user has given up the address that was being looked at. */
+/** Called when the user gives up the address whose site is being read. */
 export function giveUpLook(): void {
   latest++;
   isRunning = false;
@@ -81,7 +81,7 @@ function take(icpProfile: IcpProfile, site: { url?: string; title?: string }, ty
   const { agent } = editor;
   const productUrl = site?.url || typed;
   const words = searchWordsOf(agent);
-  // What the user wrote stays; words that came with another product go with it.
+  // Words that the user wrote stay; words that came with another product are replaced.
   const isOther = productUrl !== agent.productUrl && isSame(agent[words], agent.icpProfile?.searchKeywords);
   const hasWords = !isOther && Boolean(editor.typed[words]?.trim() || agent[words]?.length);
   const hasNotes = ownNotes(agent) !== '';

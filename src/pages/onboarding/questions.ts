@@ -85,7 +85,7 @@ function switchBox({ name, question }: Asked, shown: unknown) {
 
 function select({ id, cards = [] }: Question, shown: unknown, choose: (value: string) => void) {
   const chosen = ({ target }: Event) => choose((target as HTMLSelectElement).value);
-  // The user's own words, from elsewhere, stay chosen until another entry is.
+  // A text of the user's own, from elsewhere, stays chosen until they choose another entry.
   const known = cards.some(({ value }) => value === shown);
   const options = known ? cards : [{ value: String(shown), name: String(shown) }, ...cards];
   return html`<select class="select" id=${id} @change=${chosen}>
@@ -110,7 +110,7 @@ function textBox({ name, facts, question }: Asked, shown: unknown) {
 }
 
 let isAwaited = () => false;
-/** While lists are being filled from elsewhere. */
+/** Tells whether lists are still being filled, for example by the model. */
 export function setAwaited(test: () => boolean): void {
   isAwaited = test;
 }
@@ -137,7 +137,7 @@ function list(asked: Asked, entries: string[]) {
   ${searched(question, entries)}`;
 }
 
-/** What the agent will look at first. */
+/** A link to what the agent will look at first. */
 function searched({ searchedAt, id }: Question, entries: string[]) {
   const first = entries.find((entry) => entry.trim())?.trim();
   if (!searchedAt || !first) return nothing;

@@ -1,5 +1,5 @@
-// Storing the agent while it is being made: a draft until it is finished, and only what changed, so that what
-// others change meanwhile stays.
+// Stores the agent while it is being made: as a draft until it is finished, and only what changed, so that
+// changes made elsewhere stay.
 
 import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
 import { isSame, questionsOf, textsOf } from './answers.ts';
@@ -18,12 +18,13 @@ export function startSaving(): void {
     clearTimeout(pending);
     if (mayBeStored()) pending = setTimeout(flush, AUTOSAVE_MS);
   });
-  // Closing the window takes nothing away that was typed a moment ago. After this event nothing is heard of a page.
+  // Closing the window loses nothing that was typed a moment ago. After this event the page can send nothing
+  // more.
   addEventListener('beforeunload', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 }
 
-/** What could not be stored goes out with the next change. */
+/** Stores what waits. If that fails, the changes go out with the next one. */
 function flush(): void {
   if (pending !== undefined) persistOnboarding().catch(() => {});
 }
@@ -37,14 +38,14 @@ export function getBaseline(): Record<string, unknown> {
   return baseline;
 }
 
-/** Settings that are not stored as they are here. */
+/** Names of the settings that differ from what is stored. */
 export function changedEditorFields(agent: OnboardingConfig = editor.agent): string[] {
   return Object.keys(agent).filter(
     (name) => name !== 'agentId' && !name.startsWith('_') && !isSame(agent[name], baseline[name]),
   );
 }
 
-/** Nobody has to settle on a skill to look around, and nothing is left behind by looking. */
+/** A user who only looks around has not chosen a skill, and leaves nothing behind. */
 const mayBeStored = () => editor.isCommitted || editor.agent.onboardingComplete === true;
 
 /** Stores what changed; an agent that is not finished stays a draft. */
@@ -63,7 +64,9 @@ export async function persistOnboarding(): Promise<Saved> {
 
 const STEPS: AskingStep[] = ['persona', 'targeting', 'replies'];
 
-/** An address that was typed counts before it was looked at; nothing empties what a finished agent needs. */
+/**
+ * A typed address counts before its site was read; a setting that a finished agent needs is never emptied.
+ */
 function presentable(): OnboardingConfig {
   const { typedAddress } = editor;
   const researched = withoutResearch(editor.agent);
@@ -72,7 +75,7 @@ function presentable(): OnboardingConfig {
   if (!agent.onboardingComplete) return agent;
   const emptied = STEPS.flatMap((step) => {
     const isWhole = isComplete(agent, step);
-    // A text that names nothing has not emptied its setting either.
+    // A text without a usable entry does not empty its setting either.
     return questionsOf(agent, step).filter(
       ({ name }) => isEmpty(agent[name]) && (!isWhole || editor.typed[name]?.trim()),
     );
@@ -84,7 +87,7 @@ function presentable(): OnboardingConfig {
 
 const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0);
 
-/** Only agents that post look things up before they write; earlier versions let others do so. */
+/** Only agents that post look things up before they write; earlier versions let others do so too. */
 function withoutResearch(agent: OnboardingConfig): OnboardingConfig {
   const isAsked = questionsOf(agent, 'replies').some(({ name }) => name === 'webResearchEnabled');
   return isAsked || !agent.webResearchEnabled
@@ -103,7 +106,7 @@ function noteSaved(payload: OnboardingConfig, fields: string[]): void {
   for (const name of fields) baseline[name] = payload[name];
 }
 
-/** Finishes the agent. All of a new one is sent; of an edited one only what changed. */
+/** Finishes the agent. Everything is sent for a new one, only the changes for an edited one. */
 export async function completeOnboardingSafely(flags: OneShotFlags = {}): Promise<IpcResult> {
   clearTimeout(pending);
   pending = undefined;

@@ -25,7 +25,7 @@ export const sidebar = region(
   </aside>`,
 );
 
-/** Past the conversation it would throw away what came of it. */
+/** Steps on which the path can be changed. After the conversation, a change would throw away its result. */
 const SWITCHING = ['site', 'goal', 'skill', 'chat'];
 const maySwitch = () => SWITCHING.includes(allSteps()[currentStep() - 1]?.key ?? '');
 
@@ -48,13 +48,14 @@ async function switchToManual(): Promise<void> {
   if (!isUnheard() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
 }
 
-/** For the agents, or for another place of the application. */
+/** Goes to the agents, or to another place of the application. */
 export async function leave(open: () => Promise<unknown> = () => tarvo.openDashboard()): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
   if (!saved.ok) {
-    // It may never succeed, as when another program has deleted the agent, and there is no other way out.
+    // Saving may never succeed, for example when another program has deleted the agent, and there is no other
+    // way out.
     const reason = saved.error || 'Something went wrong.';
     const anyway = `Your changes could not be saved: ${reason}\n\nLeave without them?`;
     if (!(await confirmDialog(anyway, { danger: true, yes: 'Leave' }))) return;

@@ -1,4 +1,4 @@
-// What the new agent shall be able to do.
+// The step that asks what the new agent can do.
 
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
@@ -12,7 +12,7 @@ import { currentPath, type Step } from './steps.ts';
 
 /** The card that was picked; the agent gets the skill when the user goes on. */
 let picked: SkillKey = 'twitter-post';
-/** Somebody wants to know more about it: the picked one, or for an agent that has its skill for life any. */
+/** The skill whose preview is open: the picked one or, for an agent whose skill is fixed, any. */
 let lookedAt: SkillKey | undefined;
 let draw = () => {};
 
@@ -29,7 +29,7 @@ export function skillStep(redraw: () => void): Step {
     next: {
       label: () => 'Save & Continue →',
       press() {
-        // Also one of an earlier kind, which no card stands for.
+        // Also applies to a skill of an earlier version, which has no card.
         if (!editor.agent.onboardingComplete) takeSkill(picked);
         editor.isCommitted = true;
         return true;
@@ -42,7 +42,7 @@ export function skillStep(redraw: () => void): Step {
   };
 }
 
-/** The same, where the model asks for the rest. */
+/** The same step on the path where the model asks for the rest. */
 export const aiSkillStep = (): Step => ({
   key: 'skill',
   label: 'Skill',
@@ -75,7 +75,7 @@ function pick(key: SkillKey): void {
     }
   }
   draw();
-  // The list beside the preview is a narrow one, and may have moved it away.
+  // The list beside the preview is narrow, so the picked card may have moved out of sight.
   document.querySelector('.skill:has(:checked)')?.scrollIntoView({ block: 'nearest' });
 }
 
@@ -83,7 +83,7 @@ const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { 
 
 const body = () => [picker(), lookedAt ? preview(lookedAt) : nothing, wayToEmail()];
 
-/** Nobody finds it among the skills, since campaigns have a place of their own. */
+/** E-mail is not among the skills, since campaigns have a place of their own; this leads there. */
 function wayToEmail() {
   if (editor.agent.onboardingComplete) return nothing;
   return html`<p class="hint way-to-email">

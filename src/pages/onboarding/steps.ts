@@ -1,6 +1,6 @@
-// The steps of the set-up, one at a time, and the way from one to the next. There are two paths, which end with the
-// same steps: on the one the model asks, on the other the user answers setting by setting, and each skill leaves
-// out the steps that have nothing to ask.
+// The steps of the set-up, and the way from one to the next. There are two paths, which end with the same
+// steps: on one the model asks, on the other the user answers setting by setting. Each skill leaves out the
+// steps that have nothing to ask.
 
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
@@ -14,9 +14,9 @@ export interface Step {
   label: string;
   /** Names the panel and its buttons, in place of the number. */
   key?: string;
-  /** Above the title, in place of the number. */
+  /** Shown above the title, in place of the number. */
   eyebrow?: string;
-  /** Asks for settings of the agent's kind. */
+  /** The step asks for settings that depend on the agent's kind. */
   asks?: AskingStep;
   title(): string;
   subtitle?(): string | undefined;
@@ -29,11 +29,11 @@ export interface Step {
     /** True when the step is done. */
     press(): Promise<boolean> | boolean;
   };
-  /** On the button that goes back. */
+  /** Label of the button that goes back. */
   back?: string;
-  /** In place of the button that goes on. */
+  /** Shown in place of the button that goes on. */
   last?(): unknown;
-  /** Something runs that must not be left alone. */
+  /** True while something runs that the user must not leave. */
   isHeld?(): boolean;
   enter?(): void;
   leave?(): void;
@@ -74,7 +74,7 @@ export function goOnFrom(step: Step): void {
   if (steps[current - 1] === step) goTo(neighbour(1));
 }
 
-/** Numbers begin with 1. Going on stores the agent; nobody waits for it. */
+/** Numbers begin with 1. Going on stores the agent, without waiting for it. */
 export function goTo(number: number): void {
   const { agent } = editor;
   if (current > 0 && number > current) {
@@ -89,7 +89,7 @@ export function goTo(number: number): void {
         has_persona: Boolean(agent.generatedPersona || agent.personaBio),
       },
     });
-    persistOnboarding().catch(() => {}); // the same fields go out with the next one
+    persistOnboarding().catch(() => {}); // if it fails, the same fields go out with the next save
   }
   steps[current - 1]?.leave?.();
   current = number;
@@ -98,7 +98,7 @@ export function goTo(number: number): void {
   for (const listener of listeners) listener();
 }
 
-/** Where the agent's skill goes on, or came from. */
+/** The number of the next or previous step that the agent's skill has. */
 export function neighbour(direction: 1 | -1): number {
   let number = current + direction;
   while (isLeftOut(number, direction)) number += direction;
@@ -112,7 +112,7 @@ function isLeftOut(number: number, direction: 1 | -1): boolean {
   return !texts || (direction === 1 && texts.isPassed === true);
 }
 
-/** Takes the answers of a step when nothing speaks against them; what does is told to the user. */
+/** Takes the answers of a step when they are valid; otherwise the user is told what is wrong. */
 export async function settle(step: AskingStep): Promise<boolean> {
   const { agent } = editor;
   if (agent.onboardingComplete && !isTouched(step)) return true;
@@ -135,11 +135,11 @@ export async function settle(step: AskingStep): Promise<boolean> {
     return false;
   }
   Object.assign(agent, next);
-  editor.typed = {}; // boxes show what became of them
+  editor.typed = {}; // boxes show what was stored
   return true;
 }
 
-/** Whoever only looks around in a finished agent changes nothing. */
+/** A user who only looks around in a finished agent changes nothing. */
 function isTouched(step: AskingStep): boolean {
   const { agent, touched, typedAddress } = editor;
   return (

@@ -6,15 +6,20 @@ import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
 
 export interface VoiceWishes {
-  /** The agent has been at work, and keeps the lists that there are. */
+  /** The agent was finished before, and keeps its lists. */
   again?: boolean;
-  /** Lists that the conversation has settled stay as they are. Undefined where there was none. */
+  /**
+   * What the conversation agreed on: its lists stay as they are. Undefined where there was no conversation.
+   */
   settled?: AgentConfigDraft | null;
-  /** Nobody waits for the answer any more. */
+  /** True when the answer is no longer needed. */
   isOver?(): boolean;
 }
 
-/** What the agent may write about or look for comes together with its voice. A finished one has what it has. */
+/**
+ * Whether the agent has its topics or keywords, which come together with its voice. A finished agent keeps
+ * what it has.
+ */
 export function hasSuggestions({ agent } = editor): boolean {
   const skill = skillOf(agent);
   if (agent.onboardingComplete || platformFacts(skill)?.purpose === 'message') return true;
@@ -23,7 +28,7 @@ export function hasSuggestions({ agent } = editor): boolean {
   return !isMissing('topics') && !isMissing('keywords');
 }
 
-/** The voice of a set-up that was left belongs to the agent as long as nothing else is said of it. */
+/** In a set-up that is resumed, the voice belongs to the agent as long as its description stays the same. */
 const isResumed = () =>
   editor.voiceBefore !== '' &&
   !['personaName', 'personaBio', 'productDesc'].some((name) => editor.touched.has(name));
@@ -47,9 +52,9 @@ export async function workOutVoice({
   const keeps = keepsVoice();
   const { persona, topics, keywords } = answer;
   if (!persona.trim() && !keeps) throw new Error('Empty voice profile returned');
-  // What was typed while the request ran is newer than its answer.
+  // A description that was typed while the request ran is newer than its answer.
   const isNewer = (agent.productDesc ?? '') !== productDesc;
-  // By hand, the words to find people by come with the picture of these people, on the next step.
+  // In the set-up by hand, the words to find people by come on the next step, with the ideal customer.
   const asksForWords = settled === undefined && platformFacts(platform)?.purpose === 'message';
   if (asksForWords) editor.spareKeywords = keywords;
   const takes = (name: 'topics' | 'keywords', found: string[]) =>

@@ -1,5 +1,5 @@
-// Changing what a card of the review shows. Everything that is typed belongs to the agent at once, as elsewhere in the
-// set-up; giving up brings back what was there.
+// Changes what a card of the review shows. Everything that is typed belongs to the agent at once, as
+// elsewhere in the set-up; "Cancel" brings back what was there.
 
 import {
   type Agent,
@@ -14,10 +14,10 @@ import { change, editor } from '../editor.ts';
 import { giveUpLook } from '../product.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
-/** With what their settings were before. */
+/** The open cards, each with the agent's settings from before. */
 const open = new Map<string, OnboardingConfig>();
 
-/** What a look at another site brings, besides its address. */
+/** What reading another site changes, besides the address. */
 const customersOf = ({ icpProfile, icpDescription, dmKeywords, keywords }: OnboardingConfig) =>
   structuredClone({
     icpProfile: icpProfile ?? null,
@@ -37,13 +37,13 @@ export function openCard({ key, names }: Card): void {
   open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, presentValue(name)]))));
 }
 
-/** Never undefined: saves leave that out, and what was tried out meanwhile would stay stored after all. */
+/** Never undefined: saves leave undefined out, so values that were only tried out would stay stored. */
 function presentValue(name: string): unknown {
   const agent: OnboardingConfig = editor.agent;
   const facts = (SETTINGS[skillOf(agent)] as Partial<Record<string, SettingFacts>>)[name];
   if (agent[name] !== undefined) return agent[name];
   if (facts?.ask) return shownValue(agent, { name: name as SettingName, facts, question: facts.ask });
-  // Whether it is on follows from the model then.
+  // Null: whether vision is on then follows from the model.
   if (name === 'visionEnabled') return null;
   return facts ? (valueFor(facts, agent as Agent, name) ?? null) : '';
 }
@@ -74,13 +74,13 @@ function close({ key, names }: Card): void {
   open.delete(key);
 }
 
-/** Whoever goes on is content with what stands in the cards that are still open. */
+/** A user who goes on accepts what is in the cards that are still open. */
 export function keepAllCards(): void {
   takeAddress();
   open.clear();
 }
 
-/** Here the address of the product is what stands in its box, whether somebody has looked at the site or not. */
+/** On the review, the address in the box counts, whether its site was read or not. */
 export function takeAddress(): void {
   const { typedAddress } = editor;
   if (typedAddress === undefined) return;

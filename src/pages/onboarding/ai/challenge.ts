@@ -1,4 +1,5 @@
-// What the user wants most: it decides what the agent spends its time on, and the goal of every reply.
+// The step that asks what the user wants most: it decides what the agent spends its time on, and the goal of
+// every reply.
 
 import { html, nothing } from 'lit-html';
 import type { AgentGoal } from '../../../shared/shared.ts';
@@ -62,7 +63,7 @@ export function challengeStep(redraw: () => void): Step {
       'Pick the one that hurts most right now. It decides what your agent spends its time doing.',
     body,
     next: { label: () => 'Continue →', canPress: isAnswered, press },
-    // A set-up that was left knows it from before.
+    // A set-up that is resumed has its goal from before.
     enter() {
       chosen ||= editor.agent.agentGoalKey ?? '';
       note ||= editor.agent.agentGoalText ?? '';
@@ -88,7 +89,7 @@ function press(): boolean {
   return true;
 }
 
-/** What the model is told about it. */
+/** The goal, as the model is told about it. */
 export function statedGoal(): string {
   const { agentGoalKey = '', agentGoalText } = editor.agent;
   const label = CHALLENGES.find(({ value }) => value === agentGoalKey)?.name ?? agentGoalKey;

@@ -1,4 +1,4 @@
-// What the model proposed is taken over, and the agent is stored from then on.
+// Takes over what the model proposed; from then on the agent is stored.
 
 import type { AgentConfigDraft } from '../../../shared/shared.ts';
 import { skillOf } from '../answers.ts';
@@ -7,14 +7,16 @@ import { change, editor } from '../editor.ts';
 import { newAgentsModel } from '../model/model.ts';
 import { describedBy, namedBy, settingsOf } from './proposal.ts';
 
-/** The agent turns out to be for another company than the one that it was made of. */
+/** Called when the agent turns out to be for another company than the one it was made for. */
 export function forgetCompany(): void {
   const texts = { personaName: '', personaBio: '', productDesc: '', generatedPersona: '' };
   const customers = { productUrl: '', icpDescription: '', icpProfile: null, dmKeywords: [] };
   change({ ...texts, ...customers, topics: [], keywords: [] });
 }
 
-/** Also without a proposal, when the model never came to one: the site and the earlier steps say something. */
+/**
+ * Also works without a proposal, when the model never made one: the site and the earlier steps say something.
+ */
 export function takeDraft(draft: AgentConfigDraft | null): void {
   const { agent } = editor;
   const company = adoptedCompany();

@@ -1,4 +1,5 @@
-// Between the conversation and the review: the voice, and for agents that write to people whom they look for.
+// The step between the conversation and the review: it works out the voice and, for agents that look for
+// people to write to, the ideal customer.
 
 import { html, nothing } from 'lit-html';
 import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
@@ -22,7 +23,7 @@ type State = { at: 'running'; caption: number } | { at: 'failed'; problem: strin
 
 let state: State = { at: 'ready' };
 let turning: ReturnType<typeof setInterval> | undefined;
-/** Of attempts: only the newest counts. */
+/** Counts the attempts: only the newest matters. */
 let latest = 0;
 let settled: AgentConfigDraft | null = null;
 let draw = () => {};
@@ -45,7 +46,7 @@ const track = (what: string, more = {}) =>
     properties: { agent_id: editor.agent.agentId, ...more },
   });
 
-/** With what the conversation came to; without it, once more for the same. */
+/** Works with the result of the conversation; without an argument, tries again with the same. */
 export async function generate(draft = settled): Promise<void> {
   settled = draft;
   const own = ++latest;
@@ -71,7 +72,7 @@ export async function generate(draft = settled): Promise<void> {
   }
 }
 
-/** An agent is of use without the profile. */
+/** The agent is useful without this profile, so a failure does not matter. */
 async function findCustomers(isOver: () => boolean): Promise<void> {
   const { agent } = editor;
   const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = entered();
@@ -97,7 +98,7 @@ async function findCustomers(isOver: () => boolean): Promise<void> {
   tarvo.trackEvent({ event: 'onboarding_icp_generated', properties });
 }
 
-/** The description stands in for a voice that could not be made of it. */
+/** Goes on without a voice: the description stands in for it. */
 function skip(): void {
   latest++;
   const { generatedPersona, personaBio = '' } = editor.agent;
@@ -106,7 +107,7 @@ function skip(): void {
   settle({ at: 'ready' });
 }
 
-/** Undefined when there is an agent to look at. */
+/** Undefined when the agent is ready to be reviewed. */
 export function generatingTitle(): string | undefined {
   if (state.at === 'running') return 'Tarvo is setting up your agent';
   return state.at === 'failed' ? "Hmm - that didn't work" : undefined;

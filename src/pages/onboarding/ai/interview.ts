@@ -1,5 +1,5 @@
-// The conversation in which the agent takes shape. It lives as long as the page: whoever looks at an earlier step
-// finds it where it was.
+// The conversation in which the agent takes shape. It lives as long as the page: a user who goes back to an
+// earlier step finds it as it was.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -20,12 +20,12 @@ import { statedGoal } from './challenge.ts';
 import { forgetCompany, takeDraft } from './draft.ts';
 import { generate } from './generating.ts';
 
-/** A model that still has not proposed an agent by then may never do so. */
+/** After this many answers, a model that has not proposed an agent may never do so. */
 const PATIENCE = 4;
 
 let chat: Chat | undefined;
 let proposed: AgentConfigDraft | null = null;
-/** Under the reply that came with the agent. */
+/** The card under the reply that came with the agent. */
 let offer: ChatCard | undefined;
 /** What the conversation is about. */
 let topic: Topic | undefined;
@@ -36,7 +36,7 @@ let draw = () => {};
 
 interface Topic {
   skill: SkillKey;
-  /** Empty when nothing is known of it but what was said. */
+  /** Empty when all that is known of the company was said in the conversation. */
   company: string;
 }
 
@@ -69,23 +69,23 @@ export function interviewStep(redraw: () => void): Step {
   return step;
 }
 
-/** What was said there is kept by nobody before there is an agent. */
+/** True while leaving would lose the conversation: it is not stored before there is an agent. */
 export const isUnheard = (): boolean => answers() > 0 && !editor.isCommitted;
 
 const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').length ?? 0;
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 
-/** What the agent was made of last. */
+/** What the agent was last made from. */
 let taken: ReturnType<typeof sources> | undefined;
 const sources = () => ({ proposed, ...topicOf() });
 const isTaken = () => taken !== undefined && isSame(taken, sources());
 
-/** An agent whose set-up was left has been through this. */
+/** For an agent whose set-up is resumed: it has been through the conversation. */
 export function skipInterview(): void {
   taken = sources();
 }
 
-/** Whoever only looked back keeps what they changed on the review. */
+/** A user who only looked back keeps what they changed on the review. */
 function review(): true {
   if (isTaken()) return true;
   takeAddress();
@@ -126,7 +126,7 @@ function open(goOn: () => void): void {
   chat = own;
 }
 
-/** What the model has to hear when the user has changed an earlier step. */
+/** Tells the model what the user has changed in an earlier step. */
 function newsSince(before: Topic, now: Topic): string {
   const { url } = editor.agent.scrapedSite ?? {};
   const { group, label } = SKILLS[now.skill];
@@ -145,7 +145,7 @@ async function ask(history: ChatTurn[]) {
     tarvo.agentBuilderChat({ history, scrapedSite, userGoal: statedGoal(), agentGoal, platform }),
   );
   hasFailed = !answer.ok || !(answer.reply.trim() || answer.agentConfigDraft);
-  // An agent for what was picked before is of no use.
+  // An agent for an earlier topic is of no use.
   if (answer.ok && answer.agentConfigDraft && isSame(about, topic)) proposed = answer.agentConfigDraft;
   draw();
   if (!answer.ok) throw new Error(answer.error || 'Chat error');

@@ -1,4 +1,4 @@
-// What the model proposed becomes the agent's settings, as far as it can be understood.
+// Turns the model's proposal into settings of the agent, as far as it can be understood.
 
 import {
   type AgentConfigDraft,
@@ -14,7 +14,7 @@ import type { SettingName } from '../answers.ts';
 
 const DESCRIPTION = ['personaName', 'personaBio', 'productDesc', 'generatedPersona'] as const;
 
-/** Nothing else is the model's to decide. */
+/** The settings that the model may decide. */
 const PROPOSED: readonly SettingName[] = [
   'topics',
   'keywords',
@@ -56,7 +56,7 @@ const PROPOSED: readonly SettingName[] = [
   'visionEnabled',
 ] as SettingName[];
 
-/** Between two runs. */
+/** Hours between two runs. */
 export const HOURS = [1, 2, 4, 5, 24];
 
 export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): Partial<OnboardingConfig> {
@@ -67,7 +67,7 @@ export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): P
   return withoutEmptyTexts({ ...known, ...withoutEmptyTexts(Object.fromEntries(given)) });
 }
 
-/** One company has several agents, each with a name of its own. */
+/** The name is taken over by itself: one company has several agents, each with a name of its own. */
 export function namedBy({ personaName }: AgentConfigDraft): Partial<OnboardingConfig> {
   return withoutEmptyTexts({ personaName: textOf(personaName) });
 }
@@ -88,7 +88,7 @@ export function settingsOf(
   const { values, refused } = readProposed(skill, proposed, { agent });
   const changes: OnboardingConfig = {};
   for (const [name, value] of Object.entries(values)) {
-    // The model tells what it has no answer for as well, and the set-up shows a choice where there are cards.
+    // The model also fills in what it has no answer for; the set-up shows a choice where there are cards.
     const own = known[name]?.ask?.cards;
     const cards = name === 'replyTone' && own ? [...PROPOSED_TONES, ...own] : own;
     const taken =
@@ -110,7 +110,7 @@ export function settingsOf(
   if (HOURS.includes(hours)) changes.postFreqHrs = hours;
   const mode = textOf(draft.approvalMode).toLowerCase();
   if (facts?.reviewOnly) changes.approvalMode = 'manual';
-  // Whoever says anything else about it, such as "manual approval", wants to be asked.
+  // Any other mode that the model names, such as "manual approval", means that the user wants to be asked.
   else if (mode) changes.approvalMode = mode === 'auto' ? 'auto' : 'manual';
   return changes;
 }

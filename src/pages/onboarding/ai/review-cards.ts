@@ -1,4 +1,4 @@
-// What the review shows of an agent: a card for each thing that is worth a look, in this order.
+// The cards of the review, in order: one for each thing about the agent that is worth a look.
 
 import { html } from 'lit-html';
 import {
@@ -18,16 +18,16 @@ export interface Card {
   key: string;
   title: string;
   remark?: string;
-  /** What its editor asks for, beginning with what the card is about. */
+  /** The settings that the card's editor asks for, beginning with what the card is about. */
   names: string[];
   value: unknown;
-  /** Instead of what is not there. */
+  /** Shown when the value is missing. */
   missing?: string;
-  /** The agent can do without it. */
+  /** The user is asked for it once; the agent can do without it. */
   isAskedOnce?: true;
-  /** Why it cannot be changed. */
+  /** Why the card cannot be changed. */
   isLocked?: string;
-  /** In place of the questions of the set-up. */
+  /** Shown in place of the questions of the set-up. */
   controls?(): unknown;
 }
 
@@ -170,7 +170,7 @@ export const askedOf = (agent: OnboardingConfig): Asked[] =>
     .flatMap((step) => questionsOf(agent, step))
     .map((asked) => (asked.name === 'replyTone' ? withProposedTones(asked, agent) : asked));
 
-/** Besides the tone that the agent has from elsewhere. */
+/** Adds the tone that the agent has from elsewhere to the choices. */
 function withProposedTones(asked: Asked, { replyTone }: OnboardingConfig): Asked {
   const others = (asked.question.cards ?? []).filter(
     ({ value }) => value === replyTone && !PROPOSED_TONES.some((tone) => tone.value === value),

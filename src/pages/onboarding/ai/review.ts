@@ -1,4 +1,4 @@
-// The agent at a glance, before its first try. What stands on a card is changed there, with the same questions as in
+// The agent at a glance, before its first try. Each card is changed in place, with the same questions as in
 // the set-up by hand.
 
 import { html, nothing } from 'lit-html';
@@ -29,7 +29,7 @@ const FLAGGED_MS = 4000;
 const PICTURES = ['generateImages', 'imageProvider', 'ollamaImageModel'];
 
 const asked = new Set<string>();
-/** Something is missing here. */
+/** The card on which something is missing. */
 let flagged = '';
 let unflagging: ReturnType<typeof setTimeout> | undefined;
 let model: Step;
@@ -38,7 +38,7 @@ let draw = () => {};
 export interface ReviewOptions {
   /** The step on which the agent's model is chosen. */
   modelStep: Step;
-  /** Looks who else there is to work with. */
+  /** Reads which other agents there are to work with. */
   enter(): void;
   /** Arranges with other agents what the user chose; false when that failed. */
   arrange(): Promise<boolean>;
@@ -82,7 +82,7 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   }
   for (const step of ['persona', 'targeting', 'replies'] as const) {
     if (await settle(step)) continue;
-    // The box that was spoken of opens.
+    // Open the card that the message speaks of.
     const whom = cardsOf(agent).find(({ key }) => key === 'icpDescription');
     if (step === 'targeting' && whom && !knowsWhom(agent)) flag(whom);
     return false;
@@ -132,7 +132,7 @@ async function hasUnusable(asked: Asked[]): Promise<boolean> {
 
 function cancel(card: Card): void {
   resetCard(card);
-  // A test that is still running must not choose its model after all.
+  // A test that is still running must not change the agent's model after the card was cancelled.
   if (card.key === 'model') loadModel();
   draw();
 }

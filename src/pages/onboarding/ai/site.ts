@@ -1,4 +1,4 @@
-// The address of the product: what its site says need not be told.
+// The step that asks for the address of the product: what its site says, the user need not tell.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type KeptSite, type ScrapedSite, several } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ const LONGEST_ABOUT = 280;
 
 let address = '';
 let isReading = false;
-/** Said once; the next click goes on without the site. */
+/** Shown once; the next click goes on without the site. */
 let warning = '';
 let draw = () => {};
 
@@ -26,14 +26,14 @@ export function siteStep(redraw: () => void): Step {
       'Drop in your website and Tarvo reads the homepage to learn what you do. Everything after this gets shaped around it.',
     body,
     next: { label, canPress: () => !isReading, press },
-    // A set-up that was left knows it from before.
+    // A set-up that is resumed has its address from before.
     enter() {
       address ||= editor.agent.scrapedSite?.requestedUrl ?? '';
     },
   };
 }
 
-/** A user who is quicker than the memory of the last company is right. */
+/** What the user types counts more than the last company, which may be read only later. */
 export async function offerCompany(): Promise<void> {
   const seeds = await adoptCompany(() => !address.trim() && !isReading);
   if (!seeds) return;
@@ -54,7 +54,7 @@ async function press(): Promise<boolean> {
   const url = address.trim();
   if (url && agent.scrapedSite?.requestedUrl === url) return true;
   if (warning || (!url && adoptedCompany())) {
-    // Nothing is known of this one, so nothing of another may pass for it.
+    // Nothing is known of this company, so nothing of another may pass for it.
     if (!adoptedCompany()) agent.scrapedSite = null;
     return true;
   }

@@ -1,4 +1,4 @@
-// The terms of use, which are accepted before a person's first agent is stored.
+// The terms of use, which the user accepts before their first agent is stored.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, TERMS_VERSION } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ const track = (event: string, more = {}) => {
   tarvo.trackEvent({ event, properties });
 };
 
-/** An agent that was finished before has been agreed to. */
+/** For an agent that was finished before, the terms were accepted then. */
 const isNeeded = () => editor.agent.onboardingComplete !== true;
 
 export function prepareRiskConsent(redraw: () => void): void {
@@ -36,7 +36,7 @@ async function findOut(): Promise<void> {
   draw();
 }
 
-/** True when the agent may be stored; else the user was told why not. */
+/** True when the agent may be stored; otherwise the user was told why not. */
 export async function ensureRiskConsentAccepted(): Promise<boolean> {
   if (!isNeeded()) return true;
   await asking;

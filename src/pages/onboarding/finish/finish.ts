@@ -1,4 +1,4 @@
-// At the end: when the agent runs, what a run does, and saving it for good.
+// The last step: when the agent runs, what a run does, and saving the agent for good.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, platformFacts } from '../../../shared/shared.ts';
@@ -16,7 +16,7 @@ import {
 } from './schedule.ts';
 
 let choice: ScheduleChoice | undefined;
-/** The skill that it was made for. */
+/** The skill that the schedule was made for. */
 let madeFor: string | undefined;
 let problem = '';
 let draw = () => {};
@@ -25,7 +25,7 @@ export function startFinish(redraw: () => void): void {
   draw = redraw;
 }
 
-/** The schedule may be chosen now. */
+/** Called when the schedule can be chosen. */
 export function enterFinish(): void {
   if (madeFor !== editor.agent.platform) choice = undefined;
   madeFor = editor.agent.platform;

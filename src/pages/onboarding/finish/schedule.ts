@@ -1,4 +1,4 @@
-// How often the agent runs: what can be chosen, what an agent has already, and what is stored of a choice.
+// How often the agent runs: the choices, the agent's present schedule, and what is stored.
 
 import {
   type Agent,
@@ -7,14 +7,14 @@ import {
   platformFacts,
 } from '../../../shared/shared.ts';
 
-/** `kept`: a finished agent goes on as it did. */
+/** `kept`: a finished agent keeps its schedule. */
 export type Cadence = 'kept' | '0.33' | '1' | '2' | '5' | '24' | '168' | 'manual';
 
 export interface ScheduleChoice {
   cadence: Cadence;
-  /** Local time, for one run a day or a week. */
+  /** Local time of the run, for one run a day or a week. */
   time: string;
-  /** For one run a week; 0 is Sunday. */
+  /** Weekday of the run, for one run a week; 0 is Sunday. */
   day: number;
 }
 
@@ -28,18 +28,21 @@ const CADENCES: [value: Cadence, name: string][] = [
   ['manual', 'Manual runs'],
 ];
 
-/** Until the user chooses. */
+/** The choice until the user makes one. */
 export const USUAL_HOURS = 2;
 
 const isPost = ({ platform }: OnboardingConfig) => platform === 'reddit-post';
 
-/** Founder posts come out once a day at most. */
+/** Founder posts are published once a day at most. */
 export const cadencesOf = (agent: OnboardingConfig) =>
   CADENCES.filter(([value]) =>
     isPost(agent) ? value === '24' || value === '168' || value === 'manual' : value !== '168',
   );
 
-/** What a resumed draft or a new agent begins with, and an agent without a change keeps. */
+/**
+ * The choice that shows first: a new agent's usual one, what a resumed draft has, or `kept` for a finished
+ * agent.
+ */
 export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
   const { automationSchedule: rule, postFreqHrs, dailyRunTime, onboardingComplete } = agent;
   const more = { time: dailyRunTime || rule?.startTime || '09:00', day: 1 };
@@ -49,7 +52,7 @@ export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
     return { cadence: isWeekly ? '168' : '24', time: more.time, day: rule?.daysOfWeek?.[0] ?? 1 };
   }
   const hours = postFreqHrs || USUAL_HOURS;
-  // Four hours, say, have no choice of their own.
+  // A pace without a choice of its own, such as four hours, shows as the next slower one.
   const [cadence] = cadencesOf(agent).find(([value]) => Number(value) >= hours) ?? ['24'];
   return { cadence: cadence as Cadence, ...more };
 }
@@ -65,22 +68,23 @@ export function scheduleSettings(
   const { automationSchedule: before, onboardingComplete } = agent;
   const revision = (before?.revision ?? 0) + 1;
   if (isManual && onboardingComplete) {
-    // Once it is started again it runs as often as it did.
+    // A paused rule is kept: when the agent is started again, it runs as often as before.
     const paused = before && { automationSchedule: { ...before, enabled: false, revision, updatedAt: now } };
     return { schedulerOn: false, pausedAt: null, nextRunAt: null, ...paused };
   }
   const postFreqHrs = isManual ? USUAL_HOURS : Math.min(Number(cadence), 24);
-  // It was paused while it was edited. Without a schedule nothing would end that, and approved texts would wait for good.
+  // The agent was paused while it was edited. Without a schedule nothing would end the pause, and approved
+  // texts would wait for good.
   const settings: Partial<Agent> = {
     postFreqHrs,
     schedulerOn: !isManual,
     pausedAt: null,
-    // It was counted at the earlier pace.
+    // The next run was planned at the earlier pace.
     nextRunAt: null,
   };
   if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
   if (!isPost(agent)) {
-    // A rule would win over what was just chosen.
+    // A rule would win over the new choice.
     return before && !isManual ? { ...settings, automationSchedule: null } : settings;
   }
   const startTime = settings.dailyRunTime || agent.dailyRunTime || '09:00';
@@ -108,9 +112,9 @@ interface ScheduleTexts {
   question: string;
   /** What it means to have no schedule. */
   manual: string;
-  /** For agents that always ask first: what a run leaves for the user. */
+  /** What a run leaves for the user, for agents that always ask first. */
   review?: string;
-  /** For the others: what a run does when it need not ask. */
+  /** What a run does when it need not ask, for the other agents. */
   auto?: string;
 }
 

@@ -10,7 +10,7 @@ let latest = 0;
 /** Undefined until the computer was looked through. */
 export const localModels = (): string[] | undefined => names;
 
-/** Only the last of several that run at once tells what it found. */
+/** If several searches run at once, only the last one reports what it found. */
 export async function detectLocalModels(draw: () => void): Promise<void> {
   const own = ++latest;
   isRunning = true;
@@ -27,7 +27,7 @@ export interface LocalChoice {
   title: string;
   waiting: string;
   chosen: string;
-  /** What to do when there is none. */
+  /** What to do when there is no model on this computer. */
   help: unknown;
   choose(name: string): void;
 }
@@ -52,7 +52,7 @@ export const IMAGE_HELP = html`<ol class="hint">
   <li>Or enter the model name manually below</li>
 </ol>`;
 
-/** Tells people who have a model already that it costs nothing. */
+/** Tells users who have a local model that it costs nothing. */
 export function localBanner(chosen: string, choose: (name: string) => void, use: () => void) {
   if (!names?.length) return nothing;
   const plural = names.length === 1 ? '' : 's';

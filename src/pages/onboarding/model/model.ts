@@ -1,5 +1,5 @@
-// Which language model writes for the agent. Keys and models of each provider are kept apart, and the agent gets
-// only what has answered.
+// Which language model writes for the agent. Keys and models of each provider are kept apart, and the agent
+// gets only a model that has answered.
 
 import { html, nothing } from 'lit-html';
 import { type AiProvider, type DefaultAiSettings, providerOf } from '../../../shared/shared.ts';
@@ -27,7 +27,7 @@ import { visionRow } from './vision.ts';
 let chosen: AiProvider | undefined;
 let drafts = new Map<AiProvider, Draft>();
 let preset: DefaultAiSettings | null = null;
-/** The card was chosen by somebody, so the default is only offered. */
+/** The user chose the card, so the default is only offered. */
 let isChosen = false;
 let isDefaultApplied = false;
 let savesDefault = false;
@@ -36,24 +36,26 @@ let redraw = () => {};
 
 const OLLAMA_MODEL = 'qwen3:14b';
 
-/** What the agent has, which works already; of a new one nothing. */
+/** Shows the model that the agent has, which works already; a new agent has none. */
 export function loadModel(): void {
   const { agent } = editor;
   chosen = agent.onboardingComplete ? providerOf(agent.aiProvider) : agent.aiProvider || undefined;
   isChosen = chosen !== undefined;
   fill({ ...agent, aiProvider: chosen });
-  // An agent that names none runs on this one.
+  // An agent that names no local model runs on this one.
   if (chosen === 'ollama' && !agent.ollamaModel) pickLocal(OLLAMA_MODEL);
   const draft = drafts.get(chosen as AiProvider);
   if (draft && (agent.apiKey || chosen === 'ollama' || chosen === 'tarvo-ai')) draft.passed = draft.settings;
 }
 
-/** Asked early, for agents whose model nobody chooses. */
+/** Asked early, for agents whose user does not choose a model. */
 export async function readPreset(): Promise<void> {
   preset = await tarvo.getDefaultAi().catch(() => null);
 }
 
-/** What those begin with: what the user has for new agents, else the one that needs no key. */
+/**
+ * The model that such agents begin with: the user's default for new agents, else the one that needs no key.
+ */
 export const newAgentsModel = (): DefaultAiSettings =>
   preset?.aiProvider ? preset : { aiProvider: 'tarvo-ai', apiKey: '' };
 
@@ -78,7 +80,7 @@ export function modelStep(draw: () => void): Step {
     body,
     next: { label: () => 'Save & Continue →', canPress: isReady, press },
     enter() {
-      // One that was built with AI up to here has its model.
+      // An agent that was built with AI up to here has its model.
       if (!isChosen && editor.agent.aiProvider) loadModel();
       offerDefault();
       detectLocalModels(drawWithModels);
@@ -102,7 +104,7 @@ function applyDefault(): void {
   chosen = preset.aiProvider;
   isChosen = true;
   isDefaultApplied = true;
-  // What was entered for others is still there for whoever changes their mind.
+  // What was entered for other providers stays, in case the user changes their mind.
   for (const provider of PROVIDERS) {
     if (provider.key === chosen) drafts.set(chosen, newDraft(provider, preset));
   }
@@ -147,7 +149,7 @@ function pickLocal(name: string): void {
   redraw();
 }
 
-/** Only one provider's own key and endpoint ever stand beside its name. */
+/** Stores a provider's settings in the agent, without a key or endpoint of another provider. */
 function commit(key: AiProvider): void {
   const { agent } = editor;
   const settings = Object.entries({ apiKey: '', ...toStored(key, draftOf(key).settings) });
@@ -177,7 +179,7 @@ async function press(): Promise<boolean> {
   return true;
 }
 
-/** Whether agents look at posts was decided elsewhere, and stays. */
+/** Saves the default model. Whether agents look at pictures is decided elsewhere, and stays as it is. */
 async function saveDefault(settings: DefaultAiSettings): Promise<void> {
   const save = async () => {
     const { visionEnabled } = (await tarvo.getDefaultAi()) ?? {};
@@ -221,7 +223,7 @@ function card(provider: (typeof PROVIDERS)[number]) {
       choose: pickLocal,
     }),
     after: key === chosen && isVerified(draft) ? saveAsDefault() : nothing,
-    // It may only be busy, and has no key that could be wrong.
+    // After a failed test this provider may only be busy; it has no key that could be wrong.
     keepsPass: key === 'tarvo-ai',
     passed: passed(key),
   });

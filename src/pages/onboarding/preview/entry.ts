@@ -1,13 +1,13 @@
-// What is told about a skill before the user decides for it. Stages follow what the agent's run does, in its order:
-// whoever changes a run changes them too.
+// What the user is told about a skill before they choose it. Stages follow the agent's run, in its order:
+// when you change a run, change them too.
 
 export interface Preview {
   title: string;
   /** What the user gets from the agent. */
   lede: string;
-  /** When it runs, who sends, and what limits it. */
+  /** When the agent runs, who sends, and what limits it. */
   facts: [Fact, Fact, Fact];
-  /** What its set-up asks for. */
+  /** What the agent's set-up asks for. */
   asks: string;
   stages: Stage[];
 }
@@ -15,7 +15,7 @@ export interface Preview {
 type Fact = [label: string, value: string];
 
 export interface Stage {
-  /** What the user has of it; `text` says how it works. */
+  /** What the user gets from this stage; `text` says how it works. */
   title: string;
   text: string;
   example?: Example;
@@ -24,9 +24,9 @@ export interface Stage {
 /** Accounts and texts are invented. */
 export interface Example {
   quote: string;
-  /** The post or comment that it answers. */
+  /** The post or comment that the example answers. */
   answers?: { who: string; text: string };
-  /** The person whom it weighs up. */
+  /** The person whom the agent rates. */
   person?: { who: string; about: string; fit: number };
 }
 

@@ -1,4 +1,4 @@
-// Beside the picker: what the agent of a skill does once it is enabled.
+// The preview beside the picker: what an agent with this skill does.
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
@@ -28,7 +28,7 @@ const PREVIEWS: Record<SkillKey, Preview> = {
   facebook,
 };
 
-/** Long timelines come in as quickly as short ones. */
+/** Long timelines appear as quickly as short ones. */
 const ENTRANCE_MS = 300;
 const MOST_BETWEEN_MS = 80;
 

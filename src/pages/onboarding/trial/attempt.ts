@@ -1,6 +1,6 @@
-// One try of the agent: what it found, what it wrote for that, and what the user said to it. A new search begins a
-// new record, so no text ever stands under a post that it was not written for; late answers of an older one are
-// dropped.
+// One try of the agent: what it found, what it wrote for that, and what the user said to it. A new search
+// begins a new record, so a text never shows under a post that it was not written for; late answers for an
+// older record are dropped.
 
 import {
   answerTo,
@@ -21,35 +21,35 @@ import { type Kind, Nudge, OTHER_ACCOUNT, type Subject, type Written, WrongAccou
 
 export interface Attempt {
   kind: Kind;
-  /** `over`: what is left is when the agent runs. */
+  /** `over`: only the schedule is left to choose. */
   phase: 'finding' | 'review' | 'executing' | 'over';
   subject?: Subject;
   isWriting: boolean;
   written?: Written;
-  /** Of several versions. */
+  /** The version that is chosen, where there are several. */
   selected: number;
-  /** An open editor; absent while the text stands there as it is. */
+  /** What is in the open editor; absent while the editor is closed. */
   typed?: { text: string; title?: string };
-  /** Why there is nothing, or nothing more. */
+  /** Why nothing was found or written. */
   problem?: string;
-  /** Trying again would not help. */
+  /** The site is logged in with the wrong account, so trying again would not help. */
   hasWrongAccount?: boolean;
   nudge?: Nudge;
   isApproved: boolean;
-  /** The text that was approved last, which is a lesson once. */
+  /** The text that was approved last: the agent learns from it only once. */
   praised?: string;
-  /** Of what went out. */
+  /** How the publishing went. */
   result?: IpcResult;
-  /** The search lasts too long to wait for it. */
+  /** The search takes so long that the user need not wait for it. */
   isSlow: boolean;
   isSkipped: boolean;
-  /** The agent that was tried. */
+  /** The agent's settings at the time of the try, to see whether they have changed. */
   agent: string;
 }
 
-/** A search that never answers must not keep anybody. */
+/** After this time the user can go on, in case a search never answers. */
 const PATIENCE_MS = 120_000;
-/** Long enough to read what became of it. */
+/** Long enough to read the result. */
 const RESULT_MS = 1500;
 
 let attempt: Attempt | undefined;
@@ -87,7 +87,7 @@ function show(): void {
   draw();
 }
 
-/** The set-up can go on without it, but for the moments in which it searches or publishes. */
+/** The user can skip the try, except while it searches or publishes. */
 export const canSkip = ({ phase, problem, nudge, isSlow }: Attempt): boolean =>
   phase === 'review' || (phase === 'finding' && (isSlow || Boolean(problem || nudge)));
 
@@ -97,7 +97,10 @@ const track = (what: string) => {
   tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties });
 };
 
-/** A try that stands goes on where it was; one that failed, or of an agent that was changed since, begins anew. */
+/**
+ * A try that has a result continues where it was; after a failure, or a change of the agent, a new one
+ * begins.
+ */
 export function enterTrial(): void {
   isHere = true;
   // A draft that was left for later is still there.
@@ -125,7 +128,7 @@ export async function beginTrial(): Promise<void> {
   const kind = kindOf();
   const site = skillOf(editor.agent);
   if (skipped.site !== site) skipped = { site, ids: [] };
-  // Where it could not publish it would only fail again.
+  // Publishing failed before and would fail again.
   else if (attempt?.result) passOver(attempt);
   const own: Attempt = {
     kind,
@@ -153,7 +156,7 @@ export async function beginTrial(): Promise<void> {
     else await write(own);
   } catch (error) {
     if (isOver(own)) return;
-    // Who left while it searched is back: that search was given up.
+    // The user left during the search, which was given up, and is back now.
     if (isHere && messageOf(error) === 'superseded') return beginTrial();
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
@@ -171,7 +174,7 @@ function take(own: Attempt, written: Written): void {
   track('content_generated');
 }
 
-/** A model that fails leaves the post there, and the ways to go on. */
+/** When the model fails, the post stays, with the ways to go on. */
 async function write(own: Attempt): Promise<void> {
   const { written: before } = own;
   own.isWriting = true;
@@ -183,7 +186,7 @@ async function write(own: Attempt): Promise<void> {
     if (!isOver(own) && written) take(own, written);
   } catch (error) {
     own.problem = messageOf(error);
-    // A draft that is stored already still waits there.
+    // A draft that is stored already still waits in the queue.
     if (own.subject?.keep) own.written = before;
   }
   own.isWriting = false;
@@ -195,7 +198,7 @@ function teach(action: FeedbackAction, original: string, final: string | null, l
   if (!original) return;
   const { where = '' } = attempt?.subject?.found ?? {};
   const entry = { action, original, final, context: where, platform, teach: lesson };
-  tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // what it would have taught is all that is lost
+  tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // if it fails, only a lesson for the agent is lost
 }
 
 function passOver({ subject }: Attempt): void {
@@ -243,7 +246,7 @@ export function cancelEdit(): void {
   draw();
 }
 
-/** False when what was typed could not be kept; it stays in the editor then. */
+/** False when the typed text could not be stored; it stays in the editor then. */
 export async function saveEdit(): Promise<boolean> {
   const own = attempt;
   if (!own?.typed || !own.written) return true;
@@ -275,7 +278,7 @@ export async function saveEdit(): Promise<boolean> {
 
 export const shownText = ({ written, typed }: Attempt): string => typed?.text ?? written?.text ?? '';
 
-/** The site would not take it. */
+/** The text is too long for the site. */
 export const isTooLong = (attempt: Attempt): boolean =>
   effectiveLength(shownText(attempt), writer()) > (platformCharLimit(writer()) ?? Infinity);
 
@@ -284,7 +287,7 @@ export const writer = () => ({ ...editor.agent, platform: skillOf(editor.agent) 
 export const mayBeApproved = (attempt: Attempt): boolean =>
   shownText(attempt).trim() !== '' && !isTooLong(attempt);
 
-/** What stands in an open editor is what was approved. */
+/** The text in an open editor counts as approved. */
 export async function approve(): Promise<void> {
   const own = attempt;
   if (!own || !mayBeApproved(own) || !(await saveEdit()) || isOver(own)) return;
@@ -299,7 +302,7 @@ export async function approve(): Promise<void> {
   show();
 }
 
-/** Nothing is out yet, so the user may think again. */
+/** Nothing is published yet, so the user may think again. */
 export function takeBackApproval(): void {
   if (attempt?.phase !== 'review') return;
   attempt.isApproved = false;
@@ -316,13 +319,13 @@ export async function publish(): Promise<void> {
   own.result = await answerTo(request);
   own.hasWrongAccount = !own.result.ok && own.result.code === OTHER_ACCOUNT;
   draw();
-  persistOnboarding().catch(() => {}); // the same fields go out with the next one
+  persistOnboarding().catch(() => {}); // if it fails, the same fields go out with the next save
   await new Promise((resolve) => setTimeout(resolve, RESULT_MS));
   own.phase = 'over';
   if (own === attempt) show();
 }
 
-/** Leaves the try for later; what still comes of it does not take the screen back. */
+/** Leaves the try for later; a late result does not bring it back to the screen. */
 export function skip(): void {
   if (!attempt) return;
   attempt.isSkipped = true;
@@ -330,7 +333,7 @@ export function skip(): void {
   show();
 }
 
-/** What the finished agent's statistics are told. */
+/** What the statistics are told about the try when the agent is finished. */
 export function trialFlags(): OneShotFlags {
   if (!attempt) return { trialNotApplicable: true };
   if (attempt.isSkipped) return { trialSkipped: true };

@@ -1,4 +1,5 @@
-// What the agent wrote, and what the user can do with it: nothing goes out that was not approved here.
+// The card with the agent's text and what the user can do with it: nothing is published that was not approved
+// here.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -123,7 +124,7 @@ function buttons(attempt: Attempt) {
   const { kind, subject, written, typed, isWriting, isApproved } = attempt;
   if (isWriting) return nothing;
   if (isApproved) {
-    // What publishes is far from where "Approve" was: some people click twice, and slowly.
+    // The button that publishes is far from where "Approve" was: some people click twice, and slowly.
     return html`<footer class="decide approved">
       <button type="button" class="button primary" id="btn-execute-trial" @click=${publish}>${kind.publishing?.button}</button>
       <button type="button" class="button quiet" id="btn-edit" @click=${editAgain}>Edit</button>

@@ -7,7 +7,7 @@ import { editor } from '../editor.ts';
 import { currentAttempt } from './attempt.ts';
 
 const MOST_LINES = 200;
-/** Beside a draft only the last ones matter. */
+/** Beside a draft only the last lines matter. */
 const AT_REST = 3;
 
 let lines: LogEntry[] = [];

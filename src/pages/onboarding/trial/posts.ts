@@ -1,4 +1,5 @@
-// Agents that write posts of the user's own: there is nothing to look for, and several versions to choose from.
+// The trial of agents that write posts of the user's own: there is nothing to search for, and several
+// versions to choose from.
 
 import type { PlatformKey } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
@@ -10,7 +11,7 @@ interface Posting extends Pick<Kind, 'namesModel' | 'limit'> {
   what: [some: string, yours: string, name: string];
   card: Kind['draft'];
   button: string;
-  /** While it is published, and afterwards. */
+  /** The title while the post is published, and afterwards. */
   doing: string;
   done: string;
   write(): Promise<Written>;

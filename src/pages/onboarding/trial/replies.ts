@@ -1,4 +1,4 @@
-// Agents that answer other people: they find one post that is worth an answer.
+// The trial of agents that answer other people: they find one post that is worth an answer.
 
 import { answerTo, type IpcResult, type PlatformKey, type RedditTarget } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
@@ -40,17 +40,17 @@ const commenting = (site: string, kind: Answering): Kind =>
     },
   });
 
-/** The requests with the agent as it is at that moment. */
+/** What each request sends: the agent as it is at that moment. */
 const about = (skipped: object = {}) => ({ ...editor.agent, ...skipped });
 
-/** These sites give their sentence under another name. */
+/** Some sites give the sentence for the user as `reason`. */
 async function withReason(request: Promise<IpcResult>): Promise<IpcResult> {
   const answer = await answerTo(request);
   const { reason } = answer as { reason?: string };
   return answer.ok || !reason ? answer : { ...answer, error: reason };
 }
 
-/** What the model reads begins with the title. */
+/** The text that the model reads begins with the title. */
 const withoutTitle = (body: string, title: string) =>
   body.startsWith(title) ? body.slice(title.length).trimStart() : body;
 

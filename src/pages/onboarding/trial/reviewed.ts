@@ -1,5 +1,5 @@
-// Agents whose texts always wait for the user: the trial is a real first draft in the queue of the later ones, and
-// nothing goes out from here.
+// The trial of agents whose texts always wait for the user: it writes a real first draft into their queue,
+// and nothing is published from here.
 
 import {
   type FruitlessSearch,
@@ -29,7 +29,7 @@ async function redditPost(): Promise<Subject> {
       text: draft.rationale || draft.context?.rationale || '',
     },
     written: asPost(draft),
-    // A whole new cycle, with a draft of its own; the earlier one stays in the queue.
+    // Runs a whole new search, with a draft of its own; the earlier draft stays in the queue.
     async write() {
       ({ draft } = sure(
         await tarvo.runTrialRedditPost({ ...editor.agent }),

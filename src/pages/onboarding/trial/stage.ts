@@ -47,7 +47,7 @@ function browserWindow(attempt: Attempt) {
   </section>`;
 }
 
-/** What is named by its number stands elsewhere on the other path. */
+/** Sentences name steps by number, which differs on the other path. */
 const OTHER_STEP = / in step [\d/]+/;
 
 const retrying = (label: string, { isLive: hasLooked }: Kind) => html`<p class="joined-row">
@@ -64,7 +64,7 @@ function changeSearch(): void {
 
 const changingAccount = html`<button type="button" class="button" id="btn-change-account" @click=${changeAccount}>Change the agent's account</button>`;
 
-/** To where its name stands. */
+/** Leads to the step that asks for the account's name. */
 function changeAccount(): void {
   const { setting } = platformFacts(skillOf(editor.agent))?.account ?? {};
   const holds = ({ key, asks }: Step) =>
@@ -129,7 +129,7 @@ const POST_WAITS =
   'Nothing is published yet. Your draft is waiting in the Actions tab, where you choose Post now or schedule it.';
 const MESSAGE_WAITS = 'New drafts land in the Actions tab for review. You always choose when to send.';
 
-/** Above the schedule: what became of the try. */
+/** Shown above the schedule: how the try ended. */
 export function outcome({ kind, subject, written, result, isSkipped, isApproved, hasWrongAccount }: Attempt) {
   const { where = '' } = subject?.found ?? {};
   if (isSkipped || !written) return nothing;

@@ -1,24 +1,24 @@
-// What a trial of any kind of agent is about. A kind says what it looks for and what its requests hold; the stage
-// does the rest.
+// What the trial needs to know about each kind of agent. A kind says what it looks for and what its requests
+// hold; the stage does the rest.
 
 import type { IpcResult, Refusal } from '../../../shared/shared.ts';
 
 export interface Kind {
-  /** As its users call it. */
+  /** The site's name, as its users say it. */
   site: string;
   intro: string;
   searching: string;
-  /** It looks around in the browser, which is worth watching; others only think. */
+  /** The agent looks around in the browser, which is worth watching; other kinds only think. */
   isLive: boolean;
   writes: 'reply' | 'comment' | 'post' | 'dm';
   draft: { title: string; hint?: string; badge: string };
   /** Characters that a text of this kind should have at most; `site`: as many as the site takes. */
   limit?: number | 'site';
-  /** On the button that saves the agent, when something of it waits for the user. */
+  /** Label of the button that saves the agent, when a text of it waits for the user. */
   launch?: string;
-  /** The card names the model that wrote it. */
+  /** The card names the model that wrote the text. */
   namesModel?: true;
-  /** Absent where nothing goes out from here. The texts name where it goes. */
+  /** Absent where nothing is published from here. The texts name where it is published. */
   publishing?: {
     button: string;
     /** What the button does. */
@@ -33,29 +33,29 @@ export interface Kind {
 
 export interface Subject {
   found?: Found;
-  /** What was written together with the search. */
+  /** A text that was written together with the search. */
   written?: Written;
   write(): Promise<Written>;
-  /** Brings out what the user approved. */
+  /** Publishes what the user approved. */
   publish?(text: string): Promise<IpcResult>;
-  /** Where the draft waits for the user: takes a change of it. */
+  /** Stores a change of the draft, where it waits in the queue. */
   keep?(text: string, title?: string): Promise<IpcResult>;
 }
 
 export interface Found {
-  /** What the next search leaves out. */
+  /** The id that the next search leaves out. */
   id?: string;
   /** Above the browser: "Found a post in r/SaaS". */
   headline: string;
   where: string;
-  /** Beside it. */
+  /** Shown beside the headline. */
   note?: string;
   url?: string;
   title?: string;
   text: string;
-  /** What is answered, when it is not the post itself. */
+  /** The comment that is answered, when it is not the post itself. */
   comment?: { author: string; text: string };
-  /** Why just this. */
+  /** Why the agent chose this one. */
   reason?: string;
 }
 
@@ -66,11 +66,11 @@ export interface Written {
   options?: string[];
   /** Why there is no text. */
   reason?: string;
-  /** What to know about it. */
+  /** What the user should know about the text. */
   remarks?: string[];
 }
 
-/** Finding nothing at once is no failure. */
+/** Nothing was found at once, which is no failure: the user is told what to change. */
 export class Nudge extends Error {
   readonly title: string;
 
@@ -80,7 +80,7 @@ export class Nudge extends Error {
   }
 }
 
-/** The site is logged in as somebody else than the agent's settings say. */
+/** The site is logged in with another account than the agent's settings say. */
 export const OTHER_ACCOUNT = 'other-account';
 
 export class WrongAccount extends Error {}

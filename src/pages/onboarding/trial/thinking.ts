@@ -1,4 +1,4 @@
-// In place of the browser, while an agent only thinks.
+// Shown in place of the browser while an agent only thinks.
 
 import { html } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
@@ -16,7 +16,7 @@ const CAPTION_MS = 2600;
 let shown = 0;
 let turning: ReturnType<typeof setInterval> | undefined;
 
-/** Runs while it is on the page. */
+/** Runs while the element is on the page. */
 function turn(element: Element | undefined): void {
   clearInterval(turning);
   shown = 0;

@@ -1,5 +1,5 @@
-// The last step: the new agent does one real piece of its work while the user watches, and is then put to work. An
-// agent that was finished before only asks when it runs.
+// The last step: the new agent does one real piece of its work while the user watches, and then starts
+// working. For an agent that was finished before, the step only asks when it runs.
 
 import { html, nothing } from 'lit-html';
 import { workButton } from '../../kit/kit.ts';
@@ -34,7 +34,7 @@ export function trialStep(draw: () => void): Step {
     if (wasRunning && !running()) enterFinish();
     wasRunning = running() !== undefined;
     draw();
-    // The button that was pressed has gone, and the keyboard would begin at the top of the window.
+    // The button that was pressed is gone, and the keyboard would begin at the top of the window.
     if (document.activeElement === document.body) document.getElementById('trial-draft')?.focus();
   };
   startTrials(redraw);
