@@ -17,24 +17,24 @@ export interface AgentServices {
   handlers?: Handlers;
 }
 
-/** Work that happens by the clock. It never runs twice at once, and its failures harm nobody else. */
+/** Work that happens by the clock. A job never runs twice at once, and its failures harm no other job. */
 export interface TimedJob {
-  /** Stands before its failures on the console. */
+  /** The job's name, put in front of its failures on the console. */
   name: string;
   /** Minute, hour, day, month, weekday, in local time; a sixth field in front gives the second. */
   at: string;
-  /** Once more, so long after the start, in milliseconds. */
+  /** One more run this long after the start, in milliseconds. */
   firstAfter?: number;
   run(): unknown;
 }
 
 export interface AgentTools extends RunQueue, WorkDesk {
   host: Host;
-  /** Automation waits until the user resumes it: a job leaves out its turn. */
+  /** The user has paused automation: a job skips its turn. */
   isPaused(): boolean;
-  /** Agents drive the user's own Chrome, in which no messages to people are sent. */
+  /** Agents drive the user's own Chrome, where no messages to people are sent. */
   legacy: boolean;
-  /** Somebody works on the agents' page, or waits for it. */
+  /** An agent or the user works on the agents' page, or waits for it. */
   isBusy(): boolean;
   /** The user wants this agent to stop. */
   isStopRequested(agentId: string): boolean;
@@ -46,21 +46,21 @@ export interface AgentTools extends RunQueue, WorkDesk {
   drafts: DraftDesk;
 }
 
-/** Where texts wait for the user. */
+/** The drafts that wait for the user. */
 export interface DraftDesk {
   draftsOf(agentId: string): readonly PendingDraft[];
-  /** False when it was not kept: there are `cap` already, or one for the same target waits. */
+  /** False when the draft was not kept: there are `cap` already, or one for the same target waits. */
   persistDraft(agentId: string, draft: NewDraft, options?: { cap?: number }): boolean;
   /** Takes a draft back, whether it waits for the user or for its time. */
   cancelDraft(agentId: string, draftId: string): void;
   hasDraft(agentId: string, draftId: string): boolean;
-  /** Of replies that wait for the user or for their time. */
+  /** The number of replies that wait for the user or for their time. */
   pendingReplyCount(agentId: string): number;
-  /** Undefined where nothing limits the agent, or nobody can tell. */
+  /** Undefined where nothing limits the agent, or the limit cannot be told. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /**
-   * Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. `forbids`
-   * says right before the text is sent why nobody wants it any more.
+   * Publishes at once, within the agent's limits and with all records kept. Call it in a job of the queue.
+   * `forbids` is asked right before the text is sent, and says why it is no longer wanted.
    */
   publishNow(
     agent: Agent,
@@ -74,9 +74,9 @@ export interface DailyCap {
   count: number;
   limit: number;
   label: DailyLimit['label'];
-  /** How many more may go out now. */
+  /** How many more texts may go out now. */
   left: number;
-  /** That is none. */
+  /** `left` is 0. */
   reached: boolean;
   /** The limit itself is not reached: the rest is for what the user planned for today, or for later runs. */
   keptFor?: 'planned' | 'later';

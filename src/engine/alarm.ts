@@ -25,7 +25,7 @@ export function createAlarms() {
       try {
         ring();
       } catch (error) {
-        // The disk may be full: nobody else would ring again.
+        // The disk may be full: ring again later, since nothing else would.
         console.error(`[alarm] ${agentId}: ${(error as Error).message}`);
         set(agentId, Date.now() + LOOK_MS, ring);
       }

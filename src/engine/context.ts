@@ -56,7 +56,7 @@ export function createContextBuilder(host: Host, services: ContextServices): Bui
   };
 }
 
-/** What the user's rejections taught the agent about choosing posts; empty when nothing did. */
+/** What the user's rejections taught the agent about choosing posts; empty when there is nothing yet. */
 function loadTargetingContext(
   { store }: Pick<Host, 'store'>,
   { id, platform }: Pick<Agent, 'id' | 'platform'>,

@@ -27,7 +27,7 @@ import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
 import type { Work, WorkDesk } from './work.ts';
 
-/** One run of an agent whose runs only draft. It asks for the page itself, if it needs one. */
+/** One run of an agent whose runs only draft. The run asks for the page itself, if it needs one. */
 export type RunDraftCycle = (
   agentId: string,
   agent: Agent,
@@ -56,7 +56,7 @@ export interface Cycle {
   report: RunReport;
   /** Gives the agents' page as long as the run has its turn. */
   browser: SharedPage;
-  /** The run held that page. */
+  /** The run used that page. */
   usedBrowser: boolean;
   shouldStop(): boolean;
 }
@@ -120,7 +120,7 @@ export function createCycle(host: Host, services: CycleServices) {
     return page;
   }
 
-  /** A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch. */
+  /** A scheduled run leaves the user's tab alone; a user who wants to watch can open the browser. */
   const showBrowser = ({ agent, options }: Cycle) =>
     host.showAgentBrowser(agent.id, null, {
       switchTab: options.force ?? false,
@@ -156,7 +156,7 @@ export function createCycle(host: Host, services: CycleServices) {
     emit('status', 'idle');
   }
 
-  /** The agent would find that out itself, but only after the browser was started and the queue held. */
+  /** Checked here, since the agent would find out only after the browser was started and the queue held. */
   function fullQueue({ agent, module, options }: Cycle): string | undefined {
     if (options.prospectsOverride || options.threadOverride) return undefined;
     const cap = draftsCap(agent);

@@ -39,13 +39,13 @@ export interface CapServices {
   plannedToday(agentId: string, type: DraftType): number;
 }
 
-/** What a text of the agent's own leaves room for; absent: the user wants it out, and it may use all that is left. */
+/** What the agent's own text leaves room for; absent: the user sends the text, and all room may be used. */
 export interface CapOptions {
   /** `planned`: what the user planned for today; `later`: also the later runs of the day. */
   leaves?: 'planned' | 'later';
 }
 
-/** Undefined where nothing limits the agent, or nobody can tell: that keeps no text from going out. */
+/** Undefined where nothing limits the agent, or the limit is not known: then no text is kept back. */
 export function dailyCapFor(
   services: CapServices,
   agent: Agent,
@@ -90,7 +90,7 @@ export function dailyCapFor(
   }
 }
 
-/** Agents that do something else on the account have no say in its limit. */
+/** Agents that do something else on the account do not count against its limit. */
 const countsAgainst = ({ platform }: Agent, daily: DailyLimit) =>
   platformFacts(platform)?.today.includes(daily) === true;
 

@@ -101,27 +101,27 @@ export {
 } from './way-out/way-out.ts';
 export type * from './work.ts';
 
-/** Until schedules that could not be taken up are tried again. */
+/** How long until schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;
 /** A browser that is gone may never answer. */
 const REPLACE_PAGE_MS = 60_000;
 
 export interface EngineLimits extends RunLimits, QueueLimits, SessionLimits {
-  /** How far apart texts leave that the user sends at once. */
+  /** How far apart texts leave that the user sends all at once. */
   apartMs: number;
 }
 
 export interface EngineOptions {
-  /** Looked up whenever an agent is dealt with, so agents can be added after the engine was made. */
+  /** Looked up each time an agent is dealt with, so agents can be added after the engine was made. */
   modules: AgentModules;
   browser: AgentBrowser;
   outreach: Pick<Outreach, 'xRelationships' | 'accountBook'>;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
-  /** Nobody could see or stop what agents do. */
+  /** The user is signed out, and could neither see nor stop what agents do. */
   isSignedOut?(): boolean;
   activity: RunServices['activity'];
-  /** Reads what nobody else reads before it is public. */
+  /** Reads texts that no person reads before they are public. */
   firstReader: FirstReader;
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle: RunDraftCycle;
@@ -150,7 +150,7 @@ export interface Engine
       | 'validateOperations'
       | 'jobs'
     > {
-  /** What the user writes in right now, and so stays here. */
+  /** The texts that the user is editing right now: they are not sent meanwhile. */
   openTexts: OpenTexts;
   /** The user writes on the agents' page, so runs wait. */
   noteWriting(): void;
@@ -159,17 +159,17 @@ export interface Engine
   /** Keeps a post out of the agent's later searches. Never fails. */
   rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
 
-  /** Undefined where nothing limits the agent, or nobody can tell. */
+  /** Undefined where nothing limits the agent, or the limit cannot be told. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
-  /** The rest that its site wants, and in which no planned text of the agent goes out. */
+  /** The rest that the agent's site asked for; no planned text of the agent goes out until it ends. */
   siteRestOf(agent: Agent): RestNow | undefined;
-  /** What will keep an approved text here at its time, as a sentence; undefined as far as nothing is known. */
+  /** What will keep an approved text back at its time, as a sentence; undefined when nothing is known to. */
   heldThen(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
-  /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
+  /** Keeps other agents of the account away from what a draft answers; false when another one was first. */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
-  /** Nobody is going to send these drafts any more: others may answer what they would have answered. */
+  /** These drafts will not be sent any more: other agents may answer the same posts. */
   giveBack(draftIds: string[]): void;
-  /** Claims the agent for work beside its runs; gives what lets it go again. */
+  /** Claims the agent for work beside its runs; returns a function that releases it. */
   holdAgent(agentId: string): () => void;
   /** How long a text that the user sends now waits behind others of its account; undefined when it need not. */
   delayOf(agent: Pick<Agent, 'platform'>): Delay | undefined;
@@ -184,13 +184,13 @@ export interface Engine
    * agent gives up what it had not finished.
    */
   stopRun(agentId: string): { wasRunning: boolean };
-  /** The same for every agent, but what they had not finished they take up again some other day. */
+  /** Stops every agent as `stopRun` does, but they take up what they had not finished some other day. */
   cutOffRuns(): void;
-  /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
+  /** True only while the agent is at work: a stop that came too late does not affect what it does next. */
   isStopRequested(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
-  /** How far the run is that was asked for last. */
+  /** How far the run is that the user or a program asked for last. */
   runStateOf(agent: Agent): RunState;
   /** The run that owns the agent now. */
   activeRun(agentId: string): RunContext | undefined;
@@ -204,8 +204,8 @@ export interface Engine
   startAgentScheduler: Automations['start'];
   stopAgentScheduler: Automations['pause'];
   /**
-   * Takes automation up again, unless it is paused for the session. What this gives runs those whose time passed
-   * meanwhile, once each: to be called when they can be watched.
+   * Takes automation up again, unless it is paused for the session. Returns a function that runs the agents
+   * whose time passed meanwhile, once each: call it when the user can watch them.
    */
   startSchedulersAfterInit(): () => void;
   /** Tells a page that has just loaded who is at work and who waits. */
@@ -246,7 +246,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     limits,
   );
-  /** Gives whether the agent was at work. */
+  /** Returns whether the agent was at work. */
   function stopRun(agentId: string): boolean {
     const wasRunning = atWork.isHeld(agentId);
     atWork.requestStop(agentId);
@@ -359,7 +359,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     busyReason: queue.busyReason,
     isAtWork: atWork.isHeld,
     stopRun(agentId) {
-      // First, because the run looks at its task when it ends.
+      // The task is given up first, because the run looks at it when it ends.
       giveUpTask(host.store, modules, agentId);
       return { wasRunning: stopRun(agentId) };
     },
@@ -391,7 +391,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       try {
         return restore();
       } catch (error) {
-        // Nobody stays off once there is room again.
+        // Tried again later, so that agents come back on once the disk has room again.
         restoring.set('all', Date.now() + RETRY_MS, () => restore()());
         throw new Error(`${messageOf(error)} Until that is mended, no agent runs by itself.`, {
           cause: error,

@@ -6,7 +6,7 @@ import { cadenceHours, recurringRule } from './automations/automations.ts';
 
 const OFTEN_HOURS = 0.5;
 const PAUSE_CHANCE = 0.15;
-/** The wait holds the queue, hence the limit. */
+/** The wait blocks the queue, hence the limit. */
 const LONGEST_JITTER_MS = 90_000;
 const SHORTEST_JITTER_MS = 5_000;
 

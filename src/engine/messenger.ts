@@ -17,7 +17,8 @@ export interface Messenger<Config = AnyConfig> {
 
   /**
    * Why this message may not go to this person, as a sentence; asked when it is queued, at its turn, when the
-   * user opens it, and when he says that he has sent it. `byHand`: he is there, and hears what he can do.
+   * user opens it, and when they say that they have sent it. `byHand`: the user sends it themselves, and is
+   * told what they can do.
    */
   refusal?(agent: Agent, message: StoredMessage, byHand?: boolean): string | undefined;
   /** The person takes no messages yet: those that are sent together go without this one. */
@@ -64,9 +65,9 @@ export interface Messenger<Config = AnyConfig> {
 export interface OpenComposer {
   /** Tells the user what to do now. */
   hint: string;
-  /** Looks whether the user has sent it by now; a failure is no answer. Absent: he says so himself. */
+  /** Looks whether the user has sent it; a failure is no answer. Absent: the user says so themselves. */
   watch?(page: Page): Promise<SendOutcome | undefined>;
-  /** For sites on which there are several. */
+  /** How the message is sent, on sites with several ways. */
   mode?: Exclude<MessageActionType, 'dm_reply'>;
 }
 
@@ -79,15 +80,15 @@ export interface SentNow {
 export interface SendLimit {
   /** For the user, without what becomes of the other messages. */
   reason: string;
-  /** Other messages of the agent may still go out. */
+  /** Only invitations are stopped: other messages of the agent may still go out. */
   onlyInvitations?: boolean;
 }
 
 export interface SendOutcome {
-  /** As it stands in the conversation. */
+  /** The text as the conversation shows it. */
   finalText: string;
   conversationUrl: string;
-  /** It left, but the page never showed it. */
+  /** The message left, but the page never showed it. */
   unconfirmed?: boolean;
   /** An earlier attempt had reached the person. */
   alreadySent?: boolean;

@@ -50,17 +50,17 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
    * for a day; any other error ends the run and is shown to the user.
    */
   runCycle?(work: PageWork<Config>): Promise<unknown>;
-  /** The same for an agent that works mostly without a browser, in place of `runCycle`. */
+  /** Replaces `runCycle` for an agent that works mostly without a browser. */
   runWithoutBrowser?(work: OnDemandWork<Config>): Promise<unknown>;
 
   answers?: AnsweringAgent<Config, State>;
   posts?: PostingAgent<Config>;
   studiedPosts?: StudyingAgent<Config>;
-  /** How its texts get out; absent: it publishes nothing. */
+  /** How the agent's texts get out; absent: it publishes nothing. */
   outlets?: { post?: Outlet<Config, State>; reply?: Outlet<Config, State> };
   outreach?: OutreachAgent<Config>;
   messenger?: Messenger<Config>;
-  /** Asked once at the start, also when several kinds share the module. */
+  /** Called once at the start, also when several kinds share the module. */
   services?(tools: AgentTools): AgentServices;
 }
 
@@ -124,11 +124,11 @@ export interface AnsweringAgent<Config, State extends AgentState> {
    * would like to answer; those behind them stand in for one that cannot be answered.
    */
   find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
-  /** Whoever asks for several drafts at once gets one for the best post, even when none is a real fit. */
+  /** When the user asks for several drafts, one is written for the best post, even if none really fits. */
   picksForBatches?: true;
   /** Takes the picture of the post and what else only its page shows, for models that see. */
   look?(work: PageWork<Config>, target: Target): Promise<Target>;
-  /** The one of these posts that is worth an answer, and why; for posts that somebody else found. */
+  /** Picks the post that is worth an answer, and says why; for posts that the agent did not search for. */
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<Written>;
   /**
@@ -143,7 +143,7 @@ export interface Written {
   text: string;
   /** Why, for the user. */
   reason?: string;
-  /** It is empty because the model gave nothing that may stand anywhere, which says nothing about the post. */
+  /** The text is empty because the model gave nothing usable, which says nothing about the post. */
   isUnusable?: boolean;
 }
 
@@ -155,24 +155,24 @@ export interface FindOptions {
 
 /** A post to answer. */
 export interface Target {
-  /** What excludes it from the next search. */
+  /** The id that keeps this post out of the next search. */
   id: string;
-  /** What a draft keeps of it: enough to write, to publish and to remember. */
+  /** What a draft keeps of the post: enough to write, to publish and to remember. */
   context: DraftContext;
   /** For models that see: JPEG as base64. */
   image?: string;
-  /** What its page tells besides, for the model: the rules of the place, and what others wrote. */
+  /** What else the post's page shows, for the model: the rules of the place, and what others wrote. */
   around?: { rules: string; comments: string[] };
-  /** How much it is seen, on sites that tell. */
+  /** How much attention the post gets, on sites that tell. */
   engagement?: Engagement;
-  /** Why it was chosen, for the user. */
+  /** Why the post was chosen, for the user. */
   reason?: string;
 }
 
 export interface PostingAgent<Config> {
   /** Up to `versions` finished texts; none when the model gives nothing usable. */
   write(work: Work<Config>, subject: Subject, versions: number): Promise<string[]>;
-  /** It also writes about changes of the user's software: always, or only where several drafts are asked for. */
+  /** The agent also writes about changes of the user's software: always, or only for several drafts. */
   commits?: 'always' | 'batches';
 }
 
@@ -191,7 +191,7 @@ export interface StudyingAgent<Config> {
    * the study of the place is too old.
    */
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'type' | 'context'>): Promise<Partial<NewDraft>>;
-  /** When the study behind a draft is too old to post it. */
+  /** When the study behind a draft becomes too old to post it. */
   holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
   /** What the place would object to, as sentences for the user; empty when nothing. */
   flawsOf(draft: Pick<NewDraft, 'title' | 'content' | 'context'>, agent: Pick<Agent, 'productUrl'>): string;

@@ -1,5 +1,5 @@
-// Texts that the user sends at once leave an account one by one, as far apart as in a run: whoever comments eight times
-// within two minutes is taken for a machine.
+// Texts that the user sends all at once leave an account one by one, as far apart as in a run: an account
+// that comments eight times within two minutes is taken for a machine.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Agent, MINUTE, type Ms, platformChannel } from '../shared/shared.ts';
@@ -12,7 +12,7 @@ export interface Delay {
 }
 
 export function createOneByOne(apartMs: Ms) {
-  /** By site, each of which has one login. On a clock that nobody sets. */
+  /** When each site is free again, since each has one login. Measured on a clock that the user cannot set. */
   const freeAt = new Map<string, number>();
 
   /** Undefined when the text can leave at once. */

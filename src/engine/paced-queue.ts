@@ -7,25 +7,25 @@ export interface PacedQueue<Item> {
   /** False when an item with the same key waits already or is in hand; one that was stopped there is wanted again. */
   add(item: Item): boolean;
   /**
-   * Takes up one item after the other, also those that come meanwhile, until none waits. `work` gives the pause
-   * before the next one in ms; after the last there is none. Whoever asks while this goes on waits for the same end.
-   * An error of `work` ends it, and what waits stays.
+   * Takes up one item after the other, also those that come meanwhile, until none waits. `work` returns the
+   * pause before the next one in ms; after the last there is none. Calls made meanwhile wait for the same
+   * end. An error of `work` ends it, and what waits stays.
    */
   workOff(work: (item: Item) => Promise<number>): Promise<void>;
   /** From the first item to the end of the last, pauses included. */
   isWorking(): boolean;
-  /** Takes out what waits, or only what passes the test, and gives it. What is in hand goes on, and so does a pause. */
+  /** Takes out and returns what waits, or what passes the test. The item in hand and a pause go on. */
   withdraw(test?: (item: Item) => boolean): Item[];
-  /** Takes out all that waits, and gives it. What is in hand is not wanted any more: `work` asks before it lets it go. */
+  /** Takes out and returns what waits. The item in hand is not wanted any more: `work` checks that. */
   stop(): Item[];
-  /** Whether that holds for what is in hand. */
+  /** Whether the item in hand was stopped. */
   isStopped(): boolean;
-  /** Next first. */
+  /** The waiting items, the next one first. */
   waiting(): readonly Item[];
   inHand(): Item | undefined;
 }
 
-/** Where `ownerOf` is given, owners take turns: who comes second does not wait for all that the first one has. */
+/** Where `ownerOf` is given, owners take turns: the second one does not wait for all items of the first. */
 export function createPacedQueue<Item>(
   keyOf: (item: Item) => string | number,
   ownerOf?: (item: Item) => string,
@@ -40,7 +40,7 @@ export function createPacedQueue<Item>(
     return withdrawn;
   };
 
-  /** Behind as many of the others as its owner has before it. */
+  /** Owners take turns: an owner's second item comes after the first items of all others. */
   function placeFor(item: Item): number {
     if (!ownerOf) return items.length;
     const before = new Map<string, number>();

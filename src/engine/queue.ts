@@ -45,7 +45,7 @@ export interface JobOptions {
   keepPage?: boolean;
 }
 
-/** Not run and to be offered again later: whoever keeps a schedule must not take it for a run. */
+/** The job was not run and is offered again later: a schedule must not count it as a run. */
 export interface Deferred {
   ok: false;
   deferred: true;
@@ -98,7 +98,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const waitingRuns = () => items.filter((item) => item.kind === 'run');
   const waits = (agentId: string) => waitingRuns().some((run) => run.agentId === agentId);
 
-  /** Why a run of this agent would be refused now. One that was stopped is waited for. */
+  /** Why a run of this agent would be refused now. A run that is being stopped refuses no other. */
   const busyReason = (agentId: string): BusyReason | undefined =>
     atWork.isTaken(agentId) && !atWork.isStopRequested(agentId)
       ? 'running'
@@ -109,7 +109,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const tellWaits = (agentId: string) =>
     host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
 
-  /** Asked again at its turn: the user may have signed out meanwhile. */
+  /** Asked again when the item's turn comes: the user may have signed out meanwhile. */
   const isHeldBack = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
 
   async function work(): Promise<void> {
@@ -159,7 +159,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     const result = job(pageWhile(() => !isGivenUp, services.browser)).catch(failed);
     if (await settlesWithin(result, capMs && capMs > 0 ? capMs : limits.jobMs)) return result;
     isGivenUp = true;
-    // What goes on in the background must not type into the page of the next item.
+    // A job that was given up may go on in the background, and must not type into the page of the next item.
     if (!keepPage) await services.replacePage();
     return { ok: false, error: 'Browser job timed out.' };
   }

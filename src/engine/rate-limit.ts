@@ -48,7 +48,7 @@ export function createRateLimits(
     }
   }
 
-  /** A rest that an earlier version kept with the agent alone. */
+  /** Takes over a rest that an earlier version stored with the agent alone. */
   function adoptRest(agent: Agent, until: Ms): void {
     const site = loginPlatform(agent.platform);
     if (site && restOf(agent) === 0) book.keepCalm({ site, account: accountOf(agent) }, until);
@@ -78,7 +78,7 @@ export function createRateLimits(
       newFreqHrs: agent.postFreqHrs as number,
       restoresToFreqHrs: agent.preRateLimitFreqHrs as number,
     });
-    // A run that the user asked for can meet a limit too: who was off stays off.
+    // A run that the user asked for can meet a limit too: an agent that was off stays off.
     if (agent.schedulerOn) automations.start(agentId, { clearHealth: false });
     resumeAt(agentId, until);
   }

@@ -1,5 +1,5 @@
 // Takes the agents' automation up again: after the start, after signing in, and when the user ends a pause.
-// What this gives runs those whose time passed meanwhile.
+// Returns a function that runs the agents whose time passed meanwhile.
 
 import { CALM } from '../outreach/outreach.ts';
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
@@ -20,12 +20,12 @@ export function restoreSchedulers(
   const isOn = (agent: Agent) => {
     const { id, rateLimitedUntil, schedulerOn } = agent;
     const left = (rateLimitedUntil ?? 0) - Date.now();
-    // What lasts longer was begun before the clock was set back.
+    // A rest that lasts longer was begun before the clock was set back.
     if (rateLimitedUntil && left > 0 && left <= CALM) {
       rateLimits.adoptRest(agent, rateLimitedUntil);
       return schedulerOn;
     }
-    // The rest ended while nobody was there to end it.
+    // The rest ended while the application was closed.
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
   };
   const on = host.store.loadAgents().filter(isOn);

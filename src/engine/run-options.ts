@@ -3,9 +3,9 @@
 import type { Ms } from '../shared/shared.ts';
 
 export interface RunOptions {
-  /** Asked for now: nothing that spaces out scheduled runs holds it back, and the user sees it at work. */
+  /** The user asked for the run: it is not spaced out like scheduled runs, and the user sees it at work. */
   force?: boolean;
-  /** When the user asked for it, who may have gone on to something else since. */
+  /** When the user asked for it; they may have gone on to something else since. */
   askedAt?: Ms;
   triggerType?: TriggerType;
 

@@ -62,7 +62,7 @@ export function createEmit(
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
-      // It looked around all the same.
+      // The agent looked around, so nothing held it back.
       report.heldBack = undefined;
     } else if (event === 'held-back') {
       report.heldBack = data.reason;

@@ -32,7 +32,7 @@ import {
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
 
-/** For a run that was given up to save what it has, before the next one starts. */
+/** How long a run that was given up may take to save what it has, before the next one starts. */
 const GRACE_MS = 15_000;
 
 export interface RunLimits extends WatchLimits {
@@ -98,7 +98,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     atWork.setLastRun(agentId, { posts: 0, replies: 0, at: Date.now(), killed: true });
     host.emit('agent-status', { agentId, running: false, stopping: false });
     host.trackEvent('agent_run_killed', { agent_id: agentId, reason: hung.reason, ms: hung.ms });
-    // Whatever the run still asks of its page fails now, and so it comes to its end.
+    // Every call of the run to its page fails from now on, and so the run comes to its end.
     await services.replacePage(hung.reason);
     await settlesWithin(hung.ended, limits.graceMs);
   }
@@ -131,7 +131,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
         if (platform) browser.persistPlatformLoginStatus(platform, isLoggedIn, { source: 'agent-run' });
       },
     });
-    // Whoever deletes or pauses an agent, or switches it to review, is told that it is silent from then on.
+    // A user who deletes or pauses an agent, or switches it to review, is told that it is silent from now on.
     const shouldStop = () => {
       if (life.killed || atWork.isStopRequested(agentId)) return true;
       const stored = findAgent(host.store, agentId);
@@ -194,7 +194,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
   async function end(run: ActiveRun, life: Life, usedBrowser: boolean): Promise<void> {
     const { agent, context, options, startedAt, report } = run;
     const agentId = agent.id;
-    // A run that was given up can end while the agent's next one is under way: then it speaks for itself only.
+    // A run that was given up can end during the agent's next run, and must not change its status then.
     const isLast = atWork.activeRun(agentId) === context;
     const stopped = isLast && atWork.isStopRequested(agentId);
     life.letGo();
@@ -233,7 +233,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     );
     atWork.endRun(context);
 
-    // A run that was given up has lost its page already; the present one is the next run's.
+    // A run that was given up has lost its page already; the present page belongs to the next run.
     const hasPage = usedBrowser && !life.killed;
     await services.pageAborts.record(failure?.error, { usedBrowser: hasPage }).catch(() => false);
     host.trackEvent('agent_run_completed', {

@@ -5,7 +5,7 @@ import type { Host } from '../store/store.ts';
 import type { BusyReason, createQueue } from './queue.ts';
 import type { RunOptions } from './run-options.ts';
 
-/** What the user asked for would be lost without a word. */
+/** The queue drops a run of a busy agent silently, so the user is told here. */
 const BUSY: Record<BusyReason, string> = {
   running: 'This agent is at work already. Search again when it has finished.',
   queued: 'This agent waits for its turn already. Search again after that.',
@@ -30,9 +30,9 @@ export function searchNow(
   agentId: string,
   options: RunOptions,
 ): IpcResult {
-  // The queue would refuse the run without a word.
+  // The queue would refuse the run without telling the user.
   if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
-  // Who is at work or waits already is refused by the queue, which tells the log itself.
+  // A run of a busy agent is refused by the queue, which tells the log itself.
   const busy = queue.busyReason(agentId);
   if (!busy) {
     const { running, queued } = queue.state();

@@ -1,5 +1,5 @@
-// The agents' page for one item of the run queue. What was given up goes on in the background, and may ask
-// for its page only when that belongs to the next item.
+// The agents' page for one item of the run queue. Work that was given up goes on in the background, and may
+// ask for its page only when that already belongs to the next item.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';

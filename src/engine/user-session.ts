@@ -9,7 +9,7 @@ import type { RunQueue } from './queue.ts';
 export interface SessionLimits {
   /** How long a person can hold the page. */
   userSessionMs: number;
-  /** How long runs still wait after the last key that the user pressed on the page. */
+  /** How long runs still wait after the user's last key press on the page. */
   writingMs: number;
 }
 
@@ -19,7 +19,7 @@ export const SESSION_LIMITS: SessionLimits = { userSessionMs: 12 * MINUTE, writi
 interface Session extends UserBrowserSession {
   agentId: string;
   label: string;
-  /** Settles `ready`. */
+  /** Resolves `ready`. */
   markReady(): void;
   /** Gives the page back; undefined until the person has it. */
   release?(result: object): void;
@@ -31,7 +31,7 @@ interface Queue extends Pick<RunQueue, 'enqueueBrowserJob'> {
 
 export function createUserSessions(host: Host, queue: Queue, limits: SessionLimits) {
   let current: Session | undefined;
-  /** Begun because the user wrote something. */
+  /** The session that began because the user typed on the page. */
   let writing: UserBrowserSession | undefined;
   let writingEnds: NodeJS.Timeout | undefined;
 
@@ -68,7 +68,7 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
     const options = { capMs: limits.userSessionMs, keepPage: true };
     void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
       session.refused = 'deferred' in result;
-      // Refused, or held to the limit: nobody has ended it.
+      // The session was refused or ran into its limit, so `end` was not called yet.
       end('done', session);
     });
     return session;
@@ -87,7 +87,7 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
     endUserBrowserSession: end,
     /** The user writes on the agents' page: runs wait until some time after the last key. */
     noteWriting(): void {
-      // Whoever holds the page already goes on; while automation is paused, no run would take it.
+      // A user who holds the page already keeps it; while automation is paused, no run would take it.
       if (!current && !writing?.refused) writing = begin();
       clearTimeout(writingEnds);
       writingEnds = setTimeout(() => {

@@ -3,9 +3,9 @@
 // have to be long enough for the slowest healthy run.
 
 export interface WatchLimits {
-  /** Without a sign of progress. */
+  /** The longest time without a sign of progress. */
   silenceMs: number;
-  /** In all, whatever it reports. */
+  /** The longest time in all, whatever the work reports. */
   totalMs: number;
   tickMs: number;
 }
@@ -14,9 +14,9 @@ export const WATCH_LIMITS: WatchLimits = { silenceMs: 4 * 60_000, totalMs: 15 * 
 
 export interface Hung {
   reason: 'stalled' | 'hard-cap';
-  /** Since the start. */
+  /** Time since the start. */
   ms: number;
-  /** When the work ends after all. */
+  /** Settles when the work ends after all. */
   ended: Promise<void>;
 }
 
@@ -47,7 +47,7 @@ export async function watch(
   return done || !result ? undefined : result;
 }
 
-/** A timer cannot hold more, and would ring at once. */
+/** A timer cannot wait longer than this, and would ring at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** Waits at most so long, `Infinity` included; true when the promise settled, however it did. */

@@ -1,5 +1,5 @@
-// Puts together what an agent works with, in a run as for a draft, a publication, a trial and the jobs of its
-// own. Nobody else does.
+// Puts together what an agent works with, for runs, drafts, publications, trials and jobs of its own. This is
+// the only place that does.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { FirstReader } from '../generation/generation.ts';
@@ -16,7 +16,7 @@ export interface WorkServices {
   keepForReview(agent: Agent, draft: NewDraft): boolean;
   accountBook: AccountBook;
   firstReader: FirstReader;
-  /** Whom and what the agents of its site answered before there was that book is entered there first. */
+  /** Enters in the account book whom and what the agents of this site answered before there was that book. */
   adoptStates(agent: Agent): void;
   openGate: OpenGate;
 }

@@ -16,7 +16,7 @@ import type { Gate, GateOptions } from './way-out/gate.ts';
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];
 
-/** A draft as its writer gives it; whoever stores it adds status and time. */
+/** A draft as its writer gives it; status and time are added when it is stored. */
 export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Work<Config = AnyConfig> {
@@ -24,20 +24,21 @@ export interface Work<Config = AnyConfig> {
   config: CommonConfig & Config;
   agentId: string;
   platform: PlatformKey;
-  /** The account that the agent's settings name; empty for whoever is logged in. */
+  /** The account that the agent's settings name; empty for whichever account is logged in. */
   ownAccount: string;
   stateFile: string;
   /** Holds what the agent learned, to be read before it writes. */
   memoryFile: string;
   emit: EmitAgentEvent;
   /**
-   * For a text that was to go out unread, and that the user should read after all: it waits among the drafts, and its
-   * post is not offered again. False when it was not kept, since too many wait. Absent: nobody reads drafts.
+   * For a text that was to go out unread, but that the user should read after all: it waits among the drafts,
+   * and its post is not offered again. False when too many drafts wait to keep it. Absent: drafts are not
+   * reviewed.
    */
   keepForReview?(draft: NewDraft): boolean;
-  /** Reads a text that nobody else reads; what keeps it from going out, as in "promises something", else nothing. */
+  /** Has the model read a text that no person reads. Returns its objection ("promises something"), if any. */
   readFirst(text: string): Promise<string>;
-  /** What leaves the accounts of the user, over all agents. */
+  /** What leaves the user's accounts, for all agents together. */
   book: AccountBook;
   /** Asked before anything leaves. */
   gate: Gate;
@@ -54,7 +55,7 @@ export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
 }
 
 export interface WorkOptions extends GateOptions {
-  /** Absent: its lines reach the agent's log, and the pages hear what it did. */
+  /** Absent: log lines go to the agent's log, and the pages are told what it did. */
   emit?: EmitAgentEvent;
   shouldStop?(): boolean;
   onStall?(label: string): void;
@@ -65,6 +66,6 @@ export interface WorkOptions extends GateOptions {
 export interface WorkDesk {
   /** The agent need not be stored: a trial describes one that the user still sets up. */
   workFor(agent: Agent, options?: WorkOptions): Work;
-  /** The same with a page of its own, which is closed in the end, also after a failure. */
+  /** As `workFor`, with a page of its own, which is closed in the end, also after a failure. */
   withPage<T>(agent: Agent, task: (work: PageWork) => Promise<T>, options?: WorkOptions): Promise<T>;
 }

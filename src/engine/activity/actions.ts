@@ -4,11 +4,11 @@
 import type { ActivityInput } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
 
-/** Stays as the first copy had it. */
+/** Columns that keep the value of the first copy. */
 const KEPT = ['dedup_key', 'agent_id', 'handle', 'target_user', 'model', 'ts', 'is_trial'];
-/** Always as the newest copy has it. */
+/** Columns that take the value of the newest copy. */
 const NEWEST = ['platform', 'type', 'status'];
-/** As the newest copy that says something has it. */
+/** Columns that take the value of the newest copy in which they are not empty. */
 const NEWEST_TEXT = [
   'agent_name',
   'channel',
@@ -43,7 +43,7 @@ const STORE = `
 
 const FIND = `SELECT 1 FROM activity WHERE dedup_key = :dedup_key AND ${isUpToDate(':')}`;
 
-/** All of the rows or none. Trial actions and those without a time are passed over; the others are counted. */
+/** Stores all rows or none, and returns how many. Trial actions and those without a time are skipped. */
 export function recordActions(db: Database, rows: ActivityInput[]): number {
   const kept = rows.filter(belongsOnFile);
   db.transaction(() => {
@@ -52,7 +52,7 @@ export function recordActions(db: Database, rows: ActivityInput[]): number {
   return kept.length;
 }
 
-/** The rows that would change something. */
+/** The rows that are new, or would change a stored one. */
 export function notOnFile(db: Database, rows: ActivityInput[]): ActivityInput[] {
   return rows.filter((row) => belongsOnFile(row) && !db.get(FIND, columnsOf(row)));
 }
@@ -86,7 +86,7 @@ function columnsOf(row: ActivityInput) {
   };
 }
 
-/** Tells an agent's actions apart; the same for every copy of one action. */
+/** A key that tells an agent's actions apart; every copy of one action gets the same. */
 function composedKey({ agentId, ts, type, postUrl, targetUrl, content }: ActivityInput): string {
   const what = postUrl || targetUrl || content || '';
   return [agentId || 'unknown', ts, type || 'unknown', what.slice(0, 240)].join('|');

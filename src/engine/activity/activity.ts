@@ -24,7 +24,7 @@ export interface ActivityOptions {
    * reads loads it and must not write through it.
    */
   sentEmails?: string;
-  /** Without it nothing can be exported: it is as if the user always cancelled. */
+  /** Absent: nothing can be exported, as if the user always cancelled. */
   chooseSavePath?: ChooseSavePath;
 }
 
@@ -77,7 +77,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
       if (!agent?.id || usesDurableOutreachHistory(agent)) return;
       quietly('actions on file', () => {
         const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);
-        // Somebody may have looked at Analytics in the middle of the run.
+        // If Analytics was opened during the run, some actions are on file already, without the run's id.
         const first = Math.min(file.latestActionTs(agent.id), since);
         const fresh = actions.filter(({ ts }) => Number(ts) >= first);
         file.recordMany(fresh.map((action) => (Number(action.ts) >= since ? { ...action, runId } : action)));

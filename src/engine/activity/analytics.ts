@@ -45,11 +45,11 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
       try {
         return await answer(payload);
       } catch (error) {
-        // Whoever only reads a damaged file leaves it as it is. The connection here may remember it whole.
+        // The reader leaves a damaged file as it is. The connection here may still take the file for sound.
         if (/malformed|not a database/.test(messageOf(error))) {
           file.close();
           file.getDb().check();
-          // The next one looks through everything again for the new file.
+          // A new reader looks through everything again for the new file.
           reader.close();
         }
         throw error;

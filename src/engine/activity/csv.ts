@@ -4,7 +4,7 @@ import type { ActivityAction, ExportDataset, ExportDatasetInfo, Ms, RunRecord } 
 import type { Rows, RunLogRow } from './reads.ts';
 
 export interface CsvChoice {
-  /** Anything but the last two stands for every column. */
+  /** Any value but `metadata` and `custom` stands for every column. */
   preset?: 'full' | 'metadata' | 'custom';
   /** Keys of the columns, with `custom`. */
   fields?: string[];
@@ -112,12 +112,12 @@ const SHAPES: { [Name in ExportDataset]: (row: Rows[Name]) => Record<string, Cel
   logs: (line: RunLogRow) => ({ ...line, occurred_at: isoTime(line.ts), severity: line.level }),
 };
 
-/** Any other text stands for the actions. */
+/** Any unknown name stands for the actions. */
 export function datasetOf(name: unknown): ExportDataset {
   return name === 'runs' || name === 'logs' ? name : 'actions';
 }
 
-/** In the dataset's order, whatever the order of `fields`. */
+/** The chosen columns in the dataset's order, whatever the order of `fields`. */
 export function selectedColumns(dataset: string, preset?: string, fields: string[] = []) {
   const { columns, metadata } = DATASETS[datasetOf(dataset)];
   if (preset === 'metadata') return columns.filter(([key]) => metadata.includes(key));
@@ -146,7 +146,7 @@ const line = (cells: Cell[]) => `${cells.map(safeCell).join()}\r\n`;
 export function safeCell(value: Cell): string {
   if (typeof value !== 'string') return String(value ?? '');
   const text = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value;
-  // In half of the world lists are parted by semicolons.
+  // Where the decimal sign is a comma, spreadsheets separate columns by semicolons.
   return /[",;\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 

@@ -36,14 +36,14 @@ export interface Rows {
 
 export type Dataset = keyof Rows;
 
-/** Not from a trial, and out. */
+/** The action went out, and not in a trial. */
 export const IS_CONFIRMED = `is_trial = 0 AND status IN ('posted', 'sent')`;
 
 const text = (column: string, name = column) => `ifnull(${column}, '') AS ${name}`;
 const either = (column: string, otherwise: string, name: string) =>
   `ifnull(nullif(${column}, ''), ${otherwise}) AS ${name}`;
 
-/** What `complete` adds says nothing new, so it does not travel between threads. */
+/** An action without the fields that `complete` adds from the others: only these travel between threads. */
 export type BareAction = Omit<ActivityAction, 'isTrial' | 'repliedToUrl' | 'postUrl'>;
 
 const ACTION = [
@@ -118,12 +118,12 @@ export function createReads(getDb: () => Database) {
       agents: getDb().all<{ agent_id: string; name: string }>(AGENTS),
     }),
 
-    /** Of the agent's actions that are on file; 0 when there is none. */
+    /** The time of the agent's latest action on file; 0 when there is none. */
     latestActionTs: (agentId: string): Ms =>
       getDb().get<{ ts: Ms | null }>('SELECT max(ts) AS ts FROM activity WHERE agent_id = ?', agentId)?.ts ??
       0,
 
-    /** 0 when there is none. */
+    /** The time of the oldest action on file; 0 when there is none. */
     oldestActionTs: (): Ms =>
       getDb().get<{ ts: Ms }>(`SELECT ts FROM activity WHERE ${IS_CONFIRMED} ORDER BY ts LIMIT 1`)?.ts ?? 0,
   };

@@ -82,7 +82,7 @@ const NO_METHOD = `coalesce(method, '') = ''`;
 const NO_RECIPIENT = `(coalesce(recipient_key, '') = '' AND target_user <> '' AND target_user NOT LIKE 'r/%')`;
 const INCOMPLETE = `(${NO_CHANNEL} OR ${NO_METHOD} OR ${NO_RECIPIENT})`;
 
-/** The last one finds the rows below at once, however many there are. */
+/** The last index finds the rows to fill in at once, however many there are. */
 const INDEXES_OF_LATER_COLUMNS = `
   CREATE INDEX IF NOT EXISTS idx_activity_channel ON activity(channel, ts);
   CREATE INDEX IF NOT EXISTS idx_activity_recipient ON activity(channel, recipient_key, ts);

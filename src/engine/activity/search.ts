@@ -24,7 +24,7 @@ export interface KnownAgent {
 /** A database from which messages are sent. */
 export interface SentFrom<Message> {
   getDb(): Pick<Database, 'get'>;
-  /** All of them, or at least those since a time. */
+  /** All messages, or at least those since a time. */
   listSentForAnalytics(since?: string): Message[];
 }
 
@@ -35,7 +35,7 @@ export interface SentSources {
 
 interface Source {
   name: string;
-  /** Changes with everything that the actions are made of. */
+  /** A text that changes with everything that the actions are made of. */
   version(): string;
   /** What came before `since` may be left out. */
   actions(since?: string): ActivityInput[];
@@ -57,12 +57,12 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
         const present = { version: version(), at: Date.now() };
         const last = settled.get(name);
         if (last && last.version === present.version) continue;
-        // A day more: clocks are set back now and then.
+        // One day more than needed, since clocks are set back now and then.
         const missing = notOnFile(getDb(), actions(last && new Date(last.at - DAY).toISOString()));
         if (missing.length === 0) settled.set(name, present);
         yield* missing;
       } catch (error) {
-        // The other sources are none the worse for it. An agent that never ran has no state yet.
+        // One unreadable source does not stop the others. An agent that never ran has no state yet.
         if ((error as NodeJS.ErrnoException).code !== 'ENOENT') leaveTrace('activity log', error);
       }
     }
@@ -94,7 +94,7 @@ function sentFrom<Message>(
 ): Source {
   const names = [...agents].map(([id, { platform, personaName }]) => [id, platform, personaName]);
   return {
-    // With another name of an agent all of its messages are others.
+    // A renamed agent changes the actions of all its messages, so names are part of the key.
     name: JSON.stringify([name, names]),
     version: () => JSON.stringify(getDb().get('PRAGMA data_version')),
     actions: (since) => listSentForAnalytics(since).map((message) => toAction(message, agents)),

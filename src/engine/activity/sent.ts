@@ -78,7 +78,7 @@ export function emailAnalyticsRow(email: SentEmail, agents: Agents): ActivityInp
   };
 }
 
-/** Who is meant by the text under which messages are kept. */
+/** The person's public name, from the text under which their messages are kept. */
 function publicOutreachRecipient(platform: string, handle: string): string {
   const key = handle.replace(/^(linkedin|instagram):/i, (prefix) => prefix.toLowerCase());
   return shownHandle(key, platform);

@@ -17,7 +17,7 @@ type Totals = Record<ActivityCount, number>;
 type ChannelRow = Totals & { channel: string; actions: number };
 
 export function createSummary(getDb: () => Database) {
-  /** Everybody is counted within one channel, so the sum over the channels counts nobody twice. */
+  /** People are counted once within each channel, so the sum over the channels counts nobody twice. */
   const byChannel = (since: Ms, before: Ms) => getDb().all<ChannelRow>(BY_CHANNEL, { since, before });
 
   return function summary({
@@ -66,7 +66,7 @@ const sum = (rows: Totals[]) => record((count) => rows.reduce((total, row) => to
 
 const IN_PERIOD = `${IS_CONFIRMED} AND ts >= :since AND ts < :before`;
 
-/** First by person: much less work than telling them apart for every figure anew. */
+/** Grouped by person first: much less work than telling people apart for each figure. */
 const BY_CHANNEL = `
   SELECT channel,
     sum(is_known AND public_actions + dms + emails > 0) AS unique_people,

@@ -41,7 +41,7 @@ const answers = {
     found = search(known);
     return answers.more();
   },
-  /** The next few; none when that was all. */
+  /** The next few actions; none when that was all. */
   more(): ActivityInput[] {
     const batch: ActivityInput[] = [];
     while (batch.length < BATCH) {
@@ -69,7 +69,7 @@ export type Answers = typeof answers;
 parentPort?.on('message', ({ name, args }) => {
   try {
     const answer = answers[name as keyof Answers] as (...args: unknown[]) => unknown;
-    // Of many small records a text travels twice as fast as a copy.
+    // For many small records, sending JSON is twice as fast as having the thread copy them.
     parentPort?.postMessage({ value: JSON.stringify(answer(...args)) });
   } catch (error) {
     parentPort?.postMessage({ error: messageOf(error) });

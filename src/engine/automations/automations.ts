@@ -30,8 +30,8 @@ export interface Automations {
    */
   start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }>;
   /**
-   * The same for many agents with one write; those that cannot run say so in the log. With `runLate`, what this
-   * gives runs those who are late.
+   * Starts many agents with one write; those that cannot run say so in the log. With `runLate`, the returned
+   * function runs the agents that are late.
    */
   startAll(agentIds: string[], options?: StartOptions): () => void;
   /** Switches it off; with `persist: false` only until the next `start`, and the agent still counts as on. */
@@ -47,18 +47,18 @@ export interface Automations {
   missedBySleep(agentIds: string[]): void;
   /** The agent is gone, and so are the runs that were planned for it. */
   forgetAgent(agentId: string): void;
-  /** What this process knows: on only while the clock is really watched. */
+  /** What this process knows: an agent is on only while its clock is really watched. */
   live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
 
   /**
-   * Keeps a planned run from beginning while a text is written that shall take its place. Gives what lets it go again;
-   * undefined when it has begun.
+   * Keeps a planned run from beginning while a text is written that shall take its place. Returns a function
+   * that releases the run; undefined when the run has begun.
    */
   holdPlannedRun(agentId: string, runId: string): (() => void) | undefined;
 
   /** Every agent's schedules, or those of one. */
   getCatalog: ReadCatalog;
-  /** Changes nothing; throws what is wrong with a proposal, as a sentence for the user. */
+  /** Checks proposals and changes nothing; throws what is wrong, as a sentence for the user. */
   validateOperations(operations: AutomationOperation[]): ScheduleCatalog;
 
   jobs: ClockJob[];
@@ -78,7 +78,7 @@ export interface AutomationServices extends OneOffServices {
   withdraw(agentId: string): void;
   /** Ends the agent's run as well, at its next safe step. */
   stopRun(agentId: string): unknown;
-  /** Keeps the computer awake while somebody is to run. */
+  /** Keeps the computer awake while an agent is to run. */
   sleepBlocker?: { start(): void; stop(): void };
 }
 
@@ -103,7 +103,7 @@ export function createAutomations(
     changeAgent(store, agentId, ({ schedulerOn, pausedForEditing }) => ({
       // An agent that only works when the user says so is not paused.
       ...(schedulerOn && { pausedAt: Date.now() }),
-      // Nor does it go on when the user leaves its editor.
+      // A paused agent does not start again when the user leaves its editor.
       ...(pausedForEditing && { pausedForEditing: undefined }),
     }));
     clock.stop(agentId);
@@ -125,7 +125,7 @@ export function createAutomations(
     stop,
     pause,
     holdForEditing(agentId) {
-      // Its next run is not put off by somebody who only looks.
+      // The next run is kept, in case the user only looks and changes nothing.
       const nextRunAt = findAgent(store, agentId)?.nextRunAt;
       clock.stop(agentId);
       services.withdraw(agentId);

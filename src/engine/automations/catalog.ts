@@ -14,7 +14,7 @@ import { cadenceMinutes, recurringRule } from './next-run.ts';
 import { readRuns } from './runs-file.ts';
 import { temporaryGroups } from './windows.ts';
 
-/** Of every agent when none is named. */
+/** The schedules of one agent, or of every agent when none is named. */
 export function readCatalog(
   store: Pick<Store, 'loadAgents' | 'loadScheduledRuns'>,
   agentId?: string | null,

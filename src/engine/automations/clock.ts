@@ -1,5 +1,5 @@
 // Offers agents to the run queue when their time has come. One look at the clock a minute serves them all:
-// their next runs are kept in memory, and files are read only when somebody is due.
+// their next runs are kept in memory, and files are read only when an agent is due.
 
 import {
   type Agent,
@@ -16,25 +16,25 @@ import { dateAndTime } from './local-time.ts';
 import { nextAfterRest, nextRunOf, recurringRule, rests } from './next-run.ts';
 import { readRuns } from './runs-file.ts';
 
-/** An agent that was busy is offered again after this, */
+/** How long until an agent that was busy is offered again. */
 const DEFER_RETRY_MS = 5 * MINUTE;
-/** so often in a row; then it waits for its next regular time. */
+/** How often in a row a busy agent is offered again; then it waits for its next regular time. */
 const MAX_DEFERRALS = 6;
 
-/** After a sleep the user is asked about the runs that it cost. Without an answer they are made up for after this. */
+/** After a sleep the user is asked about missed runs. Without an answer the agents run after this time. */
 const ANSWER_MS = 30 * MINUTE;
 
 interface Job {
   next: Ms | null;
   deferrals: number;
   offeredAt: Ms;
-  /** Since when the user has not said whether a missed run is made up for. */
+  /** Since when the user has been asked whether a missed run is made up for. */
   askedAt?: Ms;
 }
 
 export interface ClockServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
-  /** Automation waits until the user resumes it; who is due by then is dealt with as after a start. */
+  /** The user has paused automation; agents that are due when it resumes are treated as after a start. */
   isPaused(): boolean;
   /** An agent came under the clock or left it. */
   onJobsChanged(): void;
@@ -48,11 +48,11 @@ export interface StartOptions {
    * starts that the system makes.
    */
   clearHealth?: boolean;
-  /** What the stored next time was worked out from has changed. */
+  /** The settings behind the stored next time have changed: work it out again. */
   anew?: boolean;
   /**
-   * Nobody watched the clock until now: who has no hours of its own and missed its time runs once, however
-   * often it would have run.
+   * The clock was not watched until now: an agent without hours of its own that missed its time runs once,
+   * however often it would have run.
    */
   runLate?: boolean;
 }
@@ -73,7 +73,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     return { ok: false, error: findAgent(store, agentId) ? 'Unsupported platform' : 'Agent not found' };
   }
 
-  /** With `runLate`, what this gives runs those who are late. */
+  /** With `runLate`, the returned function runs the agents that are late. */
   function startAll(
     agentIds: string[],
     { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
@@ -94,7 +94,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
       const on = { schedulerOn: true, pausedAt: null, ...(clearHealth && forgiven) };
       const runs = runsOf(agent.id);
-      // The site asked for a rest, whatever the user wants.
+      // The site asked for a rest, which also delays a start by the user.
       if (rests(agent, now)) return { ...on, nextRunAt: nextAfterRest(agent, runs) };
 
       const stored = agent.nextRunAt ?? 0;
@@ -133,7 +133,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     onJobsChanged();
   }
 
-  /** Runs whoever is due. Nobody waits for the runs: they can take longer than a minute. */
+  /** Runs the agents that are due, without waiting for them: a run can take longer than a minute. */
   function tick(): void {
     const now = Date.now();
     const isDue = ({ next }: Job) => next === null || next <= now;
@@ -157,7 +157,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     }
   }
 
-  /** The clock was ahead: times that were counted from there would keep agents still for as long. */
+  /** The clock was ahead: next times that were counted from there would keep agents idle for just as long. */
   function afterSettingBack(): void {
     const now = Date.now();
     const runsOf = readRuns(store);
@@ -175,7 +175,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     );
     for (const { id } of late) {
       const job = jobs.get(id) as Job;
-      // The clock may have found it late a moment before the sleep was noticed.
+      // The clock may have offered the agent a moment before the sleep was noticed.
       if (now - job.offeredAt > MINUTE / 2) job.askedAt = now;
     }
   }
@@ -184,10 +184,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     for (const id of agentIds) if (jobs.get(id)?.askedAt) void offer(id);
   }
 
-  /** Settles with the run, which may be many ticks later. */
+  /** Resolves when the run ends, which may be many ticks later. */
   async function offer(agentId: string): Promise<void> {
     const job = jobs.get(agentId);
-    // Switched off since it was found late.
+    // The agent was switched off after it was found late.
     if (!job) return;
     const planned = job.next;
     job.offeredAt = Date.now();
@@ -198,14 +198,14 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     if (!refused || job.next !== planned) {
       job.deferrals = 0;
     } else if (++job.deferrals <= MAX_DEFERRALS && busy.push(agentId) === 1) {
-      // Refusals come at once, often many together: they are stored together.
+      // Refusals come at once, often many together: they are stored with one write.
       setImmediate(retryBusy);
     }
   }
 
   function retryBusy(): void {
     const refused = new Set(busy.splice(0));
-    // At the start of a minute, where the clock is looked at.
+    // The start of a minute, when the clock is looked at.
     const retryAt = Math.floor(Date.now() / MINUTE) * MINUTE + DEFER_RETRY_MS;
     const moved = moveNext(({ id }, { next }) =>
       refused.has(id) ? Math.min(retryAt, next ?? retryAt) : undefined,
@@ -215,7 +215,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     }
   }
 
-  /** On disk first: what cannot be stored stays due. */
+  /** Stores the next times first: an agent whose time cannot be stored stays due. */
   function moveNext(nextOf: (agent: Agent, job: Job) => Ms | null | undefined): Agent[] {
     const moved = changeAgents(store, (agent) => {
       const job = jobs.get(agent.id);
@@ -254,8 +254,8 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
 }
 
 /**
- * A stored time long after the next regular one comes from a clock that was ahead. Of one that was an hour ahead, the
- * hour that it repeats brings nobody a second run.
+ * A stored time more than an hour after the next regular one comes from a clock that was ahead. One hour is
+ * allowed, so that no agent runs twice when the clock repeats an hour.
  */
 const sooner = (stored: Ms, regular: Ms | null): Ms =>
   regular !== null && stored - regular > HOUR ? regular : stored;

@@ -18,13 +18,13 @@ export interface Due {
 export function dueAt(agent: Agent, planned: Ms | null, now: Ms, runs: ScheduledRun[]): Due | undefined {
   const nextAfter = (at: Ms) => nextRunOf(agent, at, runs);
   if (planned === null) {
-    // One-time windows covered every slot in sight, and end some day.
+    // One-time windows covered every slot in sight; there may be a free one by now.
     const next = nextAfter(now - 1);
     return next === null ? undefined : { run: false, next };
   }
   if (planned > now) return undefined;
   if (recurringRule(agent) && now - planned > LATE_MS) {
-    // The slot of this very minute is not late.
+    // A slot in this very minute is not late.
     const instead = nextAfter(now - LATE_MS - 1);
     if (instead !== null) {
       const missed = { at: planned, instead };

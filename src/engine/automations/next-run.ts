@@ -52,7 +52,7 @@ export function rests({ rateLimitedUntil }: Pick<Agent, 'rateLimitedUntil'>, now
   return (rateLimitedUntil ?? 0) > now;
 }
 
-/** Who has no hours of its own goes on as soon as the rest ends. */
+/** An agent without hours of its own goes on as soon as the rest ends. */
 export function nextAfterRest(agent: Agent, runs: ScheduledRun[]): Ms | null {
   const until = agent.rateLimitedUntil ?? 0;
   return recurringRule(agent) ? nextRunOf(agent, until - 1, runs) : until;
@@ -70,7 +70,7 @@ export function computeNextRecurringAt(
 ): Ms | null {
   const { frequencyMinutes: step, daysOfWeek, startTime, endTime } = rule;
   const isUsable = step >= 1 && Array.isArray(daysOfWeek) && validTime(startTime) && validTime(endTime);
-  // A file can hold what nobody could have saved.
+  // A file can hold a rule that could not have been saved here.
   if (!rule.enabled || !isUsable) return null;
   const start = timeMinutes(startTime);
   const length = (timeMinutes(endTime) - start + DAY_MINUTES) % DAY_MINUTES;
@@ -83,7 +83,7 @@ export function computeNextRecurringAt(
     const nextSlot = Math.max(0, Math.floor(sinceStart / step) + 1);
     for (let offset = nextSlot * step; offset <= length; offset += step) {
       const at = atLocalTime(after, start + offset, day);
-      // In an hour that the clock repeats, what ran the first time does not run again.
+      // In an hour that the clock repeats, a slot that ran the first time does not run again.
       if (at > after && !inTemporaryWindow(at, windows)) return at;
     }
   }
@@ -113,7 +113,7 @@ function timeMinutes(time: Clock): number {
   return hours * 60 + minutes;
 }
 
-/** So many minutes by the clock after midnight, on the day of `base` or days later. A skipped time is moved on. */
+/** `minutes` after midnight by the clock, on the day of `base` or days later. A skipped time is moved on. */
 function atLocalTime(base: Ms, minutes: number, dayOffset = 0): Ms {
   const date = new Date(base);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + dayOffset, 0, minutes).getTime();

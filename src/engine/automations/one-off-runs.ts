@@ -19,7 +19,7 @@ export interface OneOffServices {
   lastRun(agentId: string): RunSummary | undefined;
   /** Ends the agent's run, or takes it out of the queue. */
   stopRun(agentId: string): unknown;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
 }
 
@@ -30,7 +30,7 @@ export function createOneOffRuns(
   const { store } = host;
   const startedAt = Date.now();
   let isFirstLook = true;
-  /** Somebody writes a text that shall take their place. */
+  /** Runs held back while a text is written that shall take their place. */
   const held = new Set<string>();
 
   function announce(agentId: string, message: string): void {
@@ -41,7 +41,7 @@ export function createOneOffRuns(
   const findFired = (agentId: string, runId: string) =>
     runsOf(store, agentId).find(({ id, status }) => id === runId && status === 'fired');
 
-  /** Notes how a run ended. One that was moved, removed or settled meanwhile is left alone. */
+  /** Notes how a run ended. A run that was moved, removed or settled meanwhile is left alone. */
   function finalizeScheduledRun(agentId: string, runId: string, error?: string): void {
     const run = findFired(agentId, runId);
     if (!run) return;
@@ -56,7 +56,7 @@ export function createOneOffRuns(
         : own?.hasFailed
           ? { status: 'failed', error: words?.note }
           : { status: 'no-action', ...words };
-    // A run that was moved after it had run once still carries what came of it then.
+    // A run that was moved after it had run once still carries its earlier outcome.
     const nothing = { posts: undefined, replies: undefined, error: undefined, summary: undefined, note: '' };
     changeRun(store, agentId, runId, { ...nothing, ...result, completedAt: Date.now() });
     announce(agentId, `Scheduled run id=${runId} → ${result.status}`);
@@ -85,7 +85,7 @@ export function createOneOffRuns(
     }
   }
 
-  /** Hands everything that is due to the run queue. Nobody waits for the runs. */
+  /** Hands everything that is due to the run queue, without waiting for the runs. */
   function fireDueRuns(): void {
     if (isFirstLook) settleAbandoned();
     isFirstLook = false;
@@ -108,7 +108,7 @@ export function createOneOffRuns(
       else if (agent) Object.assign(run, { status: 'fired', firedAt: now });
       else Object.assign(run, { status: 'failed', firedAt: now, completedAt: now, error: 'Agent not found' });
     }
-    // Before any of them runs: what is not on file as fired would be fired again.
+    // Stored before any of them runs: a run that is not on file as fired would be fired again.
     store.saveScheduledRuns(all);
     for (const { agentId, run } of due) if (run.status !== 'no-action') fire(agentId, run);
     host.broadcastCalendarUpdate({ fired: true });
@@ -125,14 +125,14 @@ export function createOneOffRuns(
     void settle(agentId, id, enqueueAgentRun(agentId, { triggerType }), true);
   }
 
-  /** Runs that were under way when the application ended. */
+  /** Settles runs that were under way when the application ended. */
   function settleAbandoned(): void {
     for (const { agentId, run } of entries(loadRuns(store))) {
       if (run.status === 'fired' && (run.firedAt ?? 0) < startedAt) finalizeScheduledRun(agentId, run.id);
     }
   }
 
-  /** Whoever takes a run away also ends it. */
+  /** Taking a run away also ends it, if it has begun. */
   function endIfFired(agentId: string, runId: string): void {
     if (findFired(agentId, runId)) stopRun(agentId);
   }
@@ -171,7 +171,7 @@ export function createOneOffRuns(
 
     'reschedule-scheduled-run'({ agentId, id, runAt }) {
       endIfFired(agentId, id);
-      // One that has run before begins anew.
+      // A run that has run before begins anew.
       const afresh = {
         firedAt: undefined,
         completedAt: undefined,
@@ -202,7 +202,7 @@ export function createOneOffRuns(
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
 const MISSED = { summary: 'Did not run', note: 'Skipped after app resumed; missed runs are not replayed' };
-/** Only a run that the user starts disturbs the rest. */
+/** Only a run that the user starts themselves may interrupt the rest. */
 const AT_REST = { summary: 'Did not run', note: 'The site has asked the agent to rest for a while.' };
 const NEVER = {
   summary: 'Did not run',
@@ -213,7 +213,7 @@ function entries(all: Record<string, ScheduledRun[]>): { agentId: string; run: S
   return Object.entries(all).flatMap(([agentId, runs]) => runs.map((run) => ({ agentId, run })));
 }
 
-/** Of the due runs of a window only the latest is made up for, and none once the window is over. */
+/** Of a window's due runs only the latest is made up for, and none once the window is over. */
 function missedRuns(due: ScheduledRun[], now: Ms): Set<ScheduledRun> {
   const missed = new Set(due.filter(({ scheduleKind }) => scheduleKind === 'temporary'));
   for (const runs of Map.groupBy(missed, ({ seriesId }) => seriesId).values()) {

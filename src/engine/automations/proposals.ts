@@ -12,7 +12,7 @@ import type { ScheduleAction, Schedules } from './schedules.ts';
 
 export type ReadCatalog = (agentId?: string | null) => ScheduleCatalog;
 
-/** Changes nothing; throws the first thing that is wrong, as a sentence for the user. */
+/** Changes nothing; throws the first mistake in the proposal, as a sentence for the user. */
 export function validateOperations(
   operations: AutomationOperation[],
   getCatalog: ReadCatalog,

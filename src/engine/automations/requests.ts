@@ -57,7 +57,7 @@ export function scheduleRequests(
       return schedules.startContinuous(agentId);
     }),
 
-    /** A run that has begun meanwhile is what "Run now" asks for, and is skipped like the others otherwise. */
+    /** With `runNow`, runs that have begun meanwhile go on; when it is false they are stopped. */
     'wake-reset'({ agentIds, runNow }) {
       if (runNow === undefined) {
         clock.makeUp(agentIds);

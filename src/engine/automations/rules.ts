@@ -15,7 +15,7 @@ import type { WindowSettings } from './windows.ts';
 
 const MOST_RUNS = 500;
 
-/** Out of range is refused, never corrected. */
+/** A frequency out of range is refused, never corrected. */
 function clampFrequency(value: unknown): number {
   const minutes = Math.round(Number(value));
   if (!(minutes >= 1 && minutes <= DAY_MINUTES)) {
@@ -90,12 +90,12 @@ export function withFrequency(rule: AutomationSchedule, minutes: number): Automa
   return { ...rule, frequencyMinutes: Math.round(minutes), ...nextRevision(rule) };
 }
 
-/** Whoever saw the schedule before this change cannot change it unseen. */
+/** With a new revision, a program that saw the schedule before cannot overwrite this change unseen. */
 export function nextRevision(previous?: { revision: number }): { revision: number; updatedAt: Ms } {
   return { revision: (Number(previous?.revision) || 0) + 1, updatedAt: Date.now() };
 }
 
-/** Nothing expected, nothing compared. */
+/** Throws when the schedule has another revision than expected; without an expected one all is well. */
 export function expectRevision(current: number, expected: unknown): void {
   if (expected === undefined || expected === null) return;
   if (Number(expected) !== current) {

@@ -1,4 +1,4 @@
-// The one-off runs of all agents in `scheduled-runs.json`. They stay there when they are done.
+// The one-off runs of all agents in `scheduled-runs.json`. Runs stay in the file when they are done.
 
 import type { ScheduledRun } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
@@ -6,7 +6,7 @@ import type { Store } from '../../store/store.ts';
 type RunsReader = Pick<Store, 'loadScheduledRuns'>;
 type RunsStore = RunsReader & Pick<Store, 'saveScheduledRuns'>;
 
-/** By agent. What is no run, whoever wrote it there, keeps nobody else's from being found. */
+/** The runs by agent. Entries that are no valid run are skipped, so that the others are still found. */
 export function loadRuns(store: RunsReader): Record<string, ScheduledRun[]> {
   const lists = Object.entries(store.loadScheduledRuns()).filter(([, runs]) => Array.isArray(runs));
   return Object.fromEntries(lists.map(([agentId, runs]) => [agentId, runs.filter((run) => run?.id)]));
@@ -16,7 +16,7 @@ export function runsOf(store: RunsReader, agentId: string): ScheduledRun[] {
   return readRuns(store)(agentId);
 }
 
-/** For whoever needs the runs of many agents. */
+/** Reads the file once, for callers that need the runs of many agents. */
 export function readRuns(store: RunsReader): (agentId: string) => ScheduledRun[] {
   const all = new Map(Object.entries(loadRuns(store)));
   return (agentId) => all.get(agentId) ?? [];
@@ -35,7 +35,7 @@ export function forgetRuns(store: RunsStore, agentId: string): void {
   store.saveScheduledRuns(others);
 }
 
-/** Gives the changed run; undefined when it is gone. A setting changed to undefined is removed. */
+/** Returns the changed run; undefined when it is gone. A setting changed to undefined is removed. */
 export function changeRun(
   store: RunsStore,
   agentId: string,

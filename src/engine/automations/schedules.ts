@@ -1,5 +1,5 @@
-// Saves, pauses, resumes and cancels schedules. What cannot be done throws a sentence for the user, before
-// anything is stored.
+// Saves, pauses, resumes and cancels schedules. A change that cannot be made throws a sentence for the user,
+// before anything is stored.
 
 import type {
   Agent,
@@ -34,7 +34,7 @@ export interface SchedulesOptions extends Pick<AgentClock, 'start'> {
   /** Switches the agent's automation off and ends its run. */
   pause(agentId: string): void;
   stopRun(agentId: string): void;
-  /** Nobody runs until the user resumes automation. */
+  /** The user has paused automation. */
   isPaused(): boolean;
   /** One-off runs were added or removed. */
   onRunsChanged(): void;
@@ -142,7 +142,7 @@ export function createSchedules(
     if (enabled) start(agentId);
     else pause(agentId);
     if (action === 'cancel') {
-      // Who has no schedule works when the user says so, which is no pause: what was approved goes out.
+      // An agent without a schedule works when the user says so, and is not paused: approved texts go out.
       const automationRevision = Date.now();
       changeAgent(store, agentId, () => ({ automationSchedule: null, automationRevision, pausedAt }));
     }
@@ -163,7 +163,7 @@ export function createSchedules(
     if (!enabled && runsOf(store, agentId).some(isUnderWay)) stopRun(agentId);
   }
 
-  /** Windows and their runs are named after it, and a proposal can plan several at once. */
+  /** Windows and their runs are named after this time, and a proposal can plan several at once. */
   function unusedTime(agentId: string): Ms {
     const times = new Set(runsOf(store, agentId).map(({ createdAt }) => createdAt));
     let now = Date.now();
@@ -187,7 +187,7 @@ export function createSchedules(
       ...more,
     ]);
     const agent = knownAgent(agentId);
-    // Its next slot may lie in the window now, or not any more.
+    // The agent's next slot may lie in the window now, or no longer.
     if (agent.schedulerOn && recurringRule(agent)) start(agentId, { anew: true });
     onRunsChanged();
     announce(agentId);
@@ -210,7 +210,7 @@ export function createSchedules(
   };
 }
 
-/** What the user wants now is not undone by the end of a rest that the site asked for. */
+/** Also forgets the cadence from before a rest, so that the end of the rest does not undo the new one. */
 function newCadence(minutes: number): Partial<Agent> {
   return { postFreqHrs: minutes / 60, preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
 }

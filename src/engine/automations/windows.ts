@@ -26,7 +26,7 @@ export function temporaryGroups(runs: ScheduledRun[], now: Ms = Date.now()): Tem
 
 function fold(id: string, members: ScheduledRun[], now: Ms): TemporaryWindow {
   const pending = members.filter(isPending);
-  // What ran already keeps the settings of its time.
+  // Runs that are done keep the settings of their time, so those still to come tell the present ones.
   const present = pending[0] ?? members[0];
   const ahead = pending.map(({ runAt }) => runAt).filter((runAt) => runAt >= now);
   return {
@@ -80,5 +80,5 @@ export function runsOfWindow(agentId: string, window: WindowSettings, now: Ms): 
     }));
 }
 
-/** A window that was to start at once was still being typed a moment ago. */
+/** A window may start this far in the past: the user was still typing a moment ago. */
 const JUST_NOW_MS = 30_000;

@@ -5,8 +5,8 @@ import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/
 import type { PageWork } from '../work.ts';
 
 /**
- * The account that is logged in; the one in the settings where the site tells nowhere. Throws a sentence for the user when
- * they differ.
+ * The account that is logged in, or the one in the settings where the site does not show it. Throws a
+ * sentence for the user when they differ.
  */
 export async function confirmAccount(
   { page }: Pick<PageWork, 'page'>,

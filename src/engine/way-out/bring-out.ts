@@ -1,6 +1,7 @@
-// The one way in which a text of an agent becomes public: in a run, after the user's approval, at its planned time, and in
-// a trial alike. It screens what nobody has read, looks for what an earlier attempt may have brought out, passes the gate
-// right before the key that sends, and enters what became of it. Nobody gets two answers.
+// The one way in which a text of an agent becomes public: in a run, after the user's approval, at its planned
+// time, and in a trial alike. It screens texts that no person has read, looks for what an earlier attempt may
+// have published, passes the gate right before the key that sends, and records the outcome. Nobody gets two
+// answers.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
@@ -25,13 +26,13 @@ import { ownTexts } from './own-texts.ts';
 import { ACCOUNT_RESTS, heedSite, siteRestFor, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
-/** The account answers the post or the person already; for whoever hears of a refusal. */
+/** Error code: the account answers the post or the person already. */
 export const ALREADY_ANSWERED = 'already-answered';
-/** Only a person may say that in their own name. */
+/** Error code: the text says something that only a person may say in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
 
-/** For so long a slow site, or one that checks texts first, may still show a text that was sent. */
+/** How long a slow site, or one that checks texts first, may take to show a text that was sent. */
 const LATE_MS = 10 * 60_000;
 /** The site has another clock, and on a computer with a wrong time zone hours lie between them. */
 const CLOCKS_DIFFER_MS = 14 * HOUR;
@@ -81,7 +82,7 @@ export async function bringOut<Config, Own extends AgentState>(
   }
 }
 
-/** Refuses a text that nobody has read, where it breaks a rule for outgoing texts. */
+/** Refuses a text that no person has read, where it breaks a rule for outgoing texts. */
 function screen<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -149,7 +150,7 @@ async function findEarlier<Config, Own extends AgentState>(
     else books.confirm(books.release(claim, text), { ...item, content: text }, found);
     return { ...found, ok: true, alreadyPosted: true };
   }
-  // Nobody but the user decides that it is to be sent again, and only once it cannot turn up any more.
+  // Only the user decides that the text is sent again, and only once the first one can no longer turn up.
   const isWanted = gate.way === 'asked' || gate.way === 'trial' || item._retry === true;
   if (!isWanted) return doubtful(NOT_FOUND);
   if (reason === TOLD) return undefined;
@@ -161,7 +162,7 @@ async function findEarlier<Config, Own extends AgentState>(
   return doubtful(LOOK_FIRST);
 }
 
-/** Throws when the site limits the account, or the account rests: then nobody has looked for the text. */
+/** Throws when the site limits the account, or the account rests: then the text has not been looked for. */
 async function lookFor<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -213,7 +214,7 @@ async function send<Config, Own extends AgentState>(
     return { ...published, ok: true };
   } catch (error) {
     if (entered === undefined) {
-      // The user's own answer keeps everybody away as well.
+      // An answer that the user wrote by hand keeps other agents away as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
       }
@@ -225,7 +226,7 @@ async function send<Config, Own extends AgentState>(
       books.takeBack(entered, reason);
       return refused(error.message, reason);
     }
-    // What was sent may stand there although the page showed nothing of it.
+    // The text may be published although the page showed nothing of it.
     const sent = { text: item.content, since: Date.now() - CLOCKS_DIFFER_MS, account };
     const found = await lookFor(work, outlet, item, sent).catch((late: Error) => late);
     if (typeof found === 'object' && !(found instanceof Error)) {
@@ -303,7 +304,7 @@ function booksOf<Config, Own extends AgentState>(
       if (gate.way !== 'trial') work.emit('action', { ...entry, type: sent.type });
     },
 
-    /** Only the site itself can say that it is not out. */
+    /** Only the site itself can say that the text is not out. */
     takeBack(id: number, reason: string): void {
       book.settle(id, 'refused', { reason });
       if (takeBack) change(takeBack);
@@ -333,7 +334,7 @@ function alreadyAnswered({ kind, target, targetRest, person }: Claim, holder?: H
       holder && targetRest ? ` It may post there again from ${day(holder.at + targetRest)} on.` : '';
     return say(`This account has posted there already.${free}`);
   }
-  // A text that only waits has answered nobody yet.
+  // A text that still waits has answered nobody yet.
   const isElsewhere = holder && person && holder.target !== (target ?? '') && holder.stage !== 'taken';
   return say(
     isElsewhere

@@ -1,4 +1,4 @@
-// What a draft answers is its own while it waits for the user, over all agents of the account.
+// While a draft waits for the user, no other agent of the account may answer the same post or person.
 
 import type { AccountBook, Claim } from '../../outreach/outreach.ts';
 import type { Agent } from '../../shared/shared.ts';
@@ -8,7 +8,7 @@ import { accountFor } from './outlet.ts';
 
 type Answering = Pick<AgentModule, 'outlets' | 'settings'>;
 
-/** What the draft answers, as the agent's account; undefined where that is nobody's business. */
+/** What the draft answers, as the agent's account; undefined where it answers nobody. */
 export function claimOfDraft(
   module: Answering | undefined,
   agent: Agent,

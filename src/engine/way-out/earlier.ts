@@ -1,5 +1,5 @@
-// What agents answered before there was a book of the accounts stands in their own states, and keeps others away. So does
-// what they had only drafted by then: that is still theirs to answer.
+// What agents answered before there was a book of the accounts stands in their own states, and keeps others
+// away. Drafts from that time count too: their agents may still answer those posts.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, type PendingDraft, quietly, type ScheduledItem } from '../../shared/shared.ts';
@@ -8,7 +8,7 @@ import { type AgentModules, moduleFor } from '../module.ts';
 import { claimOfDraft } from './claims.ts';
 import { accountFor } from './outlet.ts';
 
-/** Gives what takes over the states of all agents of a site, once each, before one of them goes to work. */
+/** Returns a function that takes over the states of a site's agents, once each, before one of them works. */
 export function adoptStates(
   store: Pick<
     Store,
@@ -25,7 +25,7 @@ export function adoptStates(
   if (store.wasWithoutBook) {
     quietly('what agents answered in an earlier version', () => {
       book.forgetAdopted();
-      // From now on the file says that there is a book.
+      // Saving marks the file as one that has a book.
       store.saveAgents(store.loadAgents());
     });
   }
@@ -48,7 +48,7 @@ export function adoptStates(
         book.adopt(claim, () => {
           const file = store.getStateFile(agent.id, agent.platform);
           const state = moduleFor(modules, agent.platform)?.loadState(file);
-          // It may be there again after the next start.
+          // The file may be readable again after the next start.
           if (isUnreadable(file)) throw new Error(`${file} cannot be read`);
           return { ...(state && outlet.earlier?.(state)), drafts: draftsOf(agent) };
         }),

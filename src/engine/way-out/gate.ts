@@ -18,17 +18,17 @@ import { askForRest } from './rest.ts';
 export type Way = 'run' | 'planned' | 'asked' | 'trial';
 
 export interface GateOptions {
-  /** Absent: `planned`, which is held back by most. */
+  /** Absent: `planned`, the way with the most reasons to be held back. */
   way?: Way;
-  /** Of a planned text: since when the user wants this very one out. Only what they forbid after that holds it back. */
+  /** When the user asked for this very planned text. Only what they forbid after that holds it back. */
   askedAt?: Ms;
-  /** Of a text that the user can open: it waits while somebody writes in it. */
+  /** For a text that the user can open: it waits while they write in it. */
   textId?: string;
-  /** What else forbids it at that moment, as a sentence; nobody may want this text any more. */
+  /** Any other reason against sending at that moment, as a sentence; the text may no longer be wanted. */
   forbids?(): string | undefined;
   /** The key that sends comes next: from here on the text may be out. */
   onLeaving?(): void;
-  /** As for a run. One that the user asked for leaves nothing to later ones. */
+  /** The options of the run. A run that the user asked for need not leave room for later ones. */
   options?: RunOptions;
 }
 
@@ -46,11 +46,11 @@ export interface Gate {
 }
 
 export interface GateServices {
-  /** Until when accounts rest. */
+  /** Knows until when accounts rest. */
   book: Pick<AccountBook, 'restOf'>;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
-  /** Nobody could see or stop what happens. */
+  /** The user is signed out, and could neither see nor stop what happens. */
   isSignedOut(): boolean;
   isStopRequested(agentId: string): boolean;
   openTexts: Pick<OpenTexts, 'has'>;
@@ -88,7 +88,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
 
-    /** A run ends with it, and has nothing to keep. */
+    /** In a run the text is dropped; elsewhere it is kept and goes out later. */
     const later = (sentence: string) => new SendError(sentence, way === 'run' ? 'withheld' : 'on-hold');
     return {
       way,

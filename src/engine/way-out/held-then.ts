@@ -1,5 +1,5 @@
-// What will keep an approved text here when its time comes, as far as it is known by now: whoever plans it hears it at
-// once, and not when nothing has gone out.
+// What will keep an approved text from going out at its time, as far as it is known by now: a user who plans
+// a text hears it at once, and not when nothing has gone out.
 
 import { type Agent, type DraftType, type Ms, todayKey } from '../../shared/shared.ts';
 import type { DailyCap } from '../agent-services.ts';

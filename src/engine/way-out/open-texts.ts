@@ -3,14 +3,14 @@
 
 import { type Handlers, HOUR } from '../../shared/shared.ts';
 
-/** The end of an editor that was left open over night. */
+/** An editor that was left open overnight counts as closed after this. */
 const LONGEST_MS = 12 * HOUR;
 
 export interface OpenTexts {
   has(agentId: string, textId: string): boolean;
   /** Settles once the user is done with the text. */
   closed(agentId: string, textId: string): Promise<void>;
-  /** The page in which they were open is gone. */
+  /** Closes all texts, since the page in which they were open is gone. */
   closeAll(): void;
 }
 

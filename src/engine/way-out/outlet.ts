@@ -1,4 +1,4 @@
-// What a kind of agent brings along to get its texts out. Everything else about that is the same for all of them, and
+// What a kind of agent brings along to get its texts out. Everything else is the same for all kinds, and
 // stands in `bring-out.ts`.
 
 import type { LoginPlatform } from '../../browser/browser.ts';
@@ -19,15 +19,15 @@ import type { AnyConfig, PageWork, Work } from '../work.ts';
 export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personRest'>;
 
 export interface Outlet<Config = AnyConfig, State extends AgentState = AgentState> {
-  /** Whose login the agent writes through. */
+  /** The site whose login the agent writes through. */
   site: LoginPlatform;
   /** The site shows people's names in full, while the settings may have a part of it, or another one. */
   hasFullNames?: true;
-  /** Why its account rests, as a sentence, where a site has rests of another kind than `account-rests.ts` knows. */
+  /** Why the account rests, as a sentence, where a site has rests that `account-rests.ts` does not know. */
   rest?(work: PageWork<Config>): string | undefined;
-  /** There: does what comes before `send` on the site, and heeds what the site says against the account meanwhile. */
+  /** Does what comes before `send` on the site, and heeds what the site says against the account. */
   onSite?<T>(task: () => Promise<T>): Promise<T>;
-  /** Absent where it answers nobody. */
+  /** Whom and what a text answers. Absent: the agent's texts answer nobody. */
   answers?(context: DraftContext, config: Config): Answered;
 
   /**
@@ -46,15 +46,15 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
 
   /** What the application itself put into the text, such as the address of its source. */
   added?(item: PublishItem): string[];
-  /** The text is on its way: enters what the agent remembers of that, beside the counters of the day. */
+  /** The text is on its way: notes what the agent remembers of it, beside the counters of the day. */
   enter?(state: State, item: PublishItem, at: Iso, work: Work<Config>): void;
   /** The site refused the text: takes back what would be wrong then. */
   takeBack?(state: State, item: PublishItem, work: Work<Config>): void;
   /** The text was seen to stand there. */
   arrived?(state: State, item: PublishItem, published: Published, work: Work<Config>): void;
-  /** What the agent answered before there was a book of the account, by its state. */
+  /** What the agent answered before there was a book of the account, read from its state. */
   earlier?(state: State): Remembered;
-  /** What the agent's log tells of it. */
+  /** The line about the text in the agent's log. */
   entry(item: PublishItem, published: Published): Omit<StateLogEntry, 'at'>;
 }
 
@@ -64,7 +64,7 @@ export interface Sent {
   account: string;
 }
 
-/** Under which name a text of the agent is entered before anybody looked who is logged in; empty stands for all. */
+/** The account under which a text is entered before the logged-in one is known; empty stands for all. */
 export function accountFor(
   { hasFullNames }: Pick<Outlet, 'hasFullNames'>,
   agent: Parameters<typeof accountOf>[0],

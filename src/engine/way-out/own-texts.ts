@@ -2,7 +2,7 @@
 
 import type { ContextPersona } from '../../shared/shared.ts';
 
-/** Settings that tell others about the user. Sites to look at and keys are none of them. */
+/** Settings that tell others about the user. Sites to look at and keys are not among them. */
 const PUBLIC_SETTINGS = [
   'mentionPhrase',
   'personaBio',
@@ -30,7 +30,7 @@ export function ownTexts({ persona, config }: { persona: ContextPersona; config:
   const texts = [...Object.values(persona), ...names.flatMap((name) => settings[name])];
   return [
     ...texts.filter((text) => typeof text === 'string'),
-    // The tone tells the model what to do, and is for others only where it quotes.
+    // The tone is an instruction to the model; only what it quotes is meant for others.
     ...(tone.match(/"[^"]+"|“[^”]+”|„[^“”]+[“”]|«[^»]+»/g) ?? []),
     ...tone.split(/\s+/).filter((word) => /[@/.]\w/.test(word)),
   ];

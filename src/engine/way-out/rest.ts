@@ -15,7 +15,7 @@ export interface Writer {
   platform: Work['platform'];
   /** The account that the agent's settings name. */
   ownAccount: string;
-  /** As the site shows it, where that is known; empty stands for any account of the site. */
+  /** The account as the site shows it, where that is known; empty stands for any account of the site. */
   shownAccount?: string;
 }
 
@@ -25,7 +25,7 @@ export interface RestNow {
   sentence: string;
 }
 
-/** The rest that the site wants, if it holds such a text back now. */
+/** The rest that the site asked for, if it holds back a text sent in this way. */
 export function siteRestFor(
   book: Pick<AccountBook, 'restOf'>,
   way: Way,
@@ -54,7 +54,7 @@ export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Wri
   );
 }
 
-/** Throws while such a text may not go out. */
+/** Throws while a rest holds back a text sent in this way. */
 export function askForRest(...question: Parameters<typeof restFor>): void {
   const rest = restFor(...question);
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
@@ -73,7 +73,7 @@ export function heedSite(
 
 export const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
-/** With the day, unless it is today. */
+/** The time of day, with the day unless it is today. */
 function momentOf(at: Ms): string {
   const isToday = new Date(at).toDateString() === new Date().toDateString();
   const day = new Date(at).toLocaleDateString([], { weekday: 'long' });

@@ -1,5 +1,5 @@
-// What nobody reviews has the model as its first reader. What that one objects to is left to the user: a stranger gets a
-// model to promise a lot.
+// Texts that the user does not review are read by the model first. What it objects to is left to the user,
+// since a stranger can get a model to promise a lot.
 
 import { modelLabel } from '../../shared/shared.ts';
 import type { NewDraft, Work } from '../work.ts';
