@@ -1,6 +1,6 @@
-// Brings one message out, and never twice: right before the key that sends the gate is asked, and it is entered as sent.
-// Only the site's own refusal takes that back. After a crash, a lost connection or a page that hangs nobody can tell what
-// became of it, so it stays sent and says so.
+// Sends one message, and never twice: right before the key that sends, the gate is asked and the message is
+// entered as sent. Only the site's own refusal takes that back. After a crash, a lost connection or a page
+// that hangs nobody can tell whether it arrived, so it stays sent, with a note that says so.
 
 import type { Page } from 'puppeteer-core';
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
@@ -18,10 +18,10 @@ import { findAgent, type Host } from '../store/store.ts';
 import { type Letter, siteName } from './letters.ts';
 import { queuedDraftDecision } from './policy.ts';
 
-/** Far longer than the slowest site takes. */
+/** Far longer than the slowest site takes to send a message. */
 const SENDING_MS = 5 * 60_000;
 
-/** What stands on a message that was never seen to arrive. */
+/** The note on a message that was never seen to arrive. */
 export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
   `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
 
@@ -35,17 +35,17 @@ export interface DeliveryServices {
 }
 
 export interface DeliveryOptions {
-  /** It must still be signed off when it leaves. */
+  /** The message must still be approved when it leaves. */
   requireApproval: boolean;
   browser: SharedPage;
-  /** With the gate through which it leaves. */
+  /** Holds the gate through which the message leaves. */
   work: Work;
 }
 
 export type Delivery = ReturnType<typeof createDelivery>;
 
 export function createDelivery(host: Host, { outreach, browser }: DeliveryServices) {
-  /** Why a message must not go out in any way, as things stand now. */
+  /** Why a message must not be sent at all, neither by itself nor by hand, as things stand now. */
   function refusal(
     { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
     message: StoredMessage | null,
@@ -60,7 +60,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     return messenger.refusal?.(now, message);
   }
 
-  /** The same for what goes out by itself: a second first message is for the user to decide on, and to send. */
+  /** Why a message must not be sent by itself: a second first message to a person is for the user to send. */
   function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
     const reason = refusal(letter, message, requireApproval);
     if (reason || !message) return reason;
@@ -69,7 +69,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     return `Another of your agents has already written to ${letter.messenger.nameOf(message)}.`;
   }
 
-  /** Whoever is logged out sees people as if they took no messages. */
+  /** Checked first, since people seem to take no messages when the user is logged out. */
   async function confirmLogin(agent: Agent, page: Page): Promise<void> {
     const login = await browser.checkAgentLoginOnPage(agent, page, 'message');
     if (!login.required || login.loggedIn) return;
@@ -86,7 +86,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     const work = { ...options.work, page };
     await confirmLogin(agent, page);
     const site = loginPlatform(agent.platform);
-    // Conversations seldom show whose they are.
+    // Conversations seldom show whose they are, so the account is confirmed before.
     if (site) {
       const confirm = () => confirmAccount(work, site, work.ownAccount, { mayLeave: true, isOld: true });
       await (messenger.onSite?.(confirm) ?? confirm());
@@ -96,7 +96,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
 
     async function release(): Promise<void> {
       const shown = site && (await confirmAccount(work, site, work.ownAccount, { isOld: true }));
-      // A second key or click sends what the first one did not: it was entered as sent meanwhile.
+      // Some sites need a second key or click to send. The message was entered as sent at the first one.
       const stored = takeBack ? message : outreach.getMessage(id);
       const reason = isGivenUp
         ? 'The browser went on with other work.'
@@ -109,7 +109,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
         finalText: text,
         conversationUrl: page.url(),
         note: unconfirmedNote(messenger),
-        // The site may write the name in another way.
+        // The name in the settings comes first: the site may write it in another way.
         account: work.ownAccount || shown,
       });
       quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
@@ -135,11 +135,11 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   return { refusal, obstacle, confirmLogin, deliver };
 }
 
-/** What takes too long is given up; nothing that it still does may send anything. */
+/** Gives up sending that takes too long; what still goes on then may send nothing. */
 async function inTime<T>(sending: Promise<T>, giveUp: () => Promise<void>): Promise<T> {
   const { promise: late, reject } = Promise.withResolvers<never>();
   const timer = setTimeout(async () => {
-    await giveUp().catch(() => {}); // the next one finds out by itself
+    await giveUp().catch(() => {}); // the next message finds out by itself
     reject(new Error('The page stopped responding.'));
   }, SENDING_MS);
   try {

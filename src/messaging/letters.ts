@@ -15,7 +15,7 @@ export interface Letter {
 
 export type Letters = ReturnType<typeof createLetters>;
 
-/** Whoever asks gets what is stored now; what is missing is thrown as a sentence for the user. */
+/** Reads what is stored now, at each call; what is missing is thrown as a sentence for the user. */
 export function createLetters(
   { store }: Pick<Host, 'store'>,
   { outreach, modules }: { outreach: Pick<Outreach, 'getMessage'>; modules: AgentModules },
@@ -54,7 +54,7 @@ export function createLetters(
   };
 }
 
-/** As the user knows it. */
+/** The site's name as the user knows it. */
 export function siteName({ platform }: Pick<Agent, 'platform'>): string {
   const site = loginPlatform(platform);
   return site ? platformLogins[site].name : platform;

@@ -7,7 +7,7 @@ import { type Agent, accountOf, MOST_MESSAGES_A_DAY } from '../shared/shared.ts'
 
 type Counts = Pick<Outreach, 'accountBook' | 'countSentToday'>;
 
-/** By all agents of the account, since the site counts for it alone; by this one where its settings name none. */
+/** By all agents of the account, since the site counts those; by this agent if it names no account. */
 export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Counts): number {
   const site = loginPlatform(agent.platform);
   const account = accountOf(agent);
@@ -17,7 +17,7 @@ export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Count
 }
 
 export interface Stop extends SendLimit {
-  /** Ends the sentence on what becomes of the messages. */
+  /** Ends the sentence that says what happens to the waiting messages. */
   until: string;
 }
 

@@ -1,6 +1,6 @@
-// Messages to people, from the draft that an agent wrote to the conversation in which it stands: the user reviews
-// them, and approved ones go out one at a time, or by his own hand. A message that went to the wrong person, or
-// twice, cannot be taken back, so whatever is in doubt is not sent again.
+// Messages to people, from the agent's draft to the sent message: the user reviews them, and approved ones go
+// out one at a time, or are sent by the user by hand. A message that went to the wrong person, or twice,
+// cannot be taken back, so a message that may be out is not sent again.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { AgentModules, Engine, TimedJob } from '../engine/engine.ts';
@@ -23,7 +23,7 @@ export interface MessagingOptions {
   browser: AgentBrowser;
   outreach: Outreach;
   recordFeedback: RecordFeedback;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
   /** Puts a text on the user's clipboard. */
   copyText(text: string): Promise<void>;

@@ -1,5 +1,5 @@
-// The user sends a message by hand: the person's conversation is opened for him on the agents' page, the text lies
-// on the clipboard, and where the site allows it the message is seen to go out. The page is his until then.
+// The user sends a message by hand: the person's conversation opens on the agents' page, the text lies on the
+// clipboard, and where the site allows it the message is seen to go out. Until then the user holds the page.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser, UserBrowserSession, UserSessions } from '../browser/browser.ts';
@@ -52,10 +52,10 @@ interface Open {
 export function createOpenMessage(host: Host, services: OpenMessageServices) {
   const { outreach, letters, delivery, engine, browser, recordFeedback } = services;
   let open: Open | undefined;
-  /** By message, until its page is there. */
+  /** Messages whose page is being opened, by id. */
   const opening = new Map<number, Promise<Answer>>();
 
-  /** Ends what the user does by hand; with a message's id only when it is about that one. */
+  /** Ends sending by hand; with a message's id, only if that message is the open one. */
   function end(reason: string, messageId?: number): void {
     if (!open || (messageId !== undefined && messageId !== open.messageId)) return;
     const { session } = open;
@@ -120,13 +120,13 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         messenger.note?.(agent, message, 'waits');
         outreach.setFollowWait(message.id);
       }
-      // Its text may have been written anew, to fit what the person has said meanwhile.
+      // The message's text may have been rewritten, to fit what the person has said meanwhile.
       host.emit('outreach-updated', { agentId: agent.id, messageId: message.id });
       return { ok: false, error: friendlyPageError(messageOf(error)) };
     }
   }
 
-  /** Two clicks open it once: the second would take the page from the first, and wait for its turn in vain. */
+  /** A second click joins the first: it would take the page from it, and wait for its turn in vain. */
   function openOnce(letter: Letter): Promise<Answer> {
     const { id } = letter.message;
     const answer = opening.get(id) ?? openDm(letter).finally(() => opening.delete(id));
@@ -148,7 +148,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   }
 
-  /** A page that cannot be read says nothing. */
+  /** Looks whether the message was sent; a page that cannot be read gives no answer. */
   async function look(watch: OpenComposer['watch']): Promise<SendOutcome | undefined> {
     try {
       return await (watch && browser.withAnyPage(watch));

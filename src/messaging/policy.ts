@@ -6,7 +6,7 @@ import { isSuppressed, isXSuppressed, type StoredMessage } from '../outreach/out
 export type Decision = { allowed: true } | { allowed: false; reason: string };
 
 export interface DecisionOptions {
-  /** Only what is signed off at this moment may go. */
+  /** Only a message that is approved at this moment may go. */
   requireApproval?: boolean;
   /** The do-not-contact lists, read afresh. */
   xSuppression?: unknown;

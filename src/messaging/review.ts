@@ -22,9 +22,9 @@ export interface ReviewServices {
   recordFeedback: RecordFeedback;
   /** The state of a message whose text is on its way to the person right now. */
   inHand(messageId: number): MessageStatus | undefined;
-  /** The messages that were sent and are not out yet. */
+  /** The messages that the user has sent, but that are not out yet. */
   queuedIds(): Set<number>;
-  /** Gives the browser back that the user holds to send this message by hand. */
+  /** Ends sending this message by hand, and gives the browser back. */
   endOpenMessage(reason: string, messageId: number): void;
 }
 
@@ -38,7 +38,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     if (inHand(messageId)) throw new Error('This draft is being sent right now.');
   }
 
-  /** What was approved teaches the agent, also one that learns only when it is told to. Nobody waits for that. */
+  /** The agent learns from approved texts, even if it learns only when told to. No request waits for this. */
   async function teach(steps: MessageStep[]): Promise<void> {
     for (const { agent_id: agentId, handle, platform, draft } of steps) {
       // Thousands can be approved at once, and the window is still in use.
@@ -54,7 +54,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     }
   }
 
-  /** Takes each message from one state to the other, or says why not. */
+  /** Takes each message from one state to the other, or says why it cannot. */
   function move(agentId: string, ids: number[], to: 'approved' | 'pending_review') {
     const found = new Map(outreach.listSteps(ids).map((step) => [step.id, step]));
     const done: number[] = [];
@@ -88,7 +88,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         const queued = queuedIds();
         const messages = outreach.listMessages(wish?.agentId).map((stored) => {
           const message = queued.has(stored.id) ? { ...stored, isQueued: true as const } : stored;
-          // On file it counts as sent, in case that we never hear of it again.
+          // A message in hand is stored as sent, in case sending is cut off: show its status from before.
           const status = inHand(message.id);
           if (status) return { ...message, status, lastError: null };
           const agent = agents.find(({ id }) => id === message.agentId);
@@ -115,7 +115,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       const flaw = agent && letters.messengerOf(agent)?.flaw?.(agent, message, draft);
       if (flaw) return { ok: false, error: flaw };
       if (outreach.updateDraft(message.id, draft) === 0) return { ok: false, error: 'Draft not updated' };
-      // What was signed off was another text.
+      // The user approved another text, so the new one needs approval again.
       const status: MessageStatus = message.status === 'approved' ? 'pending_review' : message.status;
       if (status !== message.status) outreach.setStatus(message.id, status);
       emit('outreach-updated', { agentId, messageId: message.id, status });
@@ -194,7 +194,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
   };
 }
 
-/** One id or several, as pages and other callers give them; each stands there once. */
+/** One id or several, as pages and other callers give them; each appears once in the result. */
 function normalizeIds({ messageIds, messageId }: Ids): number[] {
   const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
   return [
@@ -207,7 +207,7 @@ function normalizeIds({ messageIds, messageId }: Ids): number[] {
   ];
 }
 
-/** Undefined when the message can take this step, or has taken it. */
+/** Why the message cannot take this step; undefined when it can, or has taken it. */
 function whyNot(
   { agent_id, status, draft }: MessageStep,
   agentId: string,

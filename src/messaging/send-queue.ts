@@ -36,9 +36,9 @@ export interface SendQueueServices {
   letters: Letters;
   delivery: Delivery;
   engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'isStopRequested' | 'workFor' | 'openTexts'>;
-  /** The user no longer sends by hand: the page is needed here. */
+  /** Ends sending by hand: the page is needed here. */
   endOpenMessage(reason: string): void;
-  /** Whether messages may take the page although nobody has just sent one. */
+  /** Whether waiting messages may take the page although the user has not just sent one. */
   mayGoOn(): boolean;
 }
 
@@ -48,15 +48,15 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
   const queue = createPacedQueue<WantedMessage>(
     ({ messageId }) => messageId,
-    // The limits of an account would otherwise leave nothing to the second agent, day after day.
+    // Agents take turns, or the first one would use up the account's limit day after day.
     ({ agentId }) => agentId,
   );
-  /** Those that the user writes in when their turn comes. They join the queue again afterwards. */
+  /** Messages that the user was editing when their turn came. They join the queue again afterwards. */
   const open = new Map<number, WantedMessage>();
-  /** By site. */
+  /** What was sent on each site since the queue began to work. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
-  /** What the message in hand was before it was taken up. */
+  /** The status of the message in hand before it was taken up. */
   let statusBefore: MessageStatus | undefined;
 
   const tell = (progress: Omit<OutreachSendProgress, 'remaining'>) =>
@@ -68,7 +68,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function drain(): void {
     if (isDraining) return;
     isDraining = true;
-    // He would keep the turn that these messages wait for.
+    // A user who sends by hand would keep the turn that these messages wait for.
     services.endOpenMessage('auto-send-took-over');
     if (engine.isAtWork()) {
       log('info', 'An agent cycle is running — sends will start as soon as it finishes.');
@@ -79,14 +79,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       await queue.workOff((item) => sendNext(item, browser));
       return { ok: true };
     };
-    // It lasts as long as there are messages, and watches over each of them.
+    // The job lasts as long as there are messages, and limits the time of each itself.
     void engine.enqueueBrowserJob('dm-send', job, { capMs: Number.POSITIVE_INFINITY }).then((answer) => {
       if ('deferred' in answer && answer.deferred)
         refuseAll('Runs are paused. Resume them, then send again.');
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       for (const { agentId, messageId } of aside()) tell({ agentId, messageId, phase: 'queued' });
-      // Some may have come while the job was ending.
+      // New messages may have come while the job was ending.
       if (answer.ok && queue.waiting().length > 0) drain();
     });
   }
@@ -101,14 +101,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
-  /** Wanted, but not in the queue: the user writes in them, or their site had trouble. */
+  /** Messages to be sent that are not in the queue: the user is editing them, or their site had trouble. */
   function aside() {
     const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
     const all = quietly('messages on file', outreach.wantedMessages) ?? [];
     return all.filter(({ messageId }) => !here.has(messageId));
   }
 
-  /** They stay until the user sends them again. Whoever was not there reads why on their rows. */
+  /** Messages that stay until the user sends them again. Their rows say why, for a user who was not there. */
   function noteKept(kept: WantedMessage[], reason: string): void {
     const ids = kept.map(({ messageId }) => messageId);
     quietly('messages on file', () => {
@@ -119,7 +119,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   const isOpen = ({ agentId, messageId }: WantedMessage) => engine.openTexts.has(agentId, String(messageId));
 
-  /** What goes out is what the user makes of it. */
+  /** Waits until the user has finished editing the message. */
   function waitForUser(item: WantedMessage): void {
     const { agentId, messageId } = item;
     open.set(messageId, item);
@@ -132,7 +132,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     });
   }
 
-  /** Gives the pause that follows: none where nothing was tried. */
+  /** Returns the pause that follows: none when no message was tried. */
   async function sendNext(item: WantedMessage, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
     if (isOpen(item)) {
@@ -167,7 +167,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       },
     });
     try {
-      // Before any page is loaded for it.
+      // The gate is asked before any page is loaded for the message.
       work.gate.ask();
     } catch (error) {
       hold(item, letter, error);
@@ -192,11 +192,11 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return letter.messenger.pauseAfter(letter.message);
   }
 
-  /** It can go out at a better moment, as it is, and so can what else is kept back by the same. */
+  /** Keeps a message that can go out later, as it is, and the others that the same reason holds back. */
   function hold(item: WantedMessage, letter: Letter, error: unknown): void {
     const { agentId, messageId } = item;
     const reason = messageOf(error) === AGENT_PAUSED ? ONE_BY_ONE : messageOf(error);
-    // What holds back one of many may let one pass that the user has asked for.
+    // What holds back one of many may let a message pass that the user has asked for by itself.
     const isAlike = ({ askedAt }: WantedMessage) => Boolean(askedAt) === Boolean(item.askedAt);
     const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
     noteKept([item], reason);
@@ -209,7 +209,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return counts;
   }
 
-  /** Messages of other agents go out all the same. */
+  /** Keeps the agent's messages for later; those of other agents still go out. */
   function keepForLater(
     { agent }: Letter,
     { reason, onlyInvitations, until }: Stop,
@@ -229,7 +229,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return `${sentence} ${several(kept, 'draft')} kept${until}.`;
   }
 
-  /** They wait no longer, while others may for hours; the reason is told once. Gives their number. */
+  /** Takes messages out of the queue, since others may wait there for hours. Returns how many. */
   function keepAll(reason: string, isMeant: (item: WantedMessage) => boolean): number {
     const kept = queue.withdraw(isMeant);
     noteKept(kept, reason);
@@ -286,7 +286,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       messenger.note?.(agent, message, 'waits');
       return outreach.setFollowWait(messageId);
     });
-    // All agents on a site write through one login. Where it is the wrong one, it may be another agent's.
+    // All agents of a site share one login. When the wrong account is logged in, it may be another agent's.
     const isStopped = (item: WantedMessage) =>
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
@@ -300,7 +300,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (kept > 0) log('warn', `${several(kept, 'more draft')} kept as well.`, agentId);
   }
 
-  /** What would keep a message here at its turn, whatever happens until then. */
+  /** What would keep a message here if its turn came now. */
   function whyNot(
     letter: Letter,
     { requireApproval, askedAt }: Pick<WantedMessage, 'requireApproval' | 'askedAt'>,
@@ -309,7 +309,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const reason =
       delivery.obstacle(letter, message, requireApproval) ??
       stopFor(letter, { total: 0, invitations: 0 }, outreach)?.reason;
-    // An agent that is being stopped has ended by then.
+    // An agent that is being stopped will have ended by the message's turn.
     if (reason || engine.isStopRequested(agent.id)) return reason;
     try {
       engine.workFor(agent, { askedAt }).gate.ask();
@@ -319,7 +319,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
-  /** The message is tried again by itself. False after several tries. */
+  /** Lets the message be tried again later. False after several tries. */
   function putOff({ agent, message, messenger }: Letter, error: string): boolean {
     const { id: messageId } = message;
     const isTriedAgain = quietly('messages on file', () => {
@@ -336,7 +336,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   return {
     whyNot,
-    /** After a restart, or once the trouble of a site may be over. */
+    /** Takes up waiting messages after a restart, or once the trouble of a site may be over. */
     goOn(): void {
       if (!services.mayGoOn()) return;
       const now = Date.now();
@@ -356,7 +356,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       return true;
     },
     drain,
-    /** To a page that was not open when they were sent. */
+    /** Tells a page that was not open when they were sent which messages are on their way. */
     tellSends(): void {
       for (const { agentId, messageId } of [...queue.waiting(), ...aside()]) {
         tell({ agentId, messageId, phase: 'queued' });
@@ -364,7 +364,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       const { agentId, messageId } = queue.inHand() ?? {};
       if (messageId) tell({ agentId, messageId, phase: 'sending' });
     },
-    /** What no key has sent yet stays here, also the message under way; gives the number of the others. */
+    /** Stops all messages that no key has sent yet, also the one in hand; returns how many others it was. */
     cancel(): number {
       const others = aside();
       const stopped = [...others, ...queue.stop(), queue.inHand()];
@@ -374,7 +374,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       return ids.length - (queue.inHand() ? 1 : 0);
     },
-    /** All that wait for their turn, or until the user is done writing in them, and the one in hand. */
+    /** The message in hand, and all that wait for their turn or for the user to finish editing. */
     queuedIds: (): Set<number> =>
       new Set(
         [queue.inHand() ?? [], queue.waiting(), ...open.values()].flat().map(({ messageId }) => messageId),
@@ -385,20 +385,20 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   };
 }
 
-/** Messages go out only when somebody sends them. */
+/** While an agent is paused, only messages that the user sends one by one go out. */
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages one by one.';
 
-/** Before a message is tried again whose page did not load: some minutes at first, some hours in the end. */
+/** The first wait before a message is tried again whose page did not load; later waits grow to hours. */
 const FIRST_REST = 5 * MINUTE;
 const MOST_TRIES = 4;
 
-/** Whatever speaks for a site or a person says so; the rest is a page that did not load, hung or was closed. */
+/** An error without a code is a page that did not load, hung or was closed: trying again may help. */
 const isOfAMoment = (failure: unknown) =>
   !(failure instanceof RateLimitError) && (failure as { code?: string } | undefined)?.code === undefined;
 
 const OTHER_ACCOUNT = 'other-account';
 
-/** What stopped one message stops every other of the account. */
+/** Errors that stop every other message of the account as well. */
 const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
   'rate-limited',
   'wall',
@@ -412,6 +412,6 @@ const alreadyThere = (action: string, who: string) =>
     ? `${who} already had a pending invitation. Marked as sent.`
     : `${who} already has this message. Marked as sent.`;
 
-/** Usage events name nobody. */
+/** Usage events must not name people. */
 const impersonal = (text: string) =>
   text.replace(/https?:\/\/\S+|www\.\S+/gi, '…').replace(/(^|\W)(@|\bu\/)[\w.-]+/g, '$1…');

@@ -10,7 +10,7 @@ export interface SendingServices {
   outreach: Outreach;
   letters: Letters;
   queue: SendQueue;
-  /** Agents drive a desktop browser of the user, in which he sends himself. */
+  /** Agents drive the user's own desktop browser, in which the user sends messages themselves. */
   isLegacy: boolean;
 }
 
@@ -41,7 +41,7 @@ export function createSending(host: Host, services: SendingServices): Handlers {
       const messenger = letters.writerOf(agent);
       const approved = outreach
         .listMessages(agentId, ['approved'])
-        // Answers are sent one by one.
+        // Answers are not sent in bulk, but one by one.
         .filter(({ actionType }) => actionType !== 'dm_reply')
         .reverse();
       let queued = 0;

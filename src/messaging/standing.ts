@@ -1,5 +1,5 @@
-// How an agent stands today: what it drafted and sent, what it may still send, and what the LinkedIn account has
-// used up. And its Stop button.
+// How an agent stands today: what it drafted and sent, what it may still send, and what the LinkedIn account
+// has used up. Also its Stop button.
 
 import type { Engine } from '../engine/engine.ts';
 import { dmSendCapFor, type Outreach } from '../outreach/outreach.ts';
@@ -25,7 +25,7 @@ export function createStanding(host: Host, { outreach, engine }: StandingService
       const counts = outreach.stats(agentId);
       const writer = onLinkedIn(agentId);
       const safety = writer ? linkedinSafety.status(writer) : null;
-      // LinkedIn's limits are those of each agent; what the account has done stands among them.
+      // On LinkedIn each agent has limits of its own; what the account has done is part of `linkedinSafety`.
       const sentToday = agent && !writer ? sentTodayBy(agent, outreach) : counts.sentToday;
       const sendCap = safety ? safety.caps.total : agent ? dmSendCapFor(agent) : null;
       return {
