@@ -1,5 +1,5 @@
 // Agents at work on drafts, each with its settings, its files and a page where it needs one. The user can
-// break such work off: then its page goes, so that a search that would take long fails at once.
+// break such work off: then its page is closed, so that a long search fails at once.
 
 import type { Page } from 'puppeteer-core';
 import {
@@ -15,7 +15,7 @@ import { type Agent, platformFacts } from '../shared/shared.ts';
 
 export interface Author {
   agent: Agent;
-  /** Undefined for a kind that only a later version knows. */
+  /** Undefined for a kind of agent that only a later version knows. */
   module: AgentModule | undefined;
   work: Work;
   withPage<T>(task: (work: PageWork) => Promise<T>): Promise<T>;
@@ -23,9 +23,9 @@ export interface Author {
 }
 
 export interface Authors {
-  /** `task` is done by the agent, which can be cancelled until then. */
+  /** Has the agent do `task`, which can be cancelled until it ends. */
   employ<T>(agent: Agent, task: (author: Author) => Promise<T>, options?: WorkOptions): Promise<T>;
-  /** Breaks off everything that the agent writes now; false when that was nothing. */
+  /** Breaks off everything that the agent writes now; false when it wrote nothing. */
   cancel(agentId: string): boolean;
 }
 
@@ -42,7 +42,7 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
 
   function cancel(job: Job): void {
     job.isCancelled = true;
-    job.page?.close().catch(() => {}); // it was closed already
+    job.page?.close().catch(() => {}); // the page was closed already
   }
 
   return {
@@ -62,7 +62,7 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
               agent,
               async (work) => {
                 job.page = work.page;
-                // A page that hangs keeps its search from noticing that the user has stopped the agent.
+                // A search on a page that hangs would not notice that the user has stopped the agent.
                 const look = setInterval(() => isCancelled() && cancel(job), LOOK_MS);
                 try {
                   if (isCancelled()) throw new Error('Cancelled.');

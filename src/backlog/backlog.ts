@@ -40,7 +40,7 @@ export interface BacklogOptions {
   activity: Pick<Activity, 'persistAgentActivity'>;
   llm: Llm;
   research: WebResearch;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
 }
 
@@ -60,7 +60,7 @@ export interface Backlog extends DraftDesk {
 export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const { modules, engine, browser, activity, llm, research, isPaused } = options;
   const { store, emit } = host;
-  /** An approved draft goes from one list to the other in one go. */
+  /** An approved draft moves from one list to the other, so look only after the move whether it is gone. */
   const onLeft: OnLeft = (agentId, ids) =>
     queueMicrotask(() => {
       const lost = ids.filter((id) => !hasDraft(agentId, id));
@@ -104,7 +104,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     async publishNow(agent, item, options) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
       try {
-        // While automation is paused only what the user asks for comes this far.
+        // While automation is paused, only texts that the user asked for get here.
         return await bringOut(agent, item, { ...options, browser, isAsked: isPaused() });
       } finally {
         underWay.delete(agent.id, item.id);

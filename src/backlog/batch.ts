@@ -1,5 +1,5 @@
-// Several drafts at once, because the user asks for them: one after the other, each on file as soon as it is
-// written, until there are enough, nothing more is found, or the user has changed his mind.
+// Several drafts at once, because the user asks for them: one after the other, each stored as soon as it is
+// written, until there are enough, nothing more is found, or the user cancels.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModules, Engine, NewDraft } from '../engine/engine.ts';
@@ -19,7 +19,7 @@ import type { PersistDraft } from './pending.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 import { NO_TOPIC } from './subjects.ts';
 
-/** A model can take that long for one draft, with the search before it. */
+/** A model can take this long for one draft, with the search before it. */
 const DRAFT_MS = 5 * 60_000;
 export const OPTIONS_PER_POST = 3;
 const MOST_STUDIED = 2;
@@ -39,7 +39,7 @@ type Answer = AnswerOf<'generate-backlog'>;
 
 export function createBatches(host: Host, services: BatchServices): Handlers {
   const { modules, engine, authors, writersFor, persistDraft } = services;
-  /** Batches that wait or work, by agent. One that was cancelled may take a while to end, and holds nobody up. */
+  /** Batches that wait or work, by agent. A cancelled one may take a while to end, but blocks no new one. */
   const batches = new Map<string, { cancelled: boolean }>();
   const isAtWork = (agentId: string) => batches.get(agentId)?.cancelled === false;
 
@@ -47,7 +47,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   const store = (agentId: string, draft: NewDraft) =>
     persistDraft(agentId, draft, { event: 'backlog-item-ready' });
 
-  /** With the agent's settings as they are by now; one that is gone has nothing to write. */
+  /** Reads the agent's settings at its turn; an agent that is gone writes nothing. */
   async function generate(agentId: string, count: number, batch: { cancelled: boolean }): Promise<Answer> {
     const agent = findAgent(host.store, agentId);
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
@@ -69,7 +69,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       const found = await draftStudied(author, services);
       generatedCount = found.slice(0, wanted).filter((draft) => store(agent.id, draft)).length;
     } else if (post || answer) {
-      // Whoever does both gets the odd one as a post.
+      // An agent that writes both posts and answers gets the odd one as a post.
       const posts = post ? (answer ? Math.ceil(count / 2) : count) : 0;
       if (post) generatedCount += await repeat(author, post, posts);
       if (answer) generatedCount += await repeat(author, answer, count - posts, BETWEEN_SEARCHES_MS);
@@ -81,7 +81,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     return { ok: true, cancelled: author.isCancelled(), generatedCount };
   }
 
-  /** Gives how many drafts were stored. */
+  /** Returns how many drafts were stored. */
   async function repeat(author: Author, draftOne: DraftOne, count: number, gapMs = 0): Promise<number> {
     let stored = 0;
     for (let number = 0; number < count && !author.isCancelled(); number++) {

@@ -1,4 +1,4 @@
-// What a run of an agent does whose texts the user reviews: it looks and writes as always, and stops at the draft.
+// A run of an agent whose texts the user reviews: it looks and writes as always, and stops at the draft.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
@@ -40,7 +40,7 @@ export function createDraftCycle(services: CycleServices) {
       const draft = await write(author);
       return typeof draft === 'string' ? undefined : draft;
     } catch (error) {
-      // The engine knows what these mean for the agent.
+      // The engine knows what these errors mean for the agent.
       if ((error as Error).name === 'RateLimitError' || isDailyLimit(error)) throw error;
       const msg = `Backlog generation failed: ${friendlyBacklogError(messageOf(error))}`;
       if (author.isCancelled()) return undefined;
@@ -50,7 +50,7 @@ export function createDraftCycle(services: CycleServices) {
     }
   }
 
-  /** As many as the run would publish if it need not ask, each on file before the next one is written. */
+  /** As many drafts as the run would publish without review, each stored before the next is written. */
   async function draftEach(author: Author, keep: (draft: NewDraft) => boolean, room: number) {
     const most = textsPerRun(author.agent);
     let written = 0;
@@ -74,7 +74,7 @@ export function createDraftCycle(services: CycleServices) {
       return { skipped: 'cap', waiting, cap };
     }
     log('Review mode: finding something to draft...');
-    // Nobody loses the page that they watch to this.
+    // The run works out of sight, so that the user keeps the page that they are looking at.
     browser.setTaskVisible(false);
     const { emit, shouldStop } = options;
     return authors.employ(
@@ -98,7 +98,7 @@ export function createDraftCycle(services: CycleServices) {
   return { generateOneItem, runDraftCycle };
 }
 
-/** Posts for places that the agent has studied; those for which a text waits are left out. */
+/** Drafts posts for places that the agent has studied, without those for which a text waits. */
 export async function draftStudied(
   { agent, module, withPage }: Author,
   lists: Pick<CycleServices, 'drafts' | 'items'>,

@@ -1,5 +1,5 @@
-// Finds something to write about or to answer, and writes it, as the agent itself would in a run; what comes
-// of it is a draft. Nothing is published or stored here.
+// Finds something to write about or to answer, and writes a draft, as the agent itself would in a run.
+// Nothing is published or stored here.
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
 import { createBadHours, USELESS_MODEL } from '../generation/generation.ts';
@@ -8,7 +8,7 @@ import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
 
-/** Pages are not loaded as fast as a machine could. */
+/** A pause between searches, so that pages are not loaded as fast as a machine could. */
 export const BETWEEN_SEARCHES_MS = 3_000;
 
 export interface DraftingServices {
@@ -19,9 +19,9 @@ export interface DraftingServices {
 
 /** One draft of several that the user asked for. */
 export interface InBatch {
-  /** Tells them apart. */
+  /** The draft's number within the batch, which makes its id unique. */
   number: number;
-  /** How many texts of a post there shall be to choose from. */
+  /** How many versions of a post to write for the user to choose from. */
   versions: number;
 }
 
@@ -41,7 +41,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   const doubtOf = (agent: Agent, { context }: Target) =>
     `${agent.id} ${context.tweetUrl ?? context.postUrl ?? context.postKey}`;
 
-  /** What comes of a post whose text nobody can use. It is given up when that does not pass. */
+  /** Handles a post for which the model wrote nothing usable. The post is given up if that goes on. */
   function enterDoubt({ agent, work }: Pick<Author, 'agent' | 'work'>, target: Target): 'over' | 'declined' {
     const key = doubtOf(agent, target);
     if (badHours.isHopeless(key)) {
@@ -67,7 +67,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
         const best = found.find(isCertain) ?? found[0];
         if (!best || !answers.look) return best;
         return answers.look(work, best).catch((error) => {
-          // A post that takes no answer would be found again each time.
+          // A post that cannot be answered would be found again each time.
           if (isAboutPost(error)) rememberTarget(agent, best.context);
           throw error;
         });
@@ -79,7 +79,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       if (isUnusable) return enterDoubt({ agent, work }, target);
       useless.delete(agent.id);
       badHours.end(doubtOf(agent, target));
-      // Also a post that the model has nothing to say to.
+      // Remembered even if the model has nothing to say to this post.
       rememberTarget(agent, target.context);
       if (!text.trim()) return 'declined';
       const id = draftId(agent, type === 'reply' ? 'reply' : undefined, batch);
@@ -110,7 +110,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   return function writersFor({ agent, module }: Pick<Author, 'agent' | 'module'>): Writers {
     const { posts, answers } = module ?? {};
     const facts = platformFacts(agent.platform || 'twitter');
-    // One module can serve several kinds, of which each does its own part.
+    // One module can serve several kinds of agent, each of which does only its own part.
     const does = (purpose: 'post' | 'reply') => facts?.purpose === purpose || (facts?.today.length ?? 0) > 1;
     return {
       post: posts && does('post') ? draftPost(posts) : undefined,
@@ -129,7 +129,7 @@ function answerType({ platform }: Agent): DraftType {
   return platformFacts(platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
 }
 
-/** People by their handle; a full name and a place stand for themselves. */
+/** People by their handle; full names and places as they are. */
 function nameOf({ context }: Target, type: DraftType): string {
   const { author = '' } = context;
   return type === 'comment' || author.includes('/') ? `post by ${author}` : `@${author}`;

@@ -18,13 +18,13 @@ export interface DueServices {
   outbox: Pick<Outbox, 'postScheduled'>;
   underWay: ItemSet;
   engine: Pick<Engine, 'dailyCapFor' | 'openTexts' | 'siteRestOf'>;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused automation. */
   isPaused(): boolean;
 }
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
   const { items, outbox, underWay, engine, isPaused } = services;
-  /** The day on which the log last told that an item is held back. */
+  /** For each item, the day on which the log last said that it is held back. */
   const told = new Map<string, string>();
 
   const isDue = ({ status, scheduledAt, awaitsApproval }: ScheduledItem) =>
@@ -38,12 +38,12 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       return takeDue(agentId);
     });
     for (const { agent, item } of due) {
-      // What the site said to the text before this one holds for all of them.
+      // If the site asked for a rest at the text before this one, that holds for all of them.
       if (!engine.siteRestOf(agent)) await publish(agent, item);
     }
   }
 
-  /** Of a process that ended while it published: the text may be out, unless it was only being typed. */
+  /** Frees items of a process that ended while publishing: the text may be out, unless it was being typed. */
   function releaseAbandoned(agentId: string): void {
     const isAbandoned = ({ id, status }: ScheduledItem) =>
       status === 'executing' && !underWay.has(agentId, id);
@@ -59,7 +59,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     );
   }
 
-  /** What can go out now. What belonged to an agent that is gone goes with it. */
+  /** Items that can go out now. Those of an agent that is gone are deleted. */
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
     const isOpen = ({ id }: ScheduledItem) => engine.openTexts.has(agentId, id);
     const ready = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
@@ -100,7 +100,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     });
   }
 
-  /** The user says what becomes of it. */
+  /** Leaves it to the user whether an item that is too late still goes out. */
   function askAbout(
     agentId: string,
     { id: itemId, scheduledAt, _plannedFor = scheduledAt }: ScheduledItem,
@@ -119,7 +119,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     host.broadcastCalendarUpdate({ agentId });
   }
 
-  /** Those that go out now. Where several are late, the others get new times. */
+  /** Returns the items that go out now. Where several are late, the others get new times. */
   function oneByOne({ id: agentId, platform }: Agent, due: readonly ScheduledItem[]): ScheduledItem[] {
     const now = Date.now();
     const timed = catchUp(due, gapBetween(due[0].type, platform), now);
@@ -136,7 +136,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     return timed.filter((item) => !later.includes(item));
   }
 
-  /** Each item says why it waits; the log does once a day. */
+  /** Each item says why it waits; the log says so once a day. */
   function hold(agentId: string, held: ScheduledItem[], why: string): void {
     const untold = held.filter(({ note }) => note !== why);
     for (const { id } of untold) items.change(agentId, id, (item) => ({ ...item, note: why }));

@@ -1,7 +1,7 @@
 /** Items of agents, remembered as long as the process lives. */
 export interface ItemSet {
   has(agentId: string, itemId: string): boolean;
-  /** False when it was there already. */
+  /** False when the item was there already. */
   add(agentId: string, itemId: string): boolean;
   delete(agentId: string, itemId: string): void;
 }

@@ -1,5 +1,5 @@
-// The two files behind the backlog, each a list an agent. Every change reads, changes and writes in one go,
-// since runs, the clock and the user all write there.
+// The two files behind the backlog, each with one list per agent. Every change reads, changes and writes in
+// one go, since runs, the clock and the user all write there.
 
 import type { PendingDraft, ScheduledItem } from '../shared/shared.ts';
 import type { KeptByAgent, Store } from '../store/store.ts';
@@ -10,24 +10,24 @@ export interface Lists<Item extends { id: string }> {
   of(agentId: string): readonly Item[];
   find(agentId: string, id: string): Item | undefined;
   set(agentId: string, items: readonly Item[]): void;
-  /** Gives the changed item; undefined when there is none of this id. Nothing is written in vain. */
+  /** Returns the changed item; undefined when none has this id, and then nothing is written. */
   change(agentId: string, id: string, change: (item: Item) => Item): Item | undefined;
-  /** False when it was not there. */
+  /** False when the item was not there. */
   remove(agentId: string, id: string): boolean;
-  /** The whole list of an agent that is gone. */
+  /** Deletes the whole list of an agent that is gone. */
   forget(agentId: string): void;
 }
 
 export type PendingDrafts = Lists<PendingDraft>;
 export type ScheduledItems = Lists<ScheduledItem>;
 
-/** What an agent wrote and nobody can read yet. */
+/** Texts of the agent that are not public yet. */
 export const waitingTexts = (
   { drafts, items }: { drafts: PendingDrafts; items: ScheduledItems },
   agentId: string,
 ): readonly (PendingDraft | ScheduledItem)[] => [...drafts.of(agentId), ...items.of(agentId)];
 
-/** Hears which items have left a list, for whatever reason. */
+/** Called with the items that have left a list, for whatever reason. */
 export type OnLeft = (agentId: string, ids: string[]) => void;
 
 export const pendingDrafts = (store: Store, onLeft?: OnLeft): PendingDrafts =>

@@ -1,5 +1,5 @@
-// The way out: an approved text waits for the agents' browser, is published when its turn comes, and leaves the
-// backlog. Whatever happens meanwhile, it goes out once at most.
+// The way out: an approved text waits for the agents' browser, is published when its turn comes, and leaves
+// the backlog. Whatever happens meanwhile, it goes out at most once.
 
 import { type Engine, MAY_BE_OUT, type PublishItem, type SharedPage } from '../engine/engine.ts';
 import type { Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
@@ -20,14 +20,14 @@ export interface OutboxServices {
   engine: Pick<Engine, 'enqueueBrowserJob' | 'delayOf'>;
   drafts: PendingDrafts;
   items: ScheduledItems;
-  /** What waits for the browser or is being published, also when nobody waits for that any longer. */
+  /** Texts that wait for the browser or are being published, even if their time limit is over. */
   underWay: ItemSet;
   /** Drafts that went out and so have left their list. */
   published: ItemSet;
   bringOut: BringOut;
 }
 
-/** `timedOut`: nobody waits for it any longer. */
+/** `timedOut`: the text took too long, and its outcome is no longer waited for. */
 export type Posted = PublishAnswer & { timedOut?: true };
 export type Failure = Extract<Posted, { ok: false }>;
 type Refused = Extract<PublishAnswer, { ok: false }>;
@@ -37,17 +37,17 @@ interface Parcel {
   agentId: string;
   id: string;
   content: string;
-  /** At its turn: the text as it is then, or why it stays here. */
+  /** Called when the text's turn comes: the text as it is then, or why it stays here. */
   take(): PublishItem | Refused;
-  /** Why nobody wants it any more, as it is being typed. */
+  /** Why the text is no longer wanted; asked while it is being typed. */
   forbids(): string | undefined;
-  /** The user waits for it. */
+  /** The user asked to publish the text now. */
   isAsked: boolean;
   /** When they pressed the button that sends it; “Post now” of the calendar begins only some seconds later. */
   askedAt?: Ms;
-  /** When the first attempt began that may have brought it out, and whether the user wants another one all the same. */
+  /** Notes when the first attempt that may have worked began, and whether the user wants another one. */
   note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;
-  /** It is out, even if nobody waits for it any longer. */
+  /** Called once the text is out, even if its outcome is no longer waited for. */
   leave(): void;
 }
 
@@ -55,9 +55,9 @@ export type Outbox = ReturnType<typeof createOutbox>;
 
 export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const { engine, drafts, items, underWay, published, bringOut } = services;
-  /** Takes back what still waits for its turn; by agent and item. */
+  /** Functions that withdraw a text that still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
-  /** When those leave that keep their distance to the one before; by agent and item. */
+  /** When a text leaves that keeps its distance to the one before; by agent and item. */
   const delayed = new Map<string, Ms>();
   const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
   /** Drafts that the user sends right now. */
@@ -140,11 +140,11 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       : { ok: false, error, timedOut: true };
   }
 
-  /** What the user looked at is what goes out, unless somebody changed or rejected it while it waited. */
+  /** Publishes the text that the user looked at, unless it was changed or rejected while it waited. */
   async function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
     const { id, content } = item;
     const stored = drafts.find(agentId, id);
-    // Rejected, or out since before the last start.
+    // The draft was rejected, or went out before the last start.
     if (!stored) return GONE;
     const refusal = () => {
       const now = drafts.find(agentId, id);
@@ -171,14 +171,16 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
       },
     });
-    // It may be out all the same, which the page has to know if the user plans it for later instead.
+    // The text may be out all the same, which the page must know if the user then plans it for later.
     if (drafts.find(agentId, id)?._firstAttemptAt) {
       emit('pending-backlog-updated', { agentId, itemId: id, action: 'updated', source: 'app' });
     }
     return answer;
   }
 
-  /** `isWanted` is asked once more at its turn; `settle` says what becomes of an item that did not go out. */
+  /**
+   * `isWanted` is asked again at the item's turn; `settle` returns an item that did not go out as it stays.
+   */
   async function postScheduled(
     agentId: string,
     id: string,
@@ -207,7 +209,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           _entersAttempts: true,
         } as const;
         items.change(agentId, id, (item) => ({ ...item, ...claim }));
-        // Whoever publishes it may complete it.
+        // A copy, since publishing may add to the item.
         return structuredClone(item);
       },
       note: ({ _firstAttemptAt, _retry }) =>
@@ -227,7 +229,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (sent.has(key)) return ALREADY_POSTING;
       sent.set(key, { agentId, itemId });
       const answer = await postDraft(agentId, item).finally(() => sent.delete(key));
-      // The page that asked may have given way to another one.
+      // The page that asked may have been replaced by another one, so the failure is told to all.
       if (!answer.ok) {
         const { error, reason } = answer;
         emit('backlog-item-back', { agentId, itemId, error, reason });
@@ -247,7 +249,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
       return postScheduled(agentId, itemId, {
         isAsked: true,
-        // Who asked may have left the page, and finds it here.
+        // The user may have left the page, and finds the failure on the item.
         settle: (now, { mayBeOut, error }) =>
           mayBeOut
             ? { ...now, status: 'failed', error }
@@ -258,7 +260,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 
   return {
     postScheduled,
-    /** To a page that was not open when they were sent. */
+    /** Tells a page that was not open when they were sent which drafts are on their way. */
     tellSends(): void {
       for (const [key, draft] of sent) {
         emit('backlog-item-turn', { ...draft, isWaiting: true, leavesAt: delayed.get(key) });

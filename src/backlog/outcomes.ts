@@ -5,12 +5,12 @@ import { DAY, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
 const MOST_ATTEMPTS = 3;
-/** An attempt that was given up has ended by then. */
+/** Long enough for an attempt that was given up to have ended. */
 const RETRY_MS = 5 * 60_000;
-/** Where nobody knows until when the account rests. */
+/** The wait when it is not known until when the account rests. */
 const SLOW_DOWN_MS = 30 * 60_000;
 
-/** What only the user can mend, or has decided. */
+/** Reasons that only the user can mend, or has decided on. */
 const FINAL = new Set([
   'login_required',
   'other-account',
@@ -23,11 +23,11 @@ const FINAL = new Set([
 
 export interface Outcome {
   item: ScheduledItem;
-  /** For the log of the agent. */
+  /** Lines for the agent's log. */
   lines: string[];
 }
 
-/** `item` is as it was before the attempt. What may be out is sent again by nobody but the user. */
+/** `item` is as it was before the attempt. A text that may be out is sent again only by the user. */
 export function afterFailure(
   item: ScheduledItem,
   failure: Failure,
@@ -35,7 +35,7 @@ export function afterFailure(
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
-  // The agent's own limit is looked at before every attempt.
+  // The agent's own limit is checked before every attempt, so the item just stays due.
   if (reason === 'daily_limit' && failure.count !== undefined) {
     return { item, lines: [`Scheduled ${label} held back. ${error}`] };
   }
@@ -47,16 +47,16 @@ export function afterFailure(
   const waitUntil = (scheduledAt: Ms) => {
     const again = new Date(scheduledAt).toLocaleString();
     const note = `${error.replace(/[^.!?]$/, '$&.')} Trying again at ${again}.`;
-    // The limit of an account gives it a new day; after anything else it is late.
+    // An account's limit moves the text to a new day; after any other failure it counts as late.
     const _plannedFor = reason === 'daily_limit' ? undefined : (item._plannedFor ?? item.scheduledAt);
     return { waiting: { ...item, scheduledAt, note, _plannedFor }, line: `Retrying ${label} at ${again}.` };
   };
-  // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
+  // Only the site knows what an account may do in a day: trying at the same time tomorrow is early enough.
   const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY) + 1) * DAY;
   const waits = {
     'rate-limited': restEnds,
     [ACCOUNT_RESTS]: restEnds,
-    // Paused or stopped while it was typed.
+    // The agent was paused or stopped while the text was typed.
     'on-hold': now + RETRY_MS,
     daily_limit: tomorrow,
   }[reason];

@@ -1,5 +1,5 @@
-// Drafts that wait for the user. They come in one way, whoever wrote them, and each change is told to the
-// pages, which never keep a copy of their own for long.
+// Drafts that wait for the user. All are stored in the same way, whoever wrote them, and the pages hear of
+// every change, since they never keep a copy for long.
 
 import type { Engine, NewDraft } from '../engine/engine.ts';
 import { addEntry, loadMemory, saveMemory } from '../generation/generation.ts';
@@ -41,7 +41,7 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
     draft,
     { cap = Infinity, event = 'pending-item-ready' } = {},
   ) => {
-    // Deleted while it wrote.
+    // The agent may have been deleted while it wrote.
     const agent = findAgent(store, agentId);
     if (!agent) return false;
     const waiting = drafts.of(agentId);
@@ -57,8 +57,8 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
   };
 
   /**
-   * The post belongs to this text, and the agent's next text says something else, also while this one waits. False when
-   * another agent of the account answers the post or its author.
+   * Reserves the post for this text, and notes the text, so that the agent's next one says something else.
+   * False when another agent of the account answers the post or its author.
    */
   function take(agent: Agent, draft: NewDraft): boolean {
     const isFree = engine.claimTarget(agent, draft);
@@ -125,7 +125,7 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
   };
 }
 
-/** Where a draft's flair is read when it is published is its context; the title stands in both places. */
+/** A draft's flair is published from its context; the title stands both there and on the draft. */
 export function withChanges<Item extends Pick<PendingDraft, 'content' | 'context' | 'title'>>(
   item: Item,
   { title, flairId, flairName, ...own }: Partial<PendingDraft>,
@@ -140,7 +140,7 @@ function given<T extends object>(members: T): Partial<T> {
 
 const targets = new WeakMap<DraftContext, string>();
 
-/** The post that a draft answers, however its address was come by; empty for posts of one's own. */
+/** The address of the post that a draft answers, whichever field holds it; empty for posts of one's own. */
 function backlogTargetKey(context: DraftContext = {}): string {
   let target = targets.get(context);
   if (target === undefined) {

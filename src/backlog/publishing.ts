@@ -1,5 +1,5 @@
-// Brings one approved text out, on the agents' own page and with all records kept. Every way by which a text of
-// the backlog becomes public ends here.
+// Publishes one approved text, on the agents' own page and with all records kept. Every way by which a text
+// of the backlog becomes public ends here.
 
 import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
@@ -38,19 +38,19 @@ export interface PublishingServices {
 export interface Turn {
   /** Gives the agents' page as long as the turn lasts. */
   browser: SharedPage;
-  /** The user waits for it; else its time has come. */
+  /** The user asked to publish the text now; absent: its time has come. */
   isAsked?: boolean;
   /** When they pressed the button that sends it, if that was a moment ago. */
   askedAt?: Ms;
-  /** Why nobody wants it any more; asked right before the text is sent. */
+  /** Why the text is no longer wanted; asked right before it is sent. */
   forbids?(): string | undefined;
-  /** From now on the text may be out, whatever is heard of it. */
+  /** Called right before the text is sent: from then on it may be out, even if no answer comes. */
   onSending?(): void;
-  /** It is not out after all. */
+  /** Called when the site refused the text: it is not out after all. */
   onRefused?(): void;
 }
 
-/** Belongs into a job of the run queue. Never rejects. */
+/** Call it in a job of the run queue. Never rejects. */
 export type BringOut = (agent: Agent, item: PublishItem, turn: Turn) => Promise<PublishAnswer>;
 
 export function createPublishing(host: Host, services: PublishingServices): BringOut {
@@ -115,7 +115,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     return result;
   }
 
-  /** The text stands there now, or did already. */
+  /** The text is published, now or by an earlier attempt: note it. */
   function enter(agent: Agent, item: PublishItem, result: Published): void {
     const { id: agentId } = agent;
     log(agent, result.alreadyPosted ? 'warn' : 'info', lineFor(item, result));
@@ -136,7 +136,7 @@ function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skip
   return `This ${type} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
 }
 
-/** What decides whether the text is tried again, and when. */
+/** The reason of a failure, which decides whether the text is tried again, and when. */
 function reasonOf(error: unknown): string | undefined {
   if (error instanceof RateLimitError) return 'rate-limited';
   return error instanceof SendError ? error.code : undefined;

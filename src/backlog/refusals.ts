@@ -3,9 +3,9 @@
 export const refused = (error: string) => ({ ok: false as const, error });
 
 export const AGENT_NOT_FOUND = refused('Agent not found');
-/** Of a draft. */
+/** For a draft that is gone. */
 export const NOT_PENDING = refused('Pending item not found');
-/** Of a planned text. */
+/** For a planned text that is gone. */
 export const NOT_FOUND = refused('Item not found');
 export const ALREADY_POSTING = refused('This item is already posting.');
 export const EMPTY = refused('Draft is empty. Regenerate it or reject it.');

@@ -1,5 +1,5 @@
-// Another text for a draft, and the user's own text in the agent's voice. Nothing is stored: what the user keeps
-// comes back with a request of its own.
+// Writes another text for a draft, or the user's own text in the agent's voice. Nothing is stored: the page
+// sends what the user keeps in a request of its own.
 
 import type { Work } from '../engine/engine.ts';
 import {
@@ -84,7 +84,7 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
     );
     const bare = platform.startsWith('reddit') ? markdownText(answer) : plainText(answer);
     const improved = bare.slice(0, limit).trim();
-    // What the agent remembers may have steered the model: nothing is named that the user did not name.
+    // The agent's memory may have steered the model: refuse names and addresses that the user did not give.
     const known = [text, ...Object.values(persona)];
     const strange = outgoingViolations(improved, { allowed: known, instructions: system });
     return strange.length > 0 || botchedParts(improved, { own: known }).length > 0 ? '' : improved;

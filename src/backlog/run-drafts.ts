@@ -1,4 +1,4 @@
-// A planned run turned into its text before its time, so that the user reads it first.
+// Turns a planned run into its text before its time, so that the user can read it first.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Engine, NewDraft } from '../engine/engine.ts';
@@ -33,7 +33,7 @@ type Answer = AnswerOf<'generate-run-draft'>;
 export function createRunDrafts(host: Host, services: RunDraftServices): Handlers {
   const { engine, browser, items, generateOneItem, take } = services;
 
-  /** Where a post to answer is looked for, the user can watch. */
+  /** Lets the user watch while the agent looks for a post to answer. */
   async function inView<T extends object>(agentId: string, task: () => Promise<T>) {
     const askedAt = Date.now();
     let isVisible = false;
@@ -74,7 +74,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     }
   }
 
-  /** The text takes the place of its run; undefined when it could not be stored. */
+  /** Puts the text in place of its run; undefined when it could not be stored. */
   function convert(
     agentId: string,
     runId: string,

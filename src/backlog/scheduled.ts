@@ -13,14 +13,14 @@ import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, withRoom } from 
 export interface ScheduledServices {
   items: ScheduledItems;
   drafts: PendingDrafts;
-  /** What waits for the browser or is being published. */
+  /** Texts that wait for the browser or are being published. */
   underWay: ItemSet;
   /** Takes a draft out of the review. */
   approve(agentId: string, itemId: string, caller: Caller): void;
-  /** When the agent last did something; 0 when nobody knows. */
+  /** When the agent last did something; 0 when that is not known. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
-  /** What is known of the place for which a post was written, where the agent studies places. */
+  /** What the agent knows of the place for which a post was written, where it studies places. */
   studyBehind(
     agentId: string,
     item: Pick<ScheduledItem, 'type'>,
@@ -31,7 +31,7 @@ export function createScheduled(
   host: Host,
   { items, drafts, underWay, approve, lastActionOf, dailyCapFor, studyBehind }: ScheduledServices,
 ) {
-  /** The last slots given, of posts and of replies; a new process begins without. */
+  /** The times suggested last, for posts and for replies; forgotten when the application ends. */
   const offered = new Map<string, Ms>();
 
   function set(agentId: string, changed: readonly ScheduledItem[]): void {
@@ -39,7 +39,7 @@ export function createScheduled(
     host.broadcastCalendarUpdate({ agentId });
   }
 
-  /** `refusal` is for an item that cannot be changed right now; `how` gives what takes its place. */
+  /** `refusal` is the answer when the item cannot be changed right now; `how` returns what replaces it. */
   function change(
     agentId: string,
     id: string,
@@ -56,7 +56,7 @@ export function createScheduled(
     return { ok: true };
   }
 
-  /** Why nothing can go out at that time, so that the user hears it today and not then. */
+  /** Why the item cannot go out at that time, so that the user hears it today and not then. */
   function objectionTo(agentId: string, item: ScheduledItem | undefined, at: Ms): string | undefined {
     const until = item && studyBehind(agentId, item)?.holdsUntil(item);
     if (until === undefined || at < until) return undefined;
@@ -101,7 +101,7 @@ export function createScheduled(
     'update-scheduled-item': ({ agentId, id, approved, ...changes }) =>
       change(agentId, id, cannotBe('edited'), (item) => ({
         ...withChanges(item, changes),
-        // Approved after its time, it goes out now.
+        // A text that is approved after its time goes out now.
         ...(approved && { awaitsApproval: undefined, scheduledAt: Math.max(item.scheduledAt, Date.now()) }),
       })),
 
@@ -111,7 +111,7 @@ export function createScheduled(
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
       const error = objectionTo(agentId, items.find(agentId, id), scheduledAt);
       if (error) return refused(error);
-      // Whoever gives a failed text another time wants it to go out then.
+      // A user who gives a failed text another time wants it to go out then.
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) =>
         item.status === 'failed' ? afresh(item, scheduledAt) : moved(item, scheduledAt),
       );
@@ -169,7 +169,7 @@ export function createScheduled(
 
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
 
-/** As it was before somebody began to publish it. */
+/** The item as it was before publishing began. */
 export function unclaimed({
   status,
   _claimedAt,
@@ -180,7 +180,7 @@ export function unclaimed({
   return item;
 }
 
-/** As if it had never failed; an earlier attempt that went out unseen is still looked for. */
+/** The item as if it had never failed; an earlier attempt that may be out is still looked for. */
 function afresh(
   { status, error, reason, note, _attempts, _heldOn, _plannedFor, ...item }: ScheduledItem,
   scheduledAt = Date.now(),

@@ -1,5 +1,5 @@
-// What an agent's next post is about: a change of the user's software, if it writes about those, else one of
-// its topics, with something fresh about it from the web.
+// What an agent's next post is about: a change of the user's software, if the agent writes about those, else
+// one of its topics, with something fresh about it from the web.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
@@ -25,16 +25,16 @@ const FALLBACK_TOPICS = [
   'founder mindset',
   'tech industry observations',
 ];
-/** Stands for the topic of a text that another program wrote and said nothing about. */
+/** The topic of a text that another program wrote without naming one. */
 export const NO_TOPIC = 'MCP-authored draft';
 const RESEARCH_TIMEOUT_MS = 22_000;
 const REMEMBERED_COMMITS = 200;
 
 export interface Found {
   subject: Subject;
-  /** What a draft keeps of it. */
+  /** What a draft keeps of the subject. */
   context: DraftContext;
-  /** A text was written about it. */
+  /** Call this when a text was written about the subject. */
   used(): void;
 }
 
@@ -68,7 +68,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
     };
   }
 
-  /** Undefined when nothing was found in time: a post can do without. One that is written anew keeps its article. */
+  /** Undefined when nothing was found in time: a post needs no article. A rewritten post keeps its own. */
   async function researchForBacklog(
     author: Author,
     topic: string,
@@ -113,7 +113,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
     });
   }
 
-  /** Articles count as used from the draft on: two posts about one would go out otherwise. */
+  /** Articles count as used once a draft is about them: otherwise two posts about one could go out. */
   function withWaiting(state: SubjectState, agentId: string, own?: ResearchSource): SubjectState {
     const { recentResearchUrls = [], recentResearchTitles = [] } = state;
     const used = waitingTexts(services, agentId)
@@ -126,7 +126,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
   }
 
   return {
-    /** The same again, for another text. */
+    /** The subject of an existing draft, to write another text about it. */
     async again(author: Author, context: DraftContext): Promise<Subject> {
       const { topic: known, commitSha, researchSource } = context;
       const topic = known && known !== NO_TOPIC ? known : topicsOf(author)[0];
@@ -141,7 +141,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
       if (writesOfCommits && hasRepository(author.work.config as GithubSettings)) return nextCommit(author);
       const topics = topicsOf(author);
       const topic = topics[Math.floor(Math.random() * topics.length)];
-      // Several drafts at once are waited for.
+      // The user waits for a batch of drafts, so research is left out.
       const source = isBatch ? undefined : await researchForBacklog(author, topic);
       return {
         subject: { topic, research: source },

@@ -1,4 +1,4 @@
-// When planned texts go out: values in, values out.
+// When planned texts go out. Pure functions.
 
 import {
   type DraftType,
@@ -30,7 +30,7 @@ export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefine
   return [...spread, ...items.filter((item) => !isOverdue(item))];
 }
 
-/** One overdue item goes out now, and the overdue ones after it as much later; the same list when it is not due. */
+/** Moves an overdue item to now, and later overdue ones along with it; the same list when it is not due. */
 export function moveToNow(items: Items, id: string, now: Ms): Items {
   const index = items.findIndex((item) => item.id === id);
   const delay = now - items[index].scheduledAt;
@@ -42,7 +42,7 @@ export function moveToNow(items: Items, id: string, now: Ms): Items {
   );
 }
 
-/** What was told about its old time no longer holds. */
+/** An item with a new time, without the notes about its old one. */
 export function moved(
   { note, _heldOn, _plannedFor, ...item }: ScheduledItem,
   scheduledAt: Ms,
@@ -50,13 +50,13 @@ export function moved(
   return { ...item, scheduledAt };
 }
 
-/** Later than that an item was kept from going out, and not only by the one before it. */
+/** An item this late was held back by more than the one before it. */
 const LATE_MS = 10 * MINUTE;
 
 /**
- * When due items of one kind go out after nothing could for a while, because the computer was off or the day's
- * limit was reached: `gap` apart, unless they were planned closer. Whoever posts half a week within minutes is
- * taken for a machine. The same list when none is that late.
+ * New times for due items of one kind after nothing could go out for a while, because the computer was off or
+ * the day's limit was reached: `gap` apart, unless they were planned closer. An account that posts half a
+ * week's texts within minutes is taken for a machine. Returns the same list when no item is that late.
  */
 export function catchUp(due: Items, gap: Ms, now: Ms): Items {
   if (!due.some(({ scheduledAt }) => now - scheduledAt > LATE_MS)) return due;
@@ -77,8 +77,8 @@ export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
 }
 
 /**
- * When the item's time comes. What the limit of a day has held back keeps its time of day on the next one: right after
- * midnight, when the limit ends, nobody reads and nobody posts.
+ * When the item's time comes. An item that a day's limit held back keeps its time of day on the next day:
+ * right after midnight, when the limit ends, nobody reads and nobody posts.
  */
 function turnOf({ scheduledAt, _plannedFor = scheduledAt, _heldOn }: ScheduledItem): Ms {
   if (_heldOn === undefined) return _plannedFor;
@@ -93,10 +93,10 @@ export function waitsForItsHour(item: ScheduledItem, now: Ms): boolean {
 
 const TOO_LATE_MS = 3 * HOUR;
 
-/** "Tonight at 8, live" is wrong tomorrow: whether the item still goes out is the user's to say. */
+/** "Tonight at 8, live" is wrong tomorrow: the user decides whether a late item still goes out. */
 export function isTooLate(item: ScheduledItem, now: Ms): boolean {
   const { _firstAttemptAt, _retry } = item;
-  // What may be out already is only looked for.
+  // A text that may be out already is only looked for, and that is never too late.
   if (_firstAttemptAt !== undefined && !_retry) return false;
   return now - turnOf(item) > TOO_LATE_MS;
 }
@@ -112,7 +112,7 @@ function dayLater(at: Ms): Ms {
   return date.setDate(date.getDate() + 1);
 }
 
-/** `at`, or where its day can take no more, a time on the next one that can, at the hour at which this is asked. */
+/** `at`, or if its day is full, a time on the next day with room, at the present time of day. */
 export function withRoom(
   at: Ms,
   items: Items,
@@ -135,7 +135,7 @@ export function withRoom(
 }
 
 /**
- * The next free time. `lastOffered` is the slot that was given last, `lastAction` when the agent last did
+ * The next free time. `lastOffered` is the time suggested last, `lastAction` when the agent last did
  * something; each may be missing.
  */
 export function nextSlot(

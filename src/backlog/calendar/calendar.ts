@@ -1,4 +1,4 @@
-// What agents did and what is planned, merged into one list for the week calendar. It only reads.
+// What agents did and what is planned, merged into one list for the week calendar. Nothing is changed here.
 
 import type { Activity } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
@@ -33,7 +33,7 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
   const { store } = host;
   const planned = scheduledItems(store);
 
-  /** Agents keep their latest actions with all details; what came before them is on permanent record. */
+  /** The latest actions come from the agent's state, with all details; older ones from the record. */
   function completed(agent: Agent, span: Span): CalendarEvent[] {
     const { log = [] } = readState(store.getStateFile(agent.id, agent.platform)) ?? {};
     const entries = log.map((entry) => normalizeRunEntry(entry, agent)).filter(({ ts }) => ts > 0);
@@ -113,7 +113,7 @@ type Entry = Pick<
 > &
   Partial<Pick<ActivityEntry, 'thread' | 'usage'>>;
 
-/** Compared with the last one that was kept, not the last one seen. */
+/** Each entry is compared with the last one that was kept, not the last one seen. */
 function withoutRepeats(entries: Entry[]): Entry[] {
   const kept = new Map<string, number>();
   return entries.filter(({ content, ts }) => {

@@ -3,7 +3,7 @@
 import type { Agent, CalendarEvent } from '../../shared/shared.ts';
 import { nameOf } from './span.ts';
 
-/** One of them as its store tells of it. */
+/** A planned e-mail as its store returns it. */
 export interface ScheduledEmail {
   id: string;
   campaign_id: string | null;
@@ -16,7 +16,7 @@ export interface ScheduledEmail {
   company: string | null;
 }
 
-/** An e-mail without a readable time has no place, and is left out by whoever asks for a span. */
+/** An e-mail without a readable time has no place in the calendar; callers that ask for a span drop it. */
 export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarEvent {
   const {
     id,

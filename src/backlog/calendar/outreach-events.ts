@@ -6,7 +6,7 @@ import { type Agent, type CalendarEvent, type PlatformKey, quietly } from '../..
 import type { ScheduledEmail } from './emails.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
-/** A message as both stores tell of it. */
+/** A message as both stores return it. */
 export interface CalendarMessage
   extends Pick<
     MessageActivity,
@@ -29,9 +29,11 @@ export interface EmailCalendar {
   listScheduled(agentId: string): ScheduledEmail[];
 }
 
-/** Drafts written within it belong to one run. */
+/** Drafts written within this time belong to one run. */
 const RUN_CLUSTER_MS = 15 * 60_000;
-/** Read before and after what is asked for, because a run that goes on over midnight belongs where it began. */
+/**
+ * Also read before and after the asked span, since a run that goes on over midnight belongs where it began.
+ */
 const AROUND_MS = 4 * RUN_CLUSTER_MS;
 const YEAR = 365 * 24 * 3_600_000;
 
@@ -64,7 +66,7 @@ export function outreachEvents(
   ];
 }
 
-/** Measured from the first message of a run, never from the one before. */
+/** Groups messages into runs by the time since the first one of a run, not since the one before. */
 function clusterRuns<Message extends { createdAt: string }>(
   messages: Message[],
   longest = RUN_CLUSTER_MS,
