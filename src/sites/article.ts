@@ -1,4 +1,4 @@
-// Any page with something to read.
+// Reading any page that has a text.
 
 import type { Dom } from './page-functions.ts';
 

@@ -15,39 +15,39 @@ const MOST_UNFOLDS = 6;
 const LATE_MS = 3000;
 
 export interface ShownComment {
-  /** As the site names people. */
+  /** The author's name as the site shows it. */
   author: string;
-  /** Other things of the comment may stand beside its words. */
+  /** The comment's words; other things that belong to it may stand beside them. */
   text: string;
-  /** The site marks it as the user's own. */
+  /** The site marks the comment as the user's own. */
   isOwn?: boolean;
 }
 
 /** How a site shows what people say to a post. */
 export interface Comments {
-  /** People have their full names there, of which the agent's settings may hold a part, or the address of the profile. */
+  /** The site shows full names. Settings may hold only a part of one, or a profile's address. */
   hasFullNames?: true;
-  /** The post is there and its first comments, where it has any. */
+  /** Whether the post is drawn, with its first comments if it has any. */
   areDrawn(page: Page): Promise<boolean>;
-  /** Those that the page shows. */
+  /** The comments that the page shows now. */
   read(page: Page): Promise<ShownComment[]>;
 }
 
 export interface CommentOptions {
-  /** Who comments; empty where nobody knows. */
+  /** The name of the account that comments; empty when it is not known. */
   own: string;
-  /** Nothing is written where nobody can tell whether the user has commented: among very many, theirs stays unseen. */
+  /** Write nothing when there are too many comments to tell whether the user's own is among them. */
   mustBeSure?: boolean;
 }
 
-/** Throws when the user has commented there by hand. */
+/** Throws when the user has commented on the post by hand. */
 export async function demandNoComment(
   page: Page,
   comments: Comments,
   { own, mustBeSure = false }: CommentOptions,
 ): Promise<void> {
   const { areDrawn, read } = comments;
-  // On a slow page nobody would seem to have commented.
+  // A slow page shows no comments yet, and would look as if nobody had commented.
   await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
   const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own, comments)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
@@ -56,7 +56,7 @@ export async function demandNoComment(
   }
 }
 
-/** Whether the account has said that below the post, which is shown. Others may have said the same. */
+/** Whether the account has written this text below the open post. Others may have written the same. */
 export async function findAmongComments(
   page: Page,
   comments: Comments,
@@ -77,18 +77,18 @@ export async function findAmongComments(
   return isKnown ? 'not-there' : 'cannot-tell';
 }
 
-/** Names are not unique: better no comment than a second one. */
+/** Whether a comment may be the account's. Names are not unique: better no comment than a second one. */
 function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
   const isSame = (author: string) =>
     comments.hasFullNames ? mayBeSamePerson(author, own) : normHandle(author) === normHandle(own);
   return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isSame(author));
 }
 
-/** Some people are known by the number in the address of their profile, which stands beside no comment. */
+/** Some people are known only by the number in their profile's address, which no comment shows. */
 const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
   hasFullNames ? /\p{L}/u.test(own) : own !== '';
 
-/** Looks among more and more comments; undefined when there are too many. */
+/** Unfolds more and more comments and looks among them; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
   for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
     if (await waitFor(isFound, { ms: LATE_MS })) return true;

@@ -7,10 +7,10 @@ import { deleteFocusedText, insertText, lettersOf } from './keyboard.ts';
 
 export type Editor = ElementHandle<Element>;
 
-/** At once, as an input method does; key by key; or as pasted, without the user's clipboard. */
+/** All at once, like an input method; key by key; or as if pasted, without the user's clipboard. */
 export type WritingWay = 'insert' | 'type' | 'paste';
 
-/** Replaces what stands in the editor by the text. False when it does not hold the text in the end. */
+/** Replaces the editor's content. False when the editor does not hold the whole text in the end. */
 export async function fillEditor(
   page: Page,
   editor: Editor,
@@ -41,7 +41,7 @@ export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
   if (await readEditor(editor)) await deleteFocusedText(page);
 }
 
-/** False when it does not take the keyboard: a key would do something else wherever the user has gone meanwhile. */
+/** False when the editor does not take the keyboard: keys would then go to wherever the user is by now. */
 export function focusEditor(editor: Editor): Promise<boolean> {
   return editor.evaluate((element) => {
     (element as HTMLElement).focus();
@@ -49,7 +49,7 @@ export function focusEditor(editor: Editor): Promise<boolean> {
   });
 }
 
-/** Empty as well when the editor is gone. */
+/** The editor's text; empty as well when the editor is gone. */
 export function readEditor(editor: Editor): Promise<string> {
   return editor.evaluate((element) => {
     const text = element instanceof HTMLTextAreaElement ? element.value : element.textContent;
@@ -57,7 +57,7 @@ export function readEditor(editor: Editor): Promise<string> {
   });
 }
 
-/** The event alone: what lies on the user's clipboard stays there. */
+/** Sends only the paste event: the user's clipboard stays as it is. */
 function paste(element: Element, text: string): void {
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);

@@ -2,10 +2,10 @@
 
 import type { KeyInput, Page } from 'puppeteer-core';
 
-/** What this system holds down for shortcuts. */
+/** The key that this system uses for shortcuts. */
 const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
 
-/** The key is let go also after a failure: every later text on this page would consist of shortcuts. */
+/** Releases the key even after a failure: otherwise all later text on this page would act as shortcuts. */
 export async function pressShortcut(page: Page, key: KeyInput, command?: string): Promise<void> {
   await page.keyboard.down(MOD_KEY);
   try {
@@ -50,11 +50,11 @@ export async function insertText(
   }
 }
 
-/** What people have on their keyboards; their dashes too, where a site's editor stumbles over others. */
+/** Replaces typographic signs by those on a keyboard; dashes too, where an editor stumbles over them. */
 export function plainCharacters(text: string, { dashes = false } = {}): string {
   const plain = text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
   return dashes ? plain.replaceAll('—', '--').replaceAll('–', '-') : plain;
 }
 
-/** To compare what an editor holds with what it should: they draw spaces and signs in ways of their own. */
+/** Letters and digits alone, for comparing texts: editors change spaces and signs. */
 export const lettersOf = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, '');

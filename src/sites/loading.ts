@@ -7,7 +7,7 @@ import { followRequests } from './requests.ts';
 
 const FRESH_MS = 5 * 60_000;
 
-/** By their keyboards: pages whose loads are counted are wrapped anew for each task. */
+/** Watched pages, known by their keyboards: a page whose loads are counted is wrapped anew for each task. */
 const watched = new WeakSet<Page['keyboard']>();
 
 /** Throws `RateLimitError` on status 429 and every other failure as `safeGoto` does. */
@@ -17,7 +17,7 @@ export async function load(
   site: LoginPlatform,
   options: SafeGotoOptions = {},
 ): Promise<void> {
-  // A desktop browser asks whether to leave a page with unsent text, and nothing loads until it is told.
+  // A desktop browser asks whether to leave a page with unsent text, and loads nothing until answered.
   if (!watched.has(page.keyboard)) {
     watched.add(page.keyboard);
     page.on('dialog', (dialog) => {
@@ -28,7 +28,7 @@ export async function load(
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, site);
 }
 
-/** Whether the page was loaded lately. One that has stood there since shows nothing of what the user wrote meanwhile. */
+/** Whether the page was loaded lately. An older page does not show what the user has written since. */
 export const isFresh = (page: Page): Promise<boolean> =>
   readPage(page, () => performance.now()).then(
     (age) => age < FRESH_MS,

@@ -1,6 +1,6 @@
-// Sending a message in a conversation with one person, the same on every site. What it shows, and which key sends,
-// each site says itself. Nothing is sent twice: a text that still stands in the editor afterwards may have arrived
-// all the same, so the conversation is loaded again before anybody tries once more.
+// Sending a message in a conversation with one person, the same on every site. Each site itself says what a
+// conversation shows and which key sends. Nothing is sent twice: a text that is still in the editor
+// afterwards may have arrived all the same, so the conversation is loaded again before another try.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,34 +12,34 @@ import { waitFor } from './polling.ts';
 import { isComplete } from './requests.ts';
 
 export interface Conversation {
-  /** For lines to the user: "@mila". */
+  /** The person's name in lines to the user: "@mila". */
   person: string;
   /**
-   * Undefined while there is no usable editor. Throws a `SendError` when the conversation is somebody else's, and
-   * any other error when the page cannot be read.
+   * What the conversation shows; undefined while there is no usable editor. Throws a `SendError` when the
+   * conversation is somebody else's, and any other error when the page cannot be read.
    */
   read(): Promise<ConversationView | undefined>;
   findEditor(): Promise<Editor | null>;
-  /** The keys or clicks that send, the best first. Another one is tried when the text has demonstrably stayed. */
+  /** The keys or clicks that send, the best first. The next is tried only if the text has surely stayed. */
   ways: ((page: Page, editor: Editor) => Promise<unknown>)[];
-  /** Loads it again from the site. */
+  /** Loads the conversation again from the site. */
   reload(): Promise<unknown>;
-  /** How the site says that the account writes too much, and what the user hears then. */
+  /** The site's words when the account writes too much, and what the user is told then. */
   tooMuch?: { words: RegExp; error: string };
-  /** How the site says that it took the message, where it may not show it. */
+  /** The site's words when it took the message, for sites that may not show it. */
   accepted?: RegExp;
-  /** What the user hears on this site when the two know each other, or the text does not get in, or not out. */
+  /** What the user is told when the two know each other, or the text cannot be written or sent. */
   errors?: { known?: string; notInserted?: string; notSent?: string };
 }
 
 export interface ConversationView {
-  /** The newest last, each as far as it is shown. */
+  /** The messages, the newest last, each as far as the page shows it. */
   messages: string[];
-  /** What stands in the editor. */
+  /** The text in the editor. */
   written: string;
-  /** The whole conversation as text: sites change how they draw a message. */
+  /** The whole conversation as text, because sites change how they draw a message. */
   thread?: string;
-  /** All that the page says, where nothing tells for certain which part of it is the conversation. */
+  /** All text of the page, when nothing tells for certain which part of it is the conversation. */
   around?: string;
   /** What the page says beside the messages. */
   notices?: string;
@@ -55,13 +55,13 @@ export interface SentMessage {
 
 const LIKE_DRAFT = 0.5;
 const CONFIRM_MS = 20_000;
-/** Pages show a message at once, and what the site has against it a moment later. */
+/** Pages show a message at once, and an objection of the site a moment later. */
 const LOOKS = 3;
-/** Letters of a text that is not in every second conversation. */
+/** A text with this many letters is not found in every second conversation. */
 const DISTINCT = 20;
 const COMPARED = 80;
 
-/** From the open conversation. `isAnswer`: the two have written to each other before. */
+/** Sends in the open conversation. `isAnswer`: the two have written to each other before. */
 export async function sendMessage(
   page: Page,
   conversation: Conversation,
@@ -75,7 +75,7 @@ export async function sendMessage(
     if (isOut(before, text, first)) {
       return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
     }
-    // The last key left the text in the editor. Another one could bring a second message, if the first shows late.
+    // The last key left the text in the editor. Another one could send it twice, if the first shows late.
     if (tries > 0 && !isWhole) break;
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
     first ??= before;
@@ -84,7 +84,7 @@ export async function sendMessage(
     await way(page, editor);
     const outcome = await confirm(page, conversation, text, before);
     if (outcome instanceof SendError) {
-      // Sites say the same of other things that went wrong, and a message that has arrived all the same is out.
+      // Sites use the same words for other failures, and a message that has arrived all the same is out.
       if (await hasArrived(page, conversation, text, first).catch(() => false)) return sentAs(page, text);
       throw outcome;
     }
@@ -100,13 +100,13 @@ export async function sendMessage(
   throw new SendError(notSent, 'not-sent', { isRefused: true });
 }
 
-/** Throws when the user cannot write a first message here, or has written it already. */
+/** Throws when the user cannot write a first message here, or has already written it. */
 export async function readyForFirstMessage(
   page: Page,
   conversation: Conversation,
   text: string,
 ): Promise<number> {
-  // The user waits, and sees the conversation himself.
+  // The user is waiting, and sees the conversation themselves.
   const view = await settledView(page, conversation, { patienceMs: 2000 });
   if (shows(view, text)) {
     throw new SendError(
@@ -117,22 +117,22 @@ export async function readyForFirstMessage(
   return view.messages.length;
 }
 
-/** Gives what looks whether the user has sent the draft since the conversation held `count` messages. */
+/** Makes a check whether the user has sent the draft since the conversation held `count` messages. */
 export function watchForMessage(draft: string, count: number) {
   return async (page: Page, conversation: Pick<Conversation, 'read'>): Promise<SentMessage | undefined> => {
     const view = await conversation.read();
     if (!view || view.messages.length <= count || view.written) return undefined;
     const newest = withoutStatus(view.messages.at(-1) ?? '');
     if (lettersOf(newest) === lettersOf(draft)) return sentAs(page, draft);
-    // He may have changed it before he sent it.
+    // The user may have changed the draft before sending it.
     if (dmTokenOverlap(draft, newest) >= LIKE_DRAFT) return sentAs(page, newest);
-    // The other person has written.
+    // The new message is the other person's.
     count = view.messages.length;
     return undefined;
   };
 }
 
-/** What the conversation shows once nothing more comes. */
+/** What the conversation shows once nothing more is loading. */
 export async function settledView<View extends ConversationView>(
   page: Page,
   conversation: { read(): Promise<View | undefined> },
@@ -142,8 +142,8 @@ export async function settledView<View extends ConversationView>(
 }
 
 /**
- * Older messages load after the editor: once the page has all that it asked for, what is read twice alike is all
- * there is. While it goes on loading, as some pages always do, that is not certain, and the view not `isWhole`.
+ * Older messages load after the editor. Once the page has everything it asked for, two equal looks in a row
+ * show the whole conversation. Some pages never stop loading: then the view is not `isWhole`.
  */
 async function settle<View extends ConversationView>(
   page: Page,
@@ -172,7 +172,7 @@ const knowEachOther = ({ person, errors }: Conversation) =>
     'conversation',
   );
 
-/** Only what an attempt of ours has left is ours to delete. */
+/** Deletes only text that an earlier attempt of ours has left, never the user's own. */
 async function fill(page: Page, conversation: Conversation, left: string, text: string): Promise<Editor> {
   const isOurs = lettersOf(text).startsWith(lettersOf(left)) || dmTokenOverlap(text, left) >= LIKE_DRAFT;
   if (left && !isOurs) {
@@ -192,7 +192,7 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
     },
   ];
   for (const write of ways) {
-    // Some sites draw their editor anew once it is there.
+    // Some sites replace their editor shortly after it appears.
     const editor = await conversation.findEditor();
     if (!editor) continue;
     try {
@@ -209,7 +209,7 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
   throw notInserted(conversation);
 }
 
-/** The last look. What must not go out does not stay in the editor either, where the next Enter would send it. */
+/** Checks the text a last time. A text that must not go out is deleted, or the next Enter would send it. */
 async function releaseWhole(
   page: Page,
   conversation: Conversation,
@@ -219,10 +219,10 @@ async function releaseWhole(
   try {
     const now = await conversation.read();
     if (now?.messages.length !== before.messages.length) throw knowEachOther(conversation);
-    // Some sites draw their editor anew. An empty one would look as if the text had left.
+    // Some sites replace their editor. An empty new one would look as if the text had been sent.
     if (lettersOf(now.written) !== lettersOf(outgoing.text)) throw notInserted(conversation);
     await outgoing.release().catch((error) => {
-      // The first key did nothing, as was seen.
+      // The first key sent nothing, as the page showed.
       const isOurs = isAgain && error instanceof SendError;
       throw isOurs ? new SendError(error.message, error.code, { isRefused: true }) : error;
     });
@@ -246,8 +246,8 @@ async function hasArrived(
 }
 
 /**
- * Undefined when the text has stayed in the editor, an error when the site speaks against it. A page that cannot be
- * read says nothing of the message.
+ * What became of the message: undefined when the text has stayed in the editor, an error when the site
+ * objects. A page that cannot be read tells nothing about the message.
  */
 async function confirm(
   page: Page,
@@ -256,7 +256,7 @@ async function confirm(
   before: ConversationView,
 ): Promise<SentMessage | SendError | undefined> {
   const { tooMuch, accepted } = conversation;
-  /** What stood there before does not count, nor what the message itself says. */
+  /** Ignores words that the page showed before, and those of the message itself. */
   const says = (words: RegExp | undefined, view: ConversationView) => {
     const all = words && new RegExp(words, 'gi');
     const count = (shown = '') => (all ? (shown.match(all) ?? []).length : 0);
@@ -294,12 +294,12 @@ async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void>
   }
 }
 
-/** Whether the text stands in a conversation already. */
+/** Whether the conversation already shows the text. */
 export const shows = ({ messages, thread = '' }: ConversationView, text: string) =>
   messages.some((message) => isText(withoutStatus(message), text)) ||
   (lettersOf(text).length >= DISTINCT && isText(thread, text));
 
-/** The same, and whether the text has come up on the page since `before`. */
+/** Like `shows`, and whether the text has appeared on the page since `before`. */
 function isOut(view: ConversationView, text: string, before?: ConversationView): boolean {
   const wanted = lettersOf(text).toLowerCase().slice(0, COMPARED);
   const timesIn = ({ around = '' }: ConversationView) => lettersOf(around).toLowerCase().split(wanted).length;
@@ -307,14 +307,14 @@ function isOut(view: ConversationView, text: string, before?: ConversationView):
   return shows(view, text) || hasComeUp() === true;
 }
 
-/** By its beginning, since long ones are cut; short ones must be alike, for many begin with "Hi". */
+/** Compares beginnings, since long messages are cut; short ones must be equal, for many begin with "Hi". */
 function isText(message: string, text: string): boolean {
   const [shown, wanted] = [message, text].map((one) => lettersOf(one).toLowerCase());
   if (wanted.length < DISTINCT) return wanted ? shown === wanted : message === text.trim();
   return shown.includes(wanted.slice(0, COMPARED));
 }
 
-/** Sites write below a message what became of it. */
+/** Removes the status that sites write below a message. */
 const withoutStatus = (message: string) =>
   message.replace(/\n\s*(sent|seen|delivered)\b[\s\S]*$/i, '').trim();
 

@@ -1,23 +1,23 @@
-// A text on its way out under the user's name. Composers take texts in no other form, so that none is sent
-// without having been asked about.
+// A text on its way out under the user's name. Composers take texts only in this form, so that every text is
+// checked once more before it is sent.
 
 export interface Outgoing {
   text: string;
   /**
-   * To be called right before each key or click that sends. Fails when the text must not go out after all:
-   * then nothing is pressed, and the composer is emptied. From here on it may be out, whatever happens.
+   * Call this right before each key or click that sends. It fails when the text must not go out after all:
+   * then nothing is pressed, and the composer is emptied. After it the text may be out, whatever happens.
    */
   release(): Promise<void>;
 }
 
-/** The code for somebody who is no longer on the site: nothing can ever be sent to them. */
+/** The error code for a person who has left the site: nothing can ever be sent to them. */
 export const PERSON_GONE = 'person-gone';
 
-/** A text that did not go out, or was not seen to. The message is for the user. */
+/** A text that did not go out, or was not seen to go out. The message is for the user. */
 export class SendError extends Error {
-  /** What happened, in a word, for whoever reads the log or decides what comes next. */
+  /** What happened, in a word, for the log and for the code that decides what comes next. */
   readonly code: string;
-  /** The site said that it did not take the text: it is not out, although it was sent. */
+  /** The site said that it refused the text: it is not out, although it was sent. */
   readonly isRefused: boolean;
 
   constructor(message: string, code: string, { isRefused = false } = {}) {
@@ -28,9 +28,9 @@ export class SendError extends Error {
   }
 }
 
-/** Without a login, and while the site has trouble of its own, nothing is known of a post. */
+/** These errors tell nothing about a post: the login is missing, or the site has trouble of its own. */
 const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
 
-/** A post that was looked at takes no answer, and would not do so the next time either. */
+/** Whether the post itself takes no answer, which will not change by the next time. */
 export const isAboutPost = (error: unknown): error is SendError =>
   error instanceof SendError && !SAYS_NOTHING.has(error.code);

@@ -1,5 +1,5 @@
-// Looking for a text that was sent earlier, among everything that the account wrote. Sites list that on the own profile,
-// the newest first.
+// Looking for a text that was sent earlier, among everything that the account wrote. Sites list it on the
+// user's profile, the newest first.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -7,20 +7,20 @@ import type { Ms } from '../shared/shared.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 
 /**
- * What a look for a text has shown: where it stands, or why nobody saw it. `not-there` needs a list that was read back to
- * the time when the text was sent: not to see it proves nothing.
+ * What a search for a text has shown: its place, or why it was not found. `not-there` needs a list that was
+ * read back to the time when the text was sent: a text that is merely not seen may still exist.
  */
 export type Sighting<Place extends object = object> = Place | 'not-there' | 'cannot-tell';
 
 export interface OwnText {
-  /** NaN where the page does not tell. */
+  /** When the text was written; NaN where the page does not tell. */
   at: Ms;
 }
 
 export interface OwnList<Text extends OwnText> {
   /** Loads the list from its top. */
   open(): Promise<unknown>;
-  /** What the page shows of it now; older texts appear while one scrolls. */
+  /** The texts that the page shows now; older ones appear on scrolling. */
   read(): Promise<Text[]>;
 }
 
@@ -31,7 +31,7 @@ const SCROLL_PIXELS = 1400;
 /** New texts take a moment to get into the list. */
 const LISTED_MS = 4000;
 
-/** Finds a text that was written since then. */
+/** Finds a text that was written since the given time. */
 export async function lookThrough<Text extends OwnText>(
   page: Page,
   list: OwnList<Text>,
@@ -54,7 +54,7 @@ async function readBack<Text extends OwnText>(
 ): Promise<Sighting<Text>> {
   await open();
   let texts = await read();
-  // A slow page shows as little as an account that has written nothing.
+  // A slow page looks like an account that has written nothing.
   for (let waits = 0; waits < MOST_WAITS && texts.length === 0; waits++) {
     await pause(1000);
     texts = await read();

@@ -13,25 +13,25 @@ export interface Dom {
   isVisible(element: Element): boolean;
   /** Like `closest`, also out of open shadow roots. */
   enclosing(selector: string, element: Element): HTMLElement | null;
-  /** What has the keyboard, also inside open shadow roots. */
+  /** The element that has the keyboard, also inside open shadow roots. */
   focused(): HTMLElement | null;
   /** The text that a person sees, with single spaces. */
   textOf(element: Element | null | undefined): string;
-  /** The same with its line breaks. */
+  /** The text that a person sees, with its line breaks. */
   linesOf(element: Element | null | undefined): string;
-  /** Everything that stands on the page or in an element, also inside open shadow roots; `except` leaves out. */
+  /** All text of the page or an element, also in open shadow roots, without elements that match `except`. */
   allText(root?: Element, except?: string): string;
   /** What a control is called: its label for screen readers, else its text. */
   labelOf(element: Element): string;
 }
 
-/** Looks and changes nothing, waits for nothing, and returns plain data. */
+/** A function that only looks: it changes nothing, waits for nothing, and returns plain data. */
 export type Reader<Arguments extends unknown[], Result> = (dom: Dom, ...args: Arguments) => Result;
 
-/** Clicks, types or scrolls. */
+/** A function that clicks, types or scrolls. */
 export interface Action<Arguments extends unknown[], Result> {
   run(dom: Dom, ...args: Arguments): Result;
-  /** It loads more of the page, which counts as a page where an account has a budget of them. */
+  /** The action loads more of the page, which counts as a page where an account has a budget of them. */
   scrolls?: boolean;
 }
 
@@ -49,7 +49,7 @@ export async function readPage<Arguments extends unknown[], Result>(
   return (await page.evaluate(call(reader, args))) as Result;
 }
 
-/** Like `readPage` for a function that gives an element, to be clicked or typed into by real input. */
+/** Like `readPage`, for a function that returns an element, to be clicked or typed into by real input. */
 export async function findElement<Arguments extends unknown[]>(
   page: Page | Frame,
   finder: Reader<Arguments, Element | null | undefined>,
@@ -70,7 +70,7 @@ export async function actOnPage<Arguments extends unknown[], Result>(
   return (await page.evaluate(call(action.run, args))) as Awaited<Result>;
 }
 
-/** For what loads a page without going to an address, where the account has a budget of them. */
+/** Counts a page that was loaded without going to an address, where the account has a budget of pages. */
 export function countPage(page: Page | Frame): void {
   (page as CountedPage).relationshipCharge?.();
 }

@@ -1,17 +1,17 @@
-// What every site's posts have in common for somebody who looks at one.
+// What the posts of all sites have in common for an agent that looks at one.
 
 import type { Action, Dom } from './page-functions.ts';
 
-/** In pixels of the page. */
+/** A place on the page, in pixels. */
 export interface Place {
   x: number;
   y: number;
   width: number;
   height: number;
-  /** What the view shows at once. */
+  /** The height of the part that the view shows at once. */
   viewHeight: number;
   hasImages: boolean;
-  /** What is written there, and what its pictures are said to show. */
+  /** The post's words, and the descriptions of its pictures. */
   text: string;
 }
 
@@ -43,7 +43,7 @@ export function viewPlace(dom: Dom): Place {
   return { x: scrollX, y: scrollY, width, height, viewHeight: height, hasImages: true, text: dom.allText() };
 }
 
-/** What the buttons and links of the first match, or of the whole page, are called and show. */
+/** The names and texts of all buttons and links in the first match, or on the whole page. */
 export function readControls(dom: Dom, selector?: string): string[] {
   const post = selector ? dom.find(selector) : document.body;
   if (!post) return [];

@@ -1,24 +1,24 @@
-// Whether the page that is shown has all that it asked for. The browser's own count keeps what was cut off when an earlier
-// page was left, and would never come to its end.
+// Whether the page that is shown has loaded all that it asked for. The browser's own count also holds
+// requests that were cut off when an earlier page was left, and would never reach zero.
 
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import type { Ms } from '../shared/shared.ts';
 import { waitFor } from './polling.ts';
 
 const QUIET_MS = 800;
-/** Chats keep a request open to hear of news. */
+/** Chats keep a request open to hear of news: longer ones are not waited for. */
 const LONGEST_MS = 5000;
 
 interface Requests {
-  /** What has no answer yet, and since when. */
+  /** Requests without an answer yet, each with its start. */
   open: Map<HTTPRequest, Ms>;
   lastChange: Ms;
 }
 
-/** By their keyboards: some tasks wrap their page. */
+/** The requests of each page, known by its keyboard: some tasks wrap their page. */
 const followed = new WeakMap<Page['keyboard'], Requests>();
 
-/** To be called before the page loads anything: of what it asked for earlier nothing is known. */
+/** Call this before the page loads anything: earlier requests are not seen. */
 export function followRequests(page: Page): Requests {
   const known = followed.get(page.keyboard);
   if (known) return known;

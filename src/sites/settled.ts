@@ -10,7 +10,7 @@ const AGAIN_MS = 1500;
 const DRAWN_MS = 8000;
 const REPLACED = /execution context was destroyed|cannot find context|target closed|detached/i;
 
-/** A page that is replaced while it is read is read once more. */
+/** Reads a page, and once more when it is replaced meanwhile. */
 export async function readSettled<Arguments extends unknown[], Result>(
   page: Page,
   reader: Reader<Arguments, Result>,
@@ -25,7 +25,7 @@ export async function readSettled<Arguments extends unknown[], Result>(
   }
 }
 
-/** On a slow page nothing is there yet. False when this does not come in time. */
+/** Waits for an element, which a slow page draws late. False when it does not come in time. */
 export async function waitForElement(page: Page, selector: string, ms = DRAWN_MS): Promise<boolean> {
   const isThere = () => readSettled(page, (dom, selector) => dom.find(selector) !== null, selector);
   return (await waitFor(isThere, { ms })) === true;

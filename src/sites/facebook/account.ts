@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** Who comments: a person, or the Page that they have switched to. Every page of the site tells its own scripts. */
+/** The account that comments: a person, or the Page that they have switched to. Every page holds it. */
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
   const data = await readPage(page, readOwnData);
   if (!data) return undefined;
@@ -11,7 +11,7 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name, id } : undefined;
 }
 
-/** Whether somebody goes by this name, or by what stands for it in the address of their profile. */
+/** Whether the account has this name, or the one in its profile's address. */
 export function isNamed({ name, id }: SiteAccount, known: string): boolean {
   const letters = (written: string) => written.toLowerCase().replace(/[^\p{L}]/gu, '');
   const [full, own] = [name, known].map(letters);

@@ -6,16 +6,16 @@ const siteUrl = 'https://www.facebook.com/';
 
 export const homeUrl = siteUrl;
 export const reelsUrl = `${siteUrl}reels/`;
-/** Posts alone: the general results mix in pages and people. */
+/** A search for posts alone: the general results mix in pages and people. */
 export const searchUrl = (keyword: string) => `${siteUrl}search/posts/?q=${encodeURIComponent(keyword)}`;
-/** Its newest posts first. */
+/** The group with its newest posts first. */
 export const groupFeedUrl = (group: string) => `${group}?sorting_setting=CHRONOLOGICAL`;
 
 const ID = '([a-z0-9._-]+)';
 const IN_PATH = new RegExp(`/(?:posts|permalink|reel|videos|stories)/${ID}`, 'i');
 const IN_QUERY = new RegExp(`[?&](?:story_)?fbid=${ID}`, 'i');
 
-/** The same for a post wherever and whenever it is found. */
+/** A post's key, the same wherever and whenever the post is found. */
 export function postKey({
   permalink = '',
   author = '',
@@ -46,7 +46,7 @@ const COMMENTABLE = [
 ];
 const TELLING = ['fbid', 'story_fbid', 'set', 'id', 'v'];
 
-/** The address of a post without what only says how somebody came there; undefined for any other address. */
+/** A post's address without the parts that only tell how somebody came there; undefined for others. */
 export function permalinkOf(address: string): string | undefined {
   const url = URL.parse(address);
   if (!url || !/(^|\.)facebook\.com$/.test(url.hostname)) return undefined;

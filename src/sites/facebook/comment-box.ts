@@ -1,5 +1,5 @@
-// The box in which comments are written. Others on the page look the same: those for answers to somebody's comment,
-// conversations that are open beside the post, and the posts behind the one that was opened.
+// The box in which comments are written. Other boxes on the page look the same: those for answers to a
+// comment, for open conversations, and for the posts behind the one that was opened.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,19 +12,19 @@ const BOX_MS = 15_000;
 const OPENING_MS = 2500;
 const SEND_MS = 4000;
 
-/** Where a post is that has a page of its own: some open above the profile of their author. */
+/** Where the opened post is: some posts open above their author's profile. */
 const PLACES = ['[role="dialog"]:has([role="article"])', '[role="main"]', 'body'];
 
 const find = (page: Page) => findElement(page, findBox, PLACES);
 
-/** On reels and on some posts it shows, with the comments, only once somebody wants to comment. False on a slow page. */
+/** Shows the comments, which reels and some posts hide until "Comment" is clicked. False on a slow page. */
 export async function openComments(page: Page): Promise<boolean> {
   return (await find(page)) !== null || actOnPage(page, clickComment, PLACES);
 }
 
 export async function openBox(page: Page): Promise<Editor> {
   await waitFor(() => openComments(page), { ms: BOX_MS });
-  // Where nobody may comment, that can lead to another page.
+  // Where nobody may comment, the click can lead to another page.
   const box = await waitFor(() => find(page).catch(() => null), { ms: OPENING_MS });
   if (!box) throw new SendError('comment box not found', 'no-composer');
   await box.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }));
@@ -32,7 +32,7 @@ export async function openBox(page: Page): Promise<Editor> {
   return box;
 }
 
-/** Sends what stands in the box. `release` is asked before each click or key that may do so. */
+/** Sends the text in the box. `release` is called before each click or key that may send. */
 export async function submit(page: Page, box: Editor, release: () => Promise<void>): Promise<void> {
   await release();
   if (await box.evaluate(clickNearest, '^post comment$', false)) return;
@@ -56,7 +56,7 @@ function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
   return (
     boxes.find(isComposer) ??
     boxes[0] ??
-    // Elsewhere a box has to say what it is for.
+    // Outside the post, a box must say that it is for comments.
     boxesIn(document).find((box) => !place?.matches('[role="dialog"]') && /comment/i.test(labelOf(box)))
   );
 }
@@ -75,7 +75,7 @@ const clickComment: Action<[places: string[]], boolean> = {
   },
 };
 
-/** Clicks the button of that name that stands nearest to the box: others on the page have one, too. */
+/** Clicks the button of that name nearest to the box: other boxes have one, too. */
 function clickNearest(box: Element, name: string, isGuess: boolean): boolean {
   const wanted = new RegExp(name, 'i');
   const isWanted = (control: HTMLElement) => {

@@ -19,7 +19,7 @@ import { readComment, readComments } from './shown-comment.ts';
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
 
-/** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
+/** Throws unless the comment is there in the end, and when the account had already commented. */
 export async function executeComment(
   page: Page,
   url: string,
@@ -31,7 +31,7 @@ export async function executeComment(
   const box = await openBox(page);
   await demandNoComment(page, comments, options);
   const text = plainCharacters(outgoing.text, { dashes: true });
-  // Here the key for a line break sends.
+  // In this box the key for a line break sends.
   const ways: WritingWay[] = text.includes('\n') ? ['paste'] : ['insert', 'type', 'paste'];
   try {
     if (!(await fillEditor(page, box, text, ways))) {
@@ -42,7 +42,7 @@ export async function executeComment(
     await submit(page, box, outgoing.release);
     if (await isConfirmed(page, box, text, shownBefore)) return;
   } catch (error) {
-    // Nobody else's comment shall begin with it.
+    // The text must not be left for somebody else's comment.
     await emptyEditor(page, box).catch(() => {});
     throw error;
   }
@@ -50,7 +50,7 @@ export async function executeComment(
   throw new SendError('comment not confirmed — Facebook does not show it below the post', 'unconfirmed');
 }
 
-/** Looks for a comment of the account below the post, which is loaded afresh. */
+/** Reloads the post and looks for a comment of the account below it. */
 export async function findComment(page: Page, url: string, text: string, own: string): Promise<Sighting> {
   await openPost(page, url);
   return findAmongComments(page, comments, own, text);
@@ -67,7 +67,7 @@ async function openPost(page: Page, url: string): Promise<void> {
     throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');
   }
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
-  // In place of a post that is gone the site may show others, which can be commented on as well.
+  // When a post is gone, the site may show others in its place, which can be commented on as well.
   if (!showsTarget(page.url(), url) && !permalinkOf(page.url())) {
     throw new SendError('this post is no longer there', 'not-ready');
   }
@@ -99,7 +99,7 @@ async function isConfirmed(page: Page, box: Editor, text: string, shownBefore: n
   return fate === 'posted';
 }
 
-/** The site asks for this and that before it lets people go on. */
+/** Closes the questions that the site asks before it lets people go on. */
 const dismissQuestion: Action<[], void> = {
   run(dom) {
     dom

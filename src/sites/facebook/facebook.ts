@@ -13,5 +13,5 @@ export {
   readSearch,
 } from './feed.ts';
 
-/** What a picture of a post shows: it may have opened above others. */
+/** The post, for taking its picture: it may have opened above others. */
 export const postElement = ['[role="dialog"] [role="article"]', '[role="article"]'];

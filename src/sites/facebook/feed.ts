@@ -12,7 +12,7 @@ import { groupFeedUrl, homeUrl, isPerson, permalinkOf, reelsUrl, searchUrl } fro
 import { isLoginPage, open } from './navigation.ts';
 
 export interface FacebookPost {
-  /** As far as a list shows it. */
+  /** The text, as far as a list shows it. */
   text: string;
   permalink: string;
   /** "someone" when the page does not tell. */
@@ -20,10 +20,10 @@ export interface FacebookPost {
   isReel?: boolean;
 }
 
-/** What a list shows of one post, as it stands there. */
+/** What a list shows of one post, unchanged. */
 export interface ShownPost {
   message: string;
-  /** Everything else that people wrote around it. */
+  /** All other texts that people wrote around the message. */
   blocks: string[];
   links: { url: string; text: string }[];
 }
@@ -35,7 +35,7 @@ const MOST_REELS = 12;
 const REELS = 'a[href*="/reel/"]';
 
 export interface ReadOptions {
-  /** Those posts are none of the few that are enough. */
+  /** Whether the agent knows the post already: known posts do not count towards the number that is wanted. */
   isKnown?(post: FacebookPost): boolean;
 }
 
@@ -48,8 +48,8 @@ const THOROUGH: Scrolling = { steps: 8, by: 800, waitMs: 1700 };
 const BRIEF: Scrolling = { steps: 6, by: 900, waitMs: 1600 };
 
 /**
- * The newest posts of a group; none when it cannot be read, which may be because the user is no member. Undefined
- * when the site wants a login first, here as below.
+ * The newest posts of a group; none when the group cannot be read, perhaps because the user is no member.
+ * Like the functions below, it returns undefined when the site wants a login first.
  */
 export async function readGroup(
   page: Page,
@@ -100,7 +100,7 @@ export async function readReels(page: Page): Promise<FacebookPost[] | undefined>
   return [...reels.values()].slice(0, MOST_REELS);
 }
 
-/** These pages load for everybody who is logged in: one that does not counts like a login page. */
+/** Opens a page that everybody who is logged in can load: a failure counts like a login page. */
 async function show(page: Page, url: string, drawMs: number): Promise<boolean> {
   try {
     await open(page, url, { timeout: LOAD_MS, drawMs });
@@ -150,7 +150,7 @@ const SHORTEST_MESSAGE = 25;
 const SHORTEST_TEXT = 40;
 const LONGEST_TEXT = 600;
 
-/** Undefined for whatever is no post with a text, or cannot be commented on. */
+/** The post; undefined when it has no text or takes no comments. */
 export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
   const written = textWeight(message) < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
   const text = written
@@ -169,7 +169,7 @@ const isSentence = (text: string) =>
   text.length > SHORTEST_MESSAGE && /\s[\p{L}\p{N}_]{3,}\s/u.test(text) && !/^facebook/i.test(text);
 const isName = (text: string) => text.length >= 2 && text.length <= 60 && !/^facebook$/i.test(text);
 
-/** While the site loads, it draws posts that consist of its own name. */
+/** Whether real posts are drawn: while the site loads, it draws posts that consist of its own name. */
 function showsPosts(dom: Dom): boolean {
   return dom
     .findAll('[role="feed"] > *, [role="article"]')

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { isLoginAddress } from '../../browser/browser.ts';
 import { load } from '../loading.ts';
 
-/** Strangers are led there, and people of whom the site wants to know more. */
+/** The site sends strangers to these pages, and people whom it wants to check. */
 export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/recover'];
 
 export async function open(

@@ -1,5 +1,5 @@
-// Whether a comment stands below its post. The site shows what somebody writes at once, and only later what became
-// of it.
+// Whether a comment is below its post. The site shows a new comment at once, and only later whether it was
+// accepted.
 
 import type { Page } from 'puppeteer-core';
 import type { ShownComment } from '../comments.ts';
@@ -7,7 +7,7 @@ import type { Dom } from '../page-functions.ts';
 import { readSettled } from '../settled.ts';
 
 export interface CommentFate {
-  /** How often the page shows how the text begins, outside of the post and of every editor. */
+  /** How often the page shows the beginning of the text, outside of the post and of every editor. */
   count: number;
   /** A comment that arrived has an address of its own. */
   hasAddress: boolean;
@@ -24,7 +24,7 @@ export async function readComment(page: Page, text: string): Promise<CommentFate
 /** The comments below the post that was opened. */
 export function readComments(page: Page): Promise<ShownComment[]> {
   return readSettled(page, (dom) => {
-    // Other posts can be shown behind it.
+    // Other posts can be shown behind the opened one.
     const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
     const authors = dom.findAll('[role="article"] a[href*="comment_id="]', post);
     return authors.map((link) => ({

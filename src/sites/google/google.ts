@@ -9,11 +9,11 @@ export { type MapsCard, mapsSearchUrl, scrapeMapsCards, scrollMapsList } from '.
 export interface NewsItem {
   title: string;
   url: string;
-  /** What the result shows: publisher, title, first words and age. */
+  /** The text of the result: publisher, title, first words and age. */
   text: string;
 }
 
-/** Of any time when nothing is said. */
+/** The address of a search for news, of any time unless `since` is given. */
 export function newsSearchUrl(query: string, since?: 'day' | 'week'): string {
   const more: Record<string, string> = since ? { tbs: since === 'day' ? 'qdr:d' : 'qdr:w' } : { num: '10' };
   return `https://www.google.com/search?${new URLSearchParams({ q: query, tbm: 'nws', ...more })}`;
@@ -27,7 +27,7 @@ export function checkForCaptcha(page: Pick<Page, 'url'>): void {
   }
 }
 
-/** Europeans are asked about cookies first, once for each browser, and see nothing before they have answered. */
+/** Whether Google asks about cookies: Europeans see nothing else until they answer, once in each browser. */
 export const asksForConsent = (page: Pick<Page, 'url'>): boolean =>
   /^https:\/\/consent\.google\.[\w.]+\//.test(page.url());
 

@@ -7,16 +7,16 @@ import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts
 
 export interface MapsCard {
   name: string;
-  /** Where Google shows the business. */
+  /** The business's page on Google Maps. */
   placeUrl: string;
-  /** Its own site, or what it names as such. */
+  /** The business's own site, or what it names as such. */
   siteUrl: string | null;
   phone: string | null;
-  /** As it is shown, with the number of reviews. */
+  /** The rating as it is shown, with the number of reviews. */
   rating: string | null;
-  /** Empty when there is none. */
+  /** Empty when the business has no category. */
   category: string;
-  /** The first lines. */
+  /** The first lines of the card. */
   snippet: string;
 }
 
@@ -36,13 +36,13 @@ const LONGEST_CATEGORY = 60;
 export const mapsSearchUrl = (query: string) =>
   `https://www.google.com/maps/search/${encodeURIComponent(query)}`;
 
-/** Those that the list shows by now. */
+/** The businesses that the list shows by now. */
 export async function scrapeMapsCards(page: Page): Promise<MapsCard[]> {
   const cards = await withCdpTimeout(() => readPage(page, readCards, MOST_CARDS), READ_MS, 'read page');
   return cards.flatMap((card) => cardOf(card) ?? []);
 }
 
-/** The list loads more when its end comes into sight. */
+/** Scrolls to the end of the list, which makes it load more. */
 export const scrollMapsList = (page: Page) =>
   withCdpTimeout(() => actOnPage(page, scrollList), READ_MS, 'scroll list');
 
@@ -93,7 +93,7 @@ function cardOf({ label, placeUrl, website, text }: ShownCard): MapsCard | undef
   };
 }
 
-/** Some links lead through Google. */
+/** The address behind a link, since some links lead through Google. */
 function behindRedirect(address: string | null): string | null {
   const url = URL.parse(address ?? '');
   const isGoogles = /^(.+\.)?google\.[a-z.]+$/.test(url?.hostname ?? '') && url?.pathname === '/url';

@@ -1,4 +1,4 @@
-// Who is logged in, from the link to the own profile that belongs to the site's own menu.
+// Who is logged in, read from the link to the user's profile in the site's own menu.
 
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
@@ -9,11 +9,11 @@ import { personAt } from './addresses.ts';
 
 export interface ProfileLink {
   path: string;
-  /** As people read it. */
+  /** The text of the link. */
   text: string;
-  /** What it is called beside that. */
+  /** The link's label for screen readers. */
   label: string;
-  /** What the pictures in it show. */
+  /** The descriptions of the pictures in the link. */
   picture: string;
 }
 
@@ -22,11 +22,11 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name } : undefined;
 }
 
-/** Whether the page belongs to this account; `actual` is empty when it does not tell. */
+/** Whether the page belongs to this account; `actual` is empty when the page does not tell. */
 export async function verifyLoggedInHandle(
   page: Page,
   expected: string,
-  /** The menu comes after the page. */
+  /** How long to wait for the menu, which comes after the page. */
   { patienceMs = 5000 } = {},
 ): Promise<{ ok: boolean; actual: string }> {
   const look = () => readAccount(page).catch(() => undefined);
@@ -35,14 +35,14 @@ export async function verifyLoggedInHandle(
   return { ok: actual !== '' && actual === instagramHandle(expected), actual };
 }
 
-/** The surest first: other people's profiles are linked as well, in longer words, and every face is a profile picture. */
+/** Signs of the user's own profile link, the surest first. Weaker ones can also fit links to other people. */
 const EVIDENCE = [
   ['text', /^profile$/i],
   ['label', /profile/i],
   ['picture', /profile/i],
 ] as const;
 
-/** Empty when several accounts could be meant. */
+/** The handle of the account; empty when several could be meant. */
 export function extractLoggedInHandle(links: ProfileLink[]): string {
   for (const [where, words] of EVIDENCE) {
     const named = links.filter((link) => words.test(link[where])).map(({ path }) => personAt(path));

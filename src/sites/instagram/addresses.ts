@@ -4,7 +4,7 @@ import { instagramHandle } from '../../shared/shared.ts';
 
 const siteUrl = 'https://www.instagram.com/';
 
-/** What stands where people have their name. */
+/** Words that stand in an address where a person's name would be. */
 const PLACES = new Set(
   'accounts direct explore reels stories p reel about developer legal privacy web'.split(' '),
 );
@@ -13,12 +13,12 @@ export const homeUrl = siteUrl;
 export const tagUrl = (tag: string) => `${siteUrl}explore/tags/${encodeURIComponent(tag)}/`;
 export const profileUrl = (handle: string) => `${siteUrl}${encodeURIComponent(handle)}/`;
 
-/** Undefined for anything but the address of a post. */
+/** The id in a post's address; undefined for any other address. */
 export function postId(url: string | undefined): string | undefined {
   return /\/(?:p|reel|tv)\/([^/?#]+)/.exec(url ?? '')?.[1];
 }
 
-/** Whose profile a link leads to; empty for every other one. */
+/** The person to whose profile a link leads; empty for other links. */
 export function personAt(address: string): string {
   const path = URL.parse(address, siteUrl)?.pathname ?? '';
   const handle = instagramHandle(/^\/([^/]+)\/?$/.exec(path)?.[1]);

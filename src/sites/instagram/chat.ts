@@ -1,4 +1,4 @@
-// The conversation with one person: a panel that is docked to whatever page one was on, or a page of its own.
+// The conversation with one person: a panel docked to the page that was open, or a page of its own.
 
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
 
-/** Comments and searches are written elsewhere; the docked panel's editor has no name at all. */
+/** Editors for messages, not for comments or searches; the one in the docked panel has no name at all. */
 const COMPOSERS = [
   'textarea[aria-label*="Message" i]',
   'textarea[placeholder*="Message" i]',
@@ -40,8 +40,8 @@ export async function openPerson(page: Page, handle: string): Promise<void> {
 }
 
 /**
- * From the person's profile. `closed`: they take no messages; `unread`: the page shows too little to say so. Throws
- * when the site opens somebody else's conversation.
+ * Opens the conversation from the person's profile. `closed`: the person takes no messages; `unread`: the
+ * page shows too little to tell. Throws when the site opens somebody else's conversation.
  */
 export async function openConversation(
   page: Page,
@@ -52,7 +52,7 @@ export async function openConversation(
     return shown.includes(normHandle(handle)) ? 'closed' : 'unread';
   }
   const conversation = conversationWith(page, handle);
-  // It mounts when it likes: a quick look would take a slow panel for a person who takes no messages.
+  // The panel may come late: after a quick look, the person would seem to take no messages.
   const isOpen = await waitFor(() => conversation.read(), { ms: PANEL_MS, everyMs: 750 });
   return isOpen ? { conversation, chat: await settledView(page, conversation) } : 'unread';
 }
@@ -94,7 +94,7 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
   };
 }
 
-/** A real click: the editor that opens takes the keyboard. */
+/** Clicks with real input, so that the editor which opens takes the keyboard. */
 async function clickMessage(page: Page): Promise<boolean> {
   const control = await findElement(page, messageControl);
   await control?.click();
@@ -118,10 +118,10 @@ interface Panel {
   written: string;
   /** The newest last. */
   bubbles: Bubble[];
-  /** Where the conversation's head leads. */
+  /** The links in the conversation's head. */
   links: string[];
   url: string;
-  /** What the site says above the page. */
+  /** The site's notices above the page. */
   notices: string;
 }
 
@@ -160,13 +160,13 @@ function readPanel(dom: Dom, composers: string): Panel {
     .filter((one) => dom.isVisible(one) && !one.closest(EDITOR) && !dom.find(EDITOR, one))
     .map((one) => ({ text: dom.textOf(one), direction: sideOf(one), area: areaOf(one) }))
     .filter(({ text, area }) => text && text.length <= 1600 && area > 20 && !LABEL.test(text));
-  // A part of what a smaller element says as a whole.
+  // Leave out elements whose text is only a part of a smaller one's.
   const whole = found.filter(
     ({ text, area }) =>
       !found.some((other) => other.area < area && other.text !== text && other.text.includes(text)),
   );
   const bubbles = whole
-    // Elements that hold nothing but the same bubble.
+    // Leave out elements that repeat the same bubble.
     .filter(({ text, direction }, index) => {
       const before = whole[index - 1];
       return before?.text !== text || before.direction !== direction;

@@ -26,7 +26,7 @@ const BOXES = ['…', '...'].flatMap((dots) =>
 );
 const CONFIRM_MS = 12_000;
 
-/** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
+/** Throws unless the comment is there in the end, and when the account had already commented. */
 export async function executeComment(
   page: Page,
   url: string,
@@ -38,7 +38,7 @@ export async function executeComment(
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   try {
-    // Typed line breaks would send.
+    // Typed line breaks would send the comment.
     if (!(await fillEditor(page, box, text, text.includes('\n') ? ['insert'] : ['insert', 'type']))) {
       throw new SendError('comment text never registered in the box (input not accepted)', 'not-inserted');
     }
@@ -50,13 +50,13 @@ export async function executeComment(
     else if (await focusEditor(box)) await page.keyboard.press('Enter');
     await confirm(page, box, text, options.own);
   } catch (error) {
-    // Nobody else's comment shall begin with it.
+    // The text must not be left for somebody else's comment.
     await emptyEditor(page, box).catch(() => {});
     throw error;
   }
 }
 
-/** Looks for a comment of the account below the post, which is loaded afresh. */
+/** Reloads the post and looks for a comment of the account below it. */
 export async function findComment(page: Page, url: string, text: string, own: string): Promise<Sighting> {
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
@@ -66,12 +66,12 @@ export async function findComment(page: Page, url: string, text: string, own: st
 const findBox = (page: Page) => findElement(page, findFirst, BOXES);
 
 const comments: Comments = {
-  // The box comes with them.
+  // The box for comments is drawn together with the comments.
   areDrawn: (page) => findBox(page).then((box) => box !== null),
   read: (page) => readPage(page, readComments),
 };
 
-/** Each comment has its own time, and whoever is named nearest to it has said it. */
+/** Each comment has its own time, and its author is the person named nearest to that. */
 function readComments(dom: Dom): ShownComment[] {
   const nameIn = (element: Element) =>
     (dom.findAll('a[href]', element) as HTMLAnchorElement[]).flatMap(
@@ -101,7 +101,7 @@ async function show(page: Page, url: string): Promise<void> {
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
 }
 
-/** The site puts another box in the place of the one that was clicked. */
+/** Opens the box and returns the new one that the site puts in place of the clicked one. */
 async function openBox(page: Page): Promise<Editor> {
   let box = await findBox(page);
   if (!box) {

@@ -5,17 +5,17 @@ import { createHash } from 'node:crypto';
 import type { ConversationState } from '../../outreach/outreach.ts';
 
 export interface Bubble {
-  /** With single spaces. */
+  /** The message with single spaces. */
   text: string;
-  /** `outbound`: from the account that is logged in. */
+  /** `outbound`: written by the account that is logged in. */
   direction: 'outbound' | 'inbound' | 'unknown';
 }
 
 export interface ConversationFacts {
   state: Exclude<ConversationState, 'unknown'>;
-  /** The same as long as nobody writes. */
+  /** Stays the same as long as nobody writes. */
   fingerprint: string;
-  /** Empty unless only the other person has written. */
+  /** The other person's latest message; empty if the user has written as well. */
   latestInboundText: string;
 }
 

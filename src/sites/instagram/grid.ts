@@ -5,11 +5,11 @@ import type { Dom } from '../page-functions.ts';
 export interface GridPost {
   id: string;
   url: string;
-  /** Kept on top of a profile, however old it is. */
+  /** The person keeps the post on top of their profile, however old it is. */
   pinned: boolean;
 }
 
-/** Each post once, in the order of the page. */
+/** The posts in the order of the page, each once. */
 export function readGrid(dom: Dom): GridPost[] {
   const posts = new Map<string, GridPost>();
   for (const link of dom.findAll('a[href*="/p/"], a[href*="/reel/"]') as HTMLAnchorElement[]) {

@@ -13,5 +13,5 @@ export { type InstagramPost, readPost } from './post.ts';
 export { type InstagramProfile, readProfile } from './profile.ts';
 export { readFurtherPosts, readTag } from './tag.ts';
 
-/** What a picture of a post shows. */
+/** The post, for taking its picture. */
 export const postElement = 'article';

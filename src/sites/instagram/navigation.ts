@@ -12,8 +12,8 @@ const CHALLENGES = ['/challenge', '/checkpoint'];
 export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
 
 /**
- * Shows a page of the site and gives it time to draw itself. Throws `RateLimitError` also when the site wants
- * to know whether a person is there: both mean that the account should rest.
+ * Opens a page of the site and gives it time to draw. Throws `RateLimitError` also when the site checks
+ * whether a person is there: in both cases the account should rest.
  */
 export async function open(page: Page, url: string, drawMs: number): Promise<void> {
   await load(page, url, 'instagram');
@@ -30,13 +30,13 @@ export function isLoginPage(page: Page): boolean {
   return isLoginAddress(page.url(), LOGIN);
 }
 
-/** Whether nothing of the site can be had: the browser shows a page of its own a moment after a load has failed. */
+/** Whether the site cannot be reached: the browser shows its own error page a moment after a failed load. */
 export async function isUnreachable(page: Page): Promise<boolean> {
   const look = async () => page.url().startsWith('chrome-error:');
   return (await waitFor(look, { ms: 1000, everyMs: 250 })) === true;
 }
 
-/** A page that cannot be read gives nothing. Only that the account should rest concerns everybody. */
+/** Undefined when a page cannot be read. Throws only the error that says the account should rest. */
 export async function orNothing<T>(read: () => Promise<T>): Promise<T | undefined> {
   try {
     return await read();

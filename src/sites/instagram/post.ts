@@ -1,4 +1,4 @@
-// What stands on the page of one post. The site says it in places of its own, which come and go.
+// What the page of one post shows. The site tells it in several places, which come and go.
 
 import type { Page } from 'puppeteer-core';
 import type { Iso } from '../../shared/shared.ts';
@@ -10,17 +10,17 @@ import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramPost {
   caption: string;
-  /** Empty when the page does not tell. */
+  /** Empty when the page does not name the author. */
   author: string;
   postedAt: Iso | null;
   likes: number | null;
   comments: number | null;
 }
 
-/** What the page says about its post, as it says it. */
+/** What the page tells about its post, unchanged. */
 export interface PostFacts {
   url: string;
-  /** In the post itself, its author's first. */
+  /** The links in the post itself, its author's first. */
   links: string[];
   description: string;
   title: string;
@@ -30,7 +30,7 @@ export interface PostFacts {
   times: string[];
 }
 
-/** Undefined when the post cannot be read, or only after a login. */
+/** The post; undefined when it cannot be read, or only after a login. */
 export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
   return orNothing(async () => {
     await open(page, url, 2000);
@@ -65,7 +65,7 @@ export function understand({ url, links, description, title, data, times }: Post
 
 const TIME_KEYS = ['uploadDate', 'datePublished', 'dateCreated', 'taken_at_timestamp', 'takenAtTimestamp'];
 
-/** The site sometimes nests the post under others. */
+/** Finds the time in a description. The site sometimes nests the post under others. */
 function timeIn(json: string): Iso | undefined {
   const search = (value: unknown): Iso | undefined => {
     if (typeof value !== 'object' || value === null) return undefined;
@@ -79,7 +79,7 @@ function timeIn(json: string): Iso | undefined {
   }
 }
 
-/** Seconds since 1970, or a date as text. */
+/** Reads a time that is given in seconds since 1970, or as a date in text. */
 function asTime(value: unknown): Iso | undefined {
   const seconds = /^\d{10}$/.test(String(value)) ? Number(value) : Number.NaN;
   const time = seconds > 1e9 ? seconds * 1000 : typeof value === 'string' ? Date.parse(value) : Number.NaN;
@@ -96,7 +96,7 @@ function firstOf<T, Result>(values: T[], read: (value: T) => Result | undefined)
 
 function readFacts(dom: Dom): Omit<PostFacts, 'url'> {
   const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
-  // Comments have their times, too: the post is older than all of them.
+  // Comments have times as well: the post is older than all of them.
   const shown = dom
     .findAll('article time[datetime]')
     .map((time) => time.getAttribute('datetime') ?? '')

@@ -1,4 +1,4 @@
-// What stands on the page of a person.
+// What the page of a person shows.
 
 import type { Page } from 'puppeteer-core';
 import { instagramHandle } from '../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { type GridPost, readGrid } from './grid.ts';
 import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramProfile {
-  /** As its page is headed. */
+  /** The name in the heading of the page. */
   name: string;
   bio: string;
   avatarUrl: string;
@@ -19,26 +19,26 @@ export interface InstagramProfile {
   following: number | null;
   posts: number | null;
   isPrivate: boolean;
-  /** Nobody has this name any more. */
+  /** The account no longer exists. */
   isGone: boolean;
-  /** The latest ones, below those that are pinned. */
+  /** The latest posts, below those that are pinned. */
   grid: GridPost[];
 }
 
 const GRID_MS = 8000;
 
-/** Undefined when the page cannot be read; `login` when the site wants one first. */
+/** The profile; undefined when it cannot be read, `login` when the site wants one first. */
 export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
   return orNothing(async () => {
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
     const read = async (): Promise<InstagramProfile> => {
       const profile = describe(await readSettled(page, readFacts));
-      // People write the same words about themselves, and have followers.
+      // People may write the same words about themselves, but they have followers.
       const isGone = profile.isGone && profile.followers === null;
       return { ...profile, isGone, grid: await readSettled(page, readGrid) };
     };
-    // The person comes late, and the grid later: without it nothing seems to be new.
+    // The person is drawn late, and the grid later: without the grid, nothing would seem new.
     const drawn = async () => {
       const profile = await read();
       const { isGone, isPrivate, name, posts, grid } = profile;
@@ -46,7 +46,7 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
       return (isGone || isPrivate || hasNone || grid.length > 0) && profile;
     };
     const profile = (await waitFor(drawn, { ms: GRID_MS })) ?? (await read());
-    // Whoever watches may have clicked on somebody else.
+    // The user may have clicked on somebody else meanwhile.
     return personAt(page.url()) === instagramHandle(handle) ? profile : undefined;
   });
 }

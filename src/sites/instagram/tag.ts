@@ -15,7 +15,7 @@ export async function readTag(page: Page, tag: string): Promise<GridPost[] | und
   const posts = await orNothing(async () => {
     await open(page, tagUrl(tag), 3500);
     if (isLoginPage(page)) return 'login';
-    // The grid comes late, and without it the tag looks deserted.
+    // The grid is drawn late; without it the hashtag would seem to have no posts.
     await waitFor(async () => (await readPage(page, readGrid).catch(() => [])).length > 0, { ms: GRID_MS });
     return readSettled(page, readGrid);
   });

@@ -1,19 +1,19 @@
-// Who is logged in. The site writes people's names in full and with titles, agents know them by name or by the
-// address of their profile.
+// Who is logged in. The site shows full names with titles, while agents know people by name or by the address
+// of their profile.
 
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { linkedinSlug } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** `id` is the slug in the address of the profile, which few pages show. */
+/** The account. `id` is the slug in the profile's address, which few pages show. */
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
   const { name, profile } = await readPage(page, readOwnName);
   const id = linkedinSlug(profile);
   return name ? { name, ...(id && { id }) } : undefined;
 }
 
-/** Whether a person goes by this name or slug. Where the page shows no slug, one is no proof of anything. */
+/** Whether the account has this name or slug. When the page shows no slug, a given slug proves nothing. */
 export function isPerson({ name, id }: SiteAccount, known: string): boolean {
   const own = simple(known);
   if (!own || plainSlug(known) === id) return true;
@@ -22,7 +22,7 @@ export function isPerson({ name, id }: SiteAccount, known: string): boolean {
   return !id && !/\s/.test(own);
 }
 
-/** A name or a slug in the one form in which they are compared: addresses hold slugs encoded. */
+/** A name or a slug in the form used for comparing: addresses hold slugs encoded. */
 function simple(name: string): string {
   const text = name.trim().replace(/^@/, '').toLowerCase();
   try {
@@ -32,7 +32,7 @@ function simple(name: string): string {
   }
 }
 
-/** Of a slug, or of the address that holds it. */
+/** The form used for comparing, from a slug or from an address that holds one. */
 export const plainSlug = (written: string): string => linkedinSlug(written) ?? simple(written);
 
 function readOwnName(dom: Dom): { name: string; profile: string } {

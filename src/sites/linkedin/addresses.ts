@@ -1,20 +1,20 @@
-// Addresses of the site, and the names that its posts have in them.
+// Addresses of the site, and the ids of posts in them.
 
 export const siteUrl = 'https://www.linkedin.com/';
 export const feedUrl = `${siteUrl}feed/`;
 
 export const connectionsUrl = `${siteUrl}mynetwork/invite-connect/connections/`;
 
-/** The latest posts with these words. */
+/** A search for the latest posts with these words. */
 export const contentSearchUrl = (keywords: string) =>
   `${siteUrl}search/results/content/?keywords=${encodeURIComponent(keywords)}&sortBy=%22date%22`;
 
 export const postUrl = (urn: string) => `${feedUrl}update/${urn}/`;
 
-/** A post's own name on the site; people and companies have others. Also used inside pages. */
+/** The site's own id of a post; people and companies have other ones. Also used inside pages. */
 export const POST_URN = 'urn:li:(?:activity|share|ugcPost):\\d+';
 
-/** Empty for what is no address of a post. */
+/** The id of a post; empty for other addresses. */
 export function postIdFromUrl(url: string): string {
   const forms = [
     /urn:li:activity:(\d+)/,
@@ -30,7 +30,7 @@ export function postIdFromUrl(url: string): string {
   return '';
 }
 
-/** The lasting address of a post, without what says how somebody came there; undefined for any other page. */
+/** A post's lasting address, without the parts that tell how somebody came there; undefined for others. */
 export function permalink(address: string): string | undefined {
   const url = URL.parse(address.trim());
   if (!url || !/(^|\.)linkedin\.com$/.test(url.hostname)) return undefined;

@@ -27,7 +27,7 @@ const MOST_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
 
-/** Throws unless the site took the comment, and when one of the same person stands there already. */
+/** Throws unless the site took the comment, and when the account has already commented there. */
 export async function executeComment(
   page: Page,
   postUrl: string,
@@ -39,7 +39,7 @@ export async function executeComment(
   await demandNoComment(page, comments, options);
   const editor = await openCommentBox(page);
   try {
-    // The site takes nothing that arrives at once.
+    // The editor ignores text that arrives all at once.
     if (
       !(await fillEditor(page, editor, plainCharacters(outgoing.text, { dashes: true }), ['type', 'type']))
     ) {
@@ -65,7 +65,7 @@ export async function executeComment(
   }
 }
 
-/** Looks for a comment of the account below the post, which is loaded afresh. */
+/** Reloads the post and looks for a comment of the account below it. */
 export async function findComment(page: Page, postUrl: string, text: string, own: string): Promise<Sighting> {
   await navigate(page, postUrl);
   demandLogin(page);
@@ -81,7 +81,7 @@ const comments: Comments = {
 function readComments(dom: Dom): ShownComment[] {
   const comment = ':is([class*="comments-comment-entity"], [class*="comments-comment-item"])';
   return dom.findAll(`${comment} a[href*="/in/"]`).map((link) => {
-    // Behind the name stands how the person is connected.
+    // The name is followed by how the person is connected.
     const name = dom.textOf(link);
     const whole = link.closest('article') ?? link.closest(comment);
     return {
@@ -92,7 +92,7 @@ function readComments(dom: Dom): ShownComment[] {
   });
 }
 
-/** Opens the post. Where its other buttons are there, and none for comments, it takes none; a slow page says nothing. */
+/** Opens the post. It takes no comments if it shows its other buttons without "Comment". */
 export async function takesComments(page: Page, postUrl: string): Promise<boolean> {
   await navigate(page, postUrl);
   const canComment = await waitFor(() => comments.areDrawn(page), { ms: 4000 });
@@ -102,7 +102,7 @@ export async function takesComments(page: Page, postUrl: string): Promise<boolea
 const hasRepostButton = (dom: Dom) =>
   dom.findAll('button').some((button) => /^repost\b/i.test(dom.labelOf(button).trim()));
 
-/** Whether the page shows a post that a search found elsewhere: lists cut texts and draw hashtags in other ways. */
+/** Whether the page shows a post that a search found: lists cut texts and write hashtags differently. */
 export async function showsPost(page: Page, text: string): Promise<boolean> {
   const shown = (await readPage(page, (dom) => dom.allText())).toLowerCase();
   const words = (text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? []).slice(0, TELLING_WORDS);
@@ -124,7 +124,7 @@ async function openCommentBox(page: Page): Promise<Editor> {
   }
 }
 
-/** A conversation that is open beside the post is none. */
+/** The editor for comments, not that of an open conversation. */
 function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
   const editors = selectors.flatMap((selector) => dom.findAll(selector));
   const isMessage = (editor: HTMLElement) =>
@@ -135,7 +135,7 @@ function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
 function findOpener(dom: Dom): HTMLElement | undefined {
   return dom.findAll('button').find((button) => {
     const label = button.getAttribute('aria-label') ?? '';
-    // The count of comments can read the same.
+    // The count of comments can have the same words.
     return (
       /^comment$/i.test(label.trim()) ||
       (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
@@ -143,7 +143,7 @@ function findOpener(dom: Dom): HTMLElement | undefined {
   });
 }
 
-/** The button that opens the box is called the same, but stands further away from the editor. */
+/** The button that sends. The one that opens the box has the same name, but is further from the editor. */
 function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
   const [editor] = selectors.flatMap((selector) => dom.findAll(selector)).filter(dom.isVisible);
   const buttons = dom
@@ -157,7 +157,7 @@ function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
     );
   for (let around: Element | null = editor ?? null; around; around = around.parentElement) {
     const near = buttons.find((button) => around?.contains(button));
-    // The box of the post itself holds both.
+    // The post's own box holds both the editor and the button.
     if (near) return near;
   }
   return null;

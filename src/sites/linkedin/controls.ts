@@ -1,15 +1,15 @@
-// What is called what on a person's profile, and what the site's signs say about an invitation. Pages only hand over
-// what stands there; everything that follows from it is decided here.
+// The names of the controls on a person's profile, and what the site's signs say about an invitation. Pages
+// only hand over what they show; what it means is decided here.
 
 import { siteUrl } from './addresses.ts';
 
-/** A control as the page shows it, and as it is called for screen readers. */
+/** A control's text, and its name for screen readers. */
 export interface ControlLabel {
   text?: string;
   ariaLabel?: string;
 }
 
-/** How a control is called, as sources of patterns: page functions look for it, too. */
+/** A control's name as sources of patterns, because page functions look for it, too. */
 export interface ControlName {
   text: string;
   ariaLabel: string;
@@ -42,12 +42,12 @@ export function deriveActionState(labels: ControlLabel[]): ActionState {
   return { connectAvailable: has(CONNECT), pendingInvitation: has(PENDING), messageAvailable: has(MESSAGE) };
 }
 
-/** The site begins with the same words when it has not sent one. */
+/** Whether the site says that it sent an invitation. Notices of a failure begin with the same words. */
 export const isInviteSentNotice = (text: string): boolean =>
   /invitation (was )?sent|your invitation|invite sent/i.test(text.replace(/\s+/g, ' ')) &&
   !/\b(not|unable|failed)\b|n['’]t\b/i.test(text);
 
-/** Addresses that controls carry are followed only within the site. */
+/** Whether a control's address leads to the site itself: no other one is followed. */
 export function isLinkedInNavTarget(href: string): boolean {
   const url = URL.parse(href.trim());
   const host = new URL(siteUrl).hostname.replace(/^www\./, '');
@@ -58,18 +58,18 @@ export function isLinkedInNavTarget(href: string): boolean {
   );
 }
 
-/** A page that shows nothing but an invitation, and stays empty afterwards. */
+/** Whether the page shows nothing but an invitation, and stays empty afterwards. */
 export const isInviteShellUrl = (url: string): boolean =>
   URL.parse(url)?.pathname.toLowerCase().startsWith('/preload/') === true;
 
 /** What was seen after the click that sends an invitation. */
 export interface InviteSignals {
-  /** The button was used up by it. */
+  /** The click made the button disappear or disabled it. */
   clickTookEffect?: boolean;
   toastSeen?: boolean;
   pendingSeen?: boolean;
   dialogGone?: boolean;
-  /** Of the profile, loaded again. */
+  /** The state of the profile after loading it again. */
   reloadedState?: Pick<ActionState, 'pendingInvitation' | 'connectAvailable'> | null;
 }
 

@@ -13,21 +13,21 @@ import { click, findOnCard, openProfile, readTopCard } from './top-card.ts';
 const PARTS = {
   composer: '.msg-form__contenteditable[contenteditable="true"], div[contenteditable="true"][role="textbox"]',
   messages: '.msg-s-message-list__event, .msg-s-event-listitem, [data-view-name="message-bubble"]',
-  /** What was said, without who said it and when. */
+  /** The message alone, without its author and time. */
   said: '.msg-s-event-listitem__body',
-  /** What holds one conversation and no other. */
+  /** The element around exactly one conversation. */
   around: '.msg-overlay-conversation-bubble, .msg-convo-wrapper, [class*="msg-thread"], [role="dialog"]',
   send: '.msg-form__send-button:enabled',
 };
 
 interface Person {
-  /** Finds the name as the site writes it on the profile, and none that merely begins alike. */
+  /** A pattern for the name on the profile, which does not match inside a longer word. */
   named: string;
-  /** Of the profile, in lower case. */
+  /** Paths of the profile, in lower case. */
   paths: string[];
 }
 
-/** From the person's profile. Throws when there is no editor for this person. */
+/** Opens the conversation from the person's profile. Throws when there is no editor for this person. */
 export async function openConversation(
   page: Page,
   profileUrl: string,
@@ -35,9 +35,9 @@ export async function openConversation(
 ): Promise<Conversation> {
   await openProfile(page, profileUrl, options);
   const { name = '', degree } = (await readTopCard(page)) ?? {};
-  // To others the same button sells a message, or sends a paid one. A page that shows nobody says nothing of them.
+  // Without a connection, this button sells or sends a paid message. A page without a name tells nothing.
   if (degree !== '1st') throw name ? notConnected() : new SendError(UNREAD, 'no-profile');
-  // Links by an id lead to the address that bears the name.
+  // The address of a profile can hold an id, and lead to the one with the name.
   const slugs = [profileUrl, page.url()].map(plainSlug);
   const person = {
     named: name && `(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`,
@@ -60,7 +60,7 @@ export async function openConversation(
     },
     ways: [
       async (_page, editor) => {
-        // Some people have set it to send with Enter, and see no button.
+        // Users who have set it to send with Enter see no button.
         if (!(await editor.evaluate(clickSend, PARTS))) await editor.press('Enter');
       },
     ],

@@ -18,13 +18,13 @@ const COMMENTS = [
 ];
 const SHORTEST_COMMENT = 20;
 
-/** Opens the post; the author comes first. */
+/** Opens the post and reads who takes part; the author comes first. */
 export async function readPostPeople(page: Page, url: string, most: number): Promise<Participant[]> {
   await visit(page, url);
   return readParticipants(page, '', most);
 }
 
-/** The same on the page of a search, for a post whose own address is not known. */
+/** Like `readPostPeople`, on the page of a search, for a post whose address is not known. */
 export async function readCommenters(
   page: Page,
   post: LinkedInSearchPost,
@@ -32,7 +32,7 @@ export async function readCommenters(
 ): Promise<Participant[]> {
   const people = await readParticipants(page, post.text.slice(0, 60), most);
   if (people.length > 0 || !post.profileUrl) return people;
-  // The list forgets posts, but not who wrote this one.
+  // The post may be gone from the list, but its author is known.
   const { profileUrl, author, text } = post;
   return [{ role: 'author', profileUrl, name: author, headline: '', hook: text.slice(0, 1200) }];
 }
@@ -65,7 +65,7 @@ interface Said {
 export function participantsIn({ author, comments }: Discussion, most: number): Participant[] {
   const people = new Map<string, Participant>();
   const add = ({ links, text, headline }: Said, role: Participant['role']) => {
-    // Everybody who is mentioned comes after the person who writes.
+    // The first link is the writer; people whom they mention come later.
     const slug = linkedinSlug(links[0]?.href);
     if (!slug || people.has(slug)) return;
     const own = links.filter(({ href }) => linkedinSlug(href) === slug).map((link) => link.text);
@@ -85,7 +85,7 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
   return [...people.values()];
 }
 
-/** Clicks what shows the comments, or more of them. */
+/** Clicks the control that shows the comments, or more of them. */
 const showComments: Action<[wish: { opening: string; control: string; rows: string }], void> = {
   run(dom, { opening, control: what, rows }) {
     const isPost = (row: HTMLElement) => dom.textOf(row).includes(opening);
@@ -97,7 +97,7 @@ const showComments: Action<[wish: { opening: string; control: string; rows: stri
         ? /^see\b.*\bmore comments?/i.test(name)
         : /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i.test(name);
     };
-    // Links may lead away from here.
+    // Buttons first: links may lead to another page.
     const controls = ['button, [role="button"]', 'a'].flatMap((kind) => dom.findAll(kind, post));
     const control = controls.find(isAsked);
     control?.scrollIntoView({ block: 'center', behavior: 'instant' });

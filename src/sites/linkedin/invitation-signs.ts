@@ -1,4 +1,4 @@
-// What tells that an invitation is out. The site says it for a few seconds only, and takes the dialog away in any case.
+// Signs that an invitation is out. The site says so only for seconds, and closes the dialog in any case.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -10,10 +10,10 @@ import { readTopCard } from './top-card.ts';
 const NOTICES = '.artdeco-toast-item, [role="alert"], [aria-live]';
 const ROUNDS_MS = 24_000;
 const EVERY_MS = 800;
-/** Dialogs are drawn anew between two steps. */
+/** How long the dialog must be gone, since it is replaced between two steps. */
 const GONE_MS = 2000;
 
-/** To be called before the click; `forgetNotices` ends it. */
+/** Call this before the click; `forgetNotices` ends it. */
 export const watchNotices = (page: Page): Promise<void> => actOnPage(page, watch, NOTICES);
 export const forgetNotices = (page: Page): Promise<void> => actOnPage(page, forget).catch(() => {});
 
@@ -35,7 +35,7 @@ export async function seeWhatBecomes(
     if (signals.toastSeen || signals.pendingSeen) return true;
     goneSince = hasField ? undefined : (goneSince ?? Date.now());
     if (goneSince === undefined || Date.now() - goneSince < GONE_MS) return false;
-    // Whatever else the site says then is no good news.
+    // Any other notice of the site means that something went wrong.
     signals.dialogGone = toasts.length === 0 && dialogs.length === 0;
     return true;
   }
@@ -45,14 +45,14 @@ export async function seeWhatBecomes(
     try {
       if (await isSettled()) break;
     } catch (error) {
-      // Any other failure is a page that is being replaced.
+      // Any other error means that the page is being replaced.
       if (error instanceof RestrictionError) throw error;
     }
   }
   return signals;
 }
 
-/** A button that went on as before has swallowed the click. */
+/** Whether the button is gone or disabled. If not, the click had no effect. */
 const isUsedUp = (button: ElementHandle<Element>): Promise<boolean> =>
   button
     .evaluate(
@@ -64,7 +64,7 @@ interface Watched {
   __tarvoInvite?: { toasts: string[]; dialogs: Map<Element, string>; observer: MutationObserver };
 }
 
-/** Notices are gone before a slow look comes round, so they are caught as they appear. */
+/** Records notices as they appear, because they are gone again before a slow look. */
 const watch: Action<[notices: string], void> = {
   run(dom, notices) {
     const toasts: string[] = [];
@@ -91,7 +91,7 @@ const forget: Action<[], void> = {
   },
 };
 
-/** What the site has said since then. */
+/** The site's notices since `watchNotices`. */
 function readSigns(dom: Dom, fields: string) {
   const { toasts = [], dialogs: before } = (window as Window & Watched).__tarvoInvite ?? {};
   const dialogs = dom

@@ -1,5 +1,5 @@
-// Inviting a person to connect, with a note. The site tells only for a few seconds what became of an invitation, and
-// takes the dialog away in any case, so several signs are looked for before anybody believes that it is out.
+// Inviting a person to connect, with a note. The site shows for only a few seconds whether the invitation was
+// sent, and closes the dialog in any case, so several signs are checked before it counts as sent.
 
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { emptyEditor, fillEditor } from '../editor.ts';
@@ -28,11 +28,11 @@ import {
 
 export const MOST_IN_NOTE = 200;
 const DIALOG = { within: ['[role="dialog"]'], all: true, controls: 'button' };
-/** The site keeps others ready. */
+/** The dialog with the note; the site keeps other dialogs ready. */
 const NOTE_DIALOG = { ...DIALOG, within: ['[role="dialog"]:has(textarea)'] };
 const NOTE_FIELD = 'textarea#custom-message, textarea[name="message"], [role="dialog"] textarea';
 
-/** Throws when nothing is on its way, and a `RestrictionError` when the site answers with one. */
+/** Throws when no invitation was sent, and a `RestrictionError` when the site restricts the account. */
 export async function sendInvitation(
   page: Page,
   profileUrl: string,
@@ -99,7 +99,7 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
   return field;
 }
 
-/** The profile itself knows best. A page that shows nobody proves nothing, and so the invitation may be out. */
+/** Looks at the profile again. If the page shows no person, the invitation may still be out. */
 async function lookAgain(
   page: Page,
   signals: InviteSignals,
@@ -128,7 +128,7 @@ function placeOf(page: Page, profile: string): string {
   return slug && plainSlug(slug) !== plainSlug(profile) ? profile : page.url();
 }
 
-/** What became of the invitation is settled: a failure here must not look like one of the invitation. */
+/** Leaves the empty page. A failure here must not look like one of the invitation, which is settled. */
 async function leaveInviteShell(page: Page, profileUrl: string): Promise<void> {
   if (!isInviteShellUrl(page.url())) return;
   await navigate(page, profileUrl).catch((error) =>

@@ -22,7 +22,7 @@ export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';
 export { type LinkedInSearchPost, searchPosts } from './results.ts';
 
-/** A post, for pictures; the first one that is there counts. */
+/** The post, for taking its picture; the first selector that matches counts. */
 export const postElement = [
   '.feed-shared-update-v2',
   '.fie-impression-container',

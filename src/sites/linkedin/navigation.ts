@@ -1,4 +1,4 @@
-// Moving about the site, and noticing when it does not want that.
+// Moving about the site, and noticing when the site objects to it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -8,13 +8,13 @@ import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
 import { feedUrl } from './addresses.ts';
 
-/** Strangers are led there, and people whom the site checks. */
+/** The site sends strangers to these pages, and people whom it checks. */
 export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/authwall', '/uas'];
 
 const RESTRICTIONS =
   /security verification|verify your identity|unusual activity|temporarily restricted|invitation limit|weekly limit|captcha/i;
 
-/** Posts, comments and messages hold any words. */
+/** Parts of the page with posts, comments and messages, which can hold any words. */
 const WRITTEN_BY_PEOPLE = [
   '[data-testid="lazy-column"]',
   '[role="listitem"]',
@@ -29,7 +29,7 @@ const WRITTEN_BY_PEOPLE = [
   'textarea',
 ].join(', ');
 
-/** The site restricts the account: whatever agents do there now makes it worse. */
+/** The site restricts the account: anything that agents do there now makes it worse. */
 export class RestrictionError extends Error {
   constructor(phrase: string) {
     super(`LinkedIn safety stop: ${phrase}`);
@@ -37,7 +37,7 @@ export class RestrictionError extends Error {
   }
 }
 
-/** The site does not want to be read any more, whatever page it was. */
+/** Whether the site objects to being read, whatever page it was. */
 export const isObjection = (error: unknown): boolean =>
   error instanceof RestrictionError || error instanceof RateLimitError;
 
@@ -52,15 +52,15 @@ export async function navigate(
 ): Promise<void> {
   await load(page, url, 'linkedin', options);
   await pause(settleMs);
-  // A login page may ask for the same: that is up to the user.
+  // A login page may show the same words: that is for the user to solve.
   const phrase = isLoginPage(page) ? undefined : await readRestriction(page);
   if (phrase) throw new RestrictionError(phrase);
 }
 
-/** Loads a page to read it, and takes the time that a reader would; none where the user himself sits there and waits. */
+/** Loads a page and waits as long as a reader would, but not when the user is waiting for it. */
 export async function visit(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await navigate(page, url);
-  // Logging in leads over pages of that name, too.
+  // Logging in leads through pages with this path, too.
   if (isLoginPage(page) && /\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
@@ -71,14 +71,14 @@ export async function visit(page: Page, url: string, { isAwaited = false } = {})
   demandPlace(page, place);
 }
 
-/** Whoever watches may click on something meanwhile, and the page is somewhere else then. */
+/** Throws when the page has changed, since the user may click on something meanwhile. */
 export function demandPlace(page: Page, place: string): void {
   const pathOf = (url: string) => new URL(url).pathname.replace(/\/+$/, '').toLowerCase();
   if (pathOf(page.url()) === pathOf(place)) return;
   throw new SendError('The page was taken elsewhere meanwhile. Nothing was done there.', 'other-page');
 }
 
-/** The feed, where posts are written. */
+/** Opens the feed, where posts are written. */
 export async function openFeed(page: Page): Promise<void> {
   await navigate(page, feedUrl, { timeout: 45_000, settleMs: 4000 });
   demandLogin(page);
@@ -93,8 +93,8 @@ export function demandLogin(page: Page): void {
 }
 
 /**
- * By which words the site says that it restricts the account. What people write on the page is left out, unless
- * `everywhere` is asked for.
+ * The words with which the site says that it restricts the account. Texts that people wrote are left out,
+ * unless `everywhere` is set.
  */
 export async function readRestriction(page: Page, { everywhere = false } = {}): Promise<string | undefined> {
   const except = everywhere ? '' : WRITTEN_BY_PEOPLE;

@@ -1,5 +1,5 @@
-// People as lists of the site show them: results of a search for people, and the user's own connections. The page
-// gives the lines that stand in each row; which of them says what is decided here.
+// People in the site's lists: results of a search for people, and the user's own connections. The page gives
+// the lines of each row; what each line means is decided here.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,19 +13,19 @@ import { scrollDown } from './results.ts';
 export interface FoundPerson {
   profileUrl: string;
   name: string;
-  /** Below the name; empty where the list shows none. */
+  /** The line below the name; empty where the list shows none. */
   headline: string;
-  /** What is known of the person from there: what they wrote, or what they do. */
+  /** What the list tells about the person: what they wrote, or what they do. */
   hook: string;
-  /** Undefined where the list does not say. */
+  /** The degree of connection; undefined where the list does not tell. */
   degree?: '1st' | '2nd' | '3rd';
 }
 
 export interface ListedPerson {
   href: string;
-  /** Of the link to the profile. */
+  /** The text of the link to the profile. */
   link: string;
-  /** Of the whole row. */
+  /** The lines of the whole row. */
   lines: string[];
 }
 
@@ -47,7 +47,7 @@ export async function searchPeople(page: Page, url: string): Promise<FoundPerson
   return peopleIn(await readPage(page, readRows, RESULT_ROW)).slice(0, MOST_FOUND);
 }
 
-/** The next of the user's connections, and where the next look goes on: at 0 after the last ones. */
+/** The user's next connections, and where the next look continues: at 0 after the last ones. */
 export async function readConnections(
   page: Page,
   offset: number,
@@ -57,7 +57,7 @@ export async function readConnections(
   for (let step = 0; step < MOST_STEPS; step++) {
     await actOnPage(page, scrollDown, 1400);
     await pause(1200 + Math.random() * 700);
-    // Else a slow list would begin anew each time.
+    // Wait for more rows: a slow list would seem to end here, and be read from its start each time.
     const longer = await waitFor(
       async () => {
         const now = connectionsIn(await readPage(page, readRows, CONNECTION_ROW));
@@ -67,7 +67,7 @@ export async function readConnections(
     );
     if (!longer) break;
     found = longer;
-    // One more than wanted: only that tells a list which goes on from one that is read to its end.
+    // Read one more than wanted, which shows that the list goes on.
     if (found.length > offset + CONNECTIONS) break;
   }
   const { start, slice, nextOffset } = connectionWindow(found, offset);
@@ -112,11 +112,11 @@ function once(rows: ListedPerson[], read: (row: ListedPerson) => FoundPerson | u
   return [...people.values()];
 }
 
-/** What stands in a row beside the person's own words. */
+/** Lines of a row that are not the person's own words. */
 const FRAME =
   /^([•·]|(1st|2nd|3rd)\+?\b|status is|(message|connect|follow|following|pending)\b|view\b.*profile)/i;
 
-/** Links to people hold their badges, too. */
+/** The name without the badges that links to people also hold. */
 export const cleanName = (link: string): string =>
   link
     .trim()
@@ -131,7 +131,7 @@ const BADGES = [
   /\b(1st|2nd|3rd)\+?\s+degree\b/i,
 ];
 
-/** How far a person is from the user. "1st time founder" says nothing of it. */
+/** The degree of connection to the user. "1st time founder" does not count as one. */
 export function degreeFrom(text: string): FoundPerson['degree'] {
   for (const line of text.split('\n')) {
     for (const badge of BADGES) {

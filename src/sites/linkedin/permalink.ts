@@ -1,5 +1,5 @@
-// The address of a post that a search shows without one. Its menu copies it, for people who paste it somewhere; here
-// the page's own call for that is listened to, and the user's clipboard stays as it is.
+// Finding the address of a post that a search shows without one. The post's menu can copy it; here the page's
+// own call for that is caught, so that the user's clipboard stays as it is.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -14,7 +14,7 @@ const NEEDLE = 40;
 
 type Found = { state: 'missing' | 'no-menu' | 'menu-open' } | { state: 'named'; urn: string };
 
-/** On the page of the search; it may show the post afterwards. Undefined when the site does not give it away. */
+/** Starts on the page of the search, and may end on the post's. Undefined when no address was found. */
 export async function resolvePermalink(
   page: Page,
   { text, authorSlug }: Pick<LinkedInSearchPost, 'text' | 'authorSlug'>,
@@ -52,7 +52,7 @@ async function findRow(page: Page, needle: string, slug: string): Promise<Found>
   return { state: 'missing' };
 }
 
-/** The site says that it copied the link, and offers to go there. */
+/** Follows the site's notice that the link was copied, which offers to open the post. */
 async function followNotice(page: Page): Promise<string | undefined> {
   const before = page.url();
   if (!(await actOnPage(page, clickViewPost, NOTICES))) return undefined;
@@ -64,7 +64,7 @@ async function followNotice(page: Page): Promise<string | undefined> {
 
 const scrollToTop: Action<[], void> = { run: () => scrollTo(0, 0) };
 
-/** Reposts begin alike, so the author has to fit as well. */
+/** Opens the post's menu. Reposts begin with the same words, so the author must match as well. */
 const openMenu: Action<
   [wanted: { needle: string; slug: string; postUrn: string; rows: string; texts: string }],
   Found
@@ -93,11 +93,11 @@ const openMenu: Action<
   },
 };
 
-/** What listens, on the page's own window. */
+/** The listener for copied links, kept on the page's own window. */
 interface Listening {
   tarvoCopied?: {
     links: string[];
-    /** They tell of the post before this one. */
+    /** Notices about earlier posts. */
     oldNotices: Set<Element>;
     stop(): void;
   };
@@ -123,7 +123,7 @@ const listenForCopies: Action<[notices: string], void> = {
       links,
       oldNotices: new Set(dom.findAll(notices)),
       stop() {
-        // Those of the browser are there again.
+        // This uncovers the browser's own functions.
         Reflect.deleteProperty(clipboard, 'writeText');
         Reflect.deleteProperty(clipboard, 'write');
         removeEventListener('copy', hear);
@@ -144,7 +144,7 @@ const clickCopyLink: Action<[], boolean> = {
     const name = 'copy link to post';
     const items = dom.findAll('div, span, li, button, [role="button"], [role="menuitem"]').filter(
       (element) =>
-        // Most of the page is far longer, and what a person sees of it takes long to find out.
+        // Skip longer elements first: the visible text takes long to compute.
         (element.textContent ?? '').length < 3 * name.length && dom.textOf(element).toLowerCase() === name,
     );
     const size = (element: Element) => element.querySelectorAll('*').length;
@@ -155,7 +155,7 @@ const clickCopyLink: Action<[], boolean> = {
   },
 };
 
-/** From the notice that something was copied, and what the page wanted to copy. */
+/** The links in the notice about copying, and in what the page wanted to copy. */
 function readCopied(dom: Dom, selector: string): string[] {
   const { links = [], oldNotices } = (window as Listening).tarvoCopied ?? {};
   const shown = dom

@@ -7,9 +7,9 @@ import { waitFor } from '../polling.ts';
 
 const CHOOSER_MS = 3000;
 
-/** False when the site takes none: the post is good without it. */
+/** Attaches a picture. False when the site takes none: the post is good without it. */
 export async function attachPicture(page: Page, file: string): Promise<boolean> {
-  // Who listens for it keeps the system's own dialog from opening on the user's screen.
+  // Waiting for the file chooser keeps the system's own dialog from opening on the user's screen.
   const chooser = page.waitForFileChooser({ timeout: CHOOSER_MS }).catch(() => undefined);
   const isAsked = await actOnPage(page, clickPhoto);
   await pause(1000);
@@ -20,12 +20,12 @@ export async function attachPicture(page: Page, file: string): Promise<boolean> 
   await input?.dispose();
   if (!opened && !input) return false;
   await pause(3000);
-  // The picture can be cut and turned before it goes back to the text.
+  // The site first offers to edit the picture.
   await waitFor(async () => !(await actOnPage(page, clickOn)), { ms: 6000, everyMs: 1000 });
   return true;
 }
 
-/** The feed behind the composer has such a button as well, which begins another post. */
+/** Clicks the composer's button for photos, not the one on the feed behind it, which begins another post. */
 const clickPhoto: Action<[], boolean> = {
   run(dom) {
     const buttons = dom.findAll('[role="dialog"] button[aria-label]');

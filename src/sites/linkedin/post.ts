@@ -1,4 +1,4 @@
-// Publishing a post of one's own, with a picture or without.
+// Publishing a new post, with a picture or without.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -21,7 +21,7 @@ const OPENERS = [
 const EDITORS =
   'div.ProseMirror[contenteditable="true"], .ql-editor[contenteditable="true"], [role="textbox"][contenteditable="true"]';
 
-/** On the feed. Gives the post's address where the site tells; throws unless the composer let go of the text. */
+/** Posts on the feed. Returns the post's address if the site shows it; throws if the text was not taken. */
 export async function executePost(
   page: Page,
   outgoing: Outgoing,
@@ -34,7 +34,7 @@ export async function executePost(
     await write(page, editor, text);
     const hasPicture = picture !== undefined && (await attachPicture(page, picture));
     if (picture) {
-      // Looking at the picture can draw the composer anew.
+      // The composer may have been replaced after the picture was shown.
       editor = await findEditor(page);
       if (lettersOf(await readEditor(editor)) !== lettersOf(text)) await write(page, editor, text);
     }
@@ -92,7 +92,7 @@ const clickOpener: Action<[selectors: string[]], boolean> = {
   },
 };
 
-/** Conversations and comments can be open on the same page. */
+/** The editor for posts: conversations and comments can be open on the same page. */
 function pickEditor(dom: Dom, selector: string): HTMLElement | null {
   const editors = dom.findAll(selector);
   const isOther = (editor: HTMLElement) =>
@@ -102,7 +102,7 @@ function pickEditor(dom: Dom, selector: string): HTMLElement | null {
   return inDialog ?? editors.find((editor) => !isOther(editor)) ?? null;
 }
 
-/** The site enables it once it took the text. Others are called "Post to …" or "Repost". */
+/** The "Post" button, enabled once the site took the text. Others are called "Post to …" or "Repost". */
 function findPostButton(dom: Dom, editors: string): HTMLElement | null {
   const dialogs = dom.findAll('[role="dialog"]').filter((dialog) => dom.find(editors, dialog));
   const names = (button: HTMLElement) => [dom.textOf(button), button.getAttribute('aria-label') ?? ''];
@@ -114,7 +114,7 @@ function findPostButton(dom: Dom, editors: string): HTMLElement | null {
   return roots.flatMap((root) => dom.findAll('button', root)).find(isPost) ?? null;
 }
 
-/** The site tells about a new post, with a link to it. */
+/** The link in the site's notice about the new post. */
 function readNewPost(dom: Dom): string {
   const notices = dom.findAll('[role="alert"], [role="status"], .artdeco-toast-item');
   const links = notices.flatMap((notice) => dom.findAll('a[href]', notice) as HTMLAnchorElement[]);

@@ -1,5 +1,5 @@
-// What a profile says about its person, and a company's page about the company. Pages give their lines, and what they
-// mean is worked out here.
+// What a profile says about its person, and a company's page about the company. Pages give their lines; what
+// they mean is worked out here.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -15,15 +15,15 @@ export interface LinkedInProfile extends ProfileActionState {
   headline: string;
   location: string;
   about: string;
-  /** The present job. */
+  /** The title of the present job. */
   title: string;
   company: string;
-  /** Empty for companies without a page. */
+  /** The address of the company's page; empty if it has none. */
   companyUrl: string;
   employmentType: string;
   tenure: string;
   roleDesc: string;
-  /** What the person wrote lately, the newest first, as far as the profile shows it. */
+  /** The person's latest posts, the newest first, as far as the profile shows them. */
   posts: string[];
 }
 
@@ -64,7 +64,7 @@ export async function readCompany(page: Page, slug: string): Promise<LinkedInCom
   return { ...companyIn(name, lines), url };
 }
 
-/** As it stands in addresses, in lower case; undefined for anything but a company. */
+/** A company's name in addresses, in lower case; undefined for any other address. */
 export function companySlug(address: string): string | undefined {
   const url = URL.parse(address, siteUrl);
   if (!url || !/(^|\.)linkedin\.com$/.test(url.hostname)) return undefined;
@@ -93,10 +93,10 @@ export interface ProfileLines {
   about: string;
   main: string[];
   posts: string[];
-  /** Of the first job. */
+  /** The lines of the first job. */
   job: string[];
   companyLinks: string[];
-  /** How the card at the top calls the present company, and where it leads. */
+  /** The present company in the card at the top: its name, and where the link leads. */
   current: { label: string; href: string } | null;
 }
 
@@ -140,7 +140,7 @@ function headlineBelow(name: string, lines: string[]): string {
 const scrollOn: Action<[], void> = { run: () => scrollBy(0, Math.round(innerHeight * 0.85)) };
 const scrollBack: Action<[], void> = { run: () => scrollTo(0, 0) };
 
-/** Its heading is there long before the jobs. */
+/** Whether the jobs are drawn: their heading comes long before them. */
 function hasExperience(dom: Dom): boolean {
   const section = dom.findAll('section').find((one) => /^experience/i.test(dom.textOf(dom.find('h2', one))));
   if (!section) return false;

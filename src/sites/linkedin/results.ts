@@ -1,4 +1,4 @@
-// Posts as the site's search for them lists them. The list forgets what is out of view, so it is read piece by piece.
+// Posts in the site's search results. The list drops rows that are out of view, so it is read in pieces.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,21 +13,21 @@ const STEP = 900;
 
 export interface LinkedInSearchPost {
   text: string;
-  /** The name that the site shows. */
+  /** The author's name as the site shows it. */
   author: string;
-  /** As it stands in the address of the profile; empty when the row names nobody. */
+  /** The author's name in the address of their profile; empty when the row names nobody. */
   authorSlug: string;
   profileUrl: string | null;
-  /** Empty when the row does not tell. */
+  /** Empty when the row does not tell the id. */
   postId: string;
-  /** Tells a post from others where nothing better does. */
+  /** Tells the post from others when it has no id. */
   contentKey: string;
-  /** Null: `resolvePermalink` may find it. */
+  /** Null when the row shows no address; `resolvePermalink` may find it. */
   url: string | null;
   comments: number;
 }
 
-/** What stands in a row; what follows from that is decided elsewhere. */
+/** What a row shows; what it means is decided elsewhere. */
 export interface ResultRow {
   text: string;
   author: string;
@@ -36,7 +36,7 @@ export interface ResultRow {
   comments: number;
 }
 
-/** The latest posts first. `onProgress` hears how many there are whenever they got more. */
+/** The latest posts first. `onProgress` is called with their number whenever it grows. */
 export async function searchPosts(
   page: Page,
   keywords: string,
@@ -85,7 +85,7 @@ export const scrollDown: Action<[by: number], void> = {
   run: (_dom, by) => scrollBy(0, by),
 };
 
-/** Some lists wait to be asked. */
+/** Clicks the button with which some lists load more. */
 const loadMore: Action<[], void> = {
   run(dom) {
     const buttons = dom.findAll('button, [role="button"]');
@@ -121,7 +121,7 @@ function readResults(dom: Dom, postUrn: string, rows: string, texts: string): Re
       ...dom.findAll('a[href]', row).flatMap((link) => linked(link) ?? []),
     ];
     const people = dom.findAll('a[href*="/in/"]', row);
-    // The first one can be a picture.
+    // The first link can be a picture without a name.
     const person = people.find((link) => dom.textOf(link)) ?? people[0];
     const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
     const [, count = '0'] = /([\d,]+)\s+comments?\b/i.exec(dom.textOf(row)) ?? [];

@@ -1,8 +1,8 @@
-// Links to searches and posts as the user pastes them, each in its one form.
+// Links to searches and posts that the user pastes, brought to one form.
 
 import { POST_URN, siteUrl } from './addresses.ts';
 
-/** Undefined for anything but a search for people; who is looked for stays as the user set it. */
+/** A search for people, with the user's filters kept; undefined for any other link. */
 export function normalizePeopleSearchUrl(pasted: string): string | undefined {
   const url = onSite(pasted, siteUrl);
   if (!url || !/^\/search\/results\/people\/?$/i.test(url.pathname)) return undefined;
@@ -12,9 +12,9 @@ export function normalizePeopleSearchUrl(pasted: string): string | undefined {
 }
 
 export interface PeopleSearch {
-  /** A job title, say. */
+  /** The words to search for, such as a job title. */
   query: string;
-  /** How far from the user: "F", "S" and "O" for the first, the second and all further degrees. */
+  /** Degrees of connection to the user: "F" for the first, "S" for the second, "O" for all further ones. */
   network: string[];
   verified: boolean;
   /** Empty for people of every language. */
@@ -34,15 +34,15 @@ export const peopleUrlWithPage = (base: string, page: number): string =>
 
 const POST = new RegExp(`^/(posts/|feed/update/${POST_URN})`, 'i');
 
-/** Undefined for anything but a post. */
+/** The one form of a post's address; undefined for any other link. */
 export function canonicalPostUrl(pasted: string): string | undefined {
-  // Notifications lead to encoded names.
+  // Links in notifications have encoded ids.
   const path = onSite(pasted)?.pathname.replace(/%3A/gi, ':');
   return path && POST.test(path) ? `${siteUrl}${path.slice(1).replace(/\/+$/, '')}/` : undefined;
 }
 
 function onSite(pasted: string, base?: string): URL | undefined {
-  // The fields for them show links without their beginning, and browsers copy some that way.
+  // Links may lack "https://": input fields show them like that, and some browsers copy them so.
   const link = pasted.trim().replace(/^(?=([\w-]+\.)*linkedin\.com\/)/i, 'https://');
   const url = URL.parse(link, base);
   return url && /^https?:$/.test(url.protocol) && /(^|\.)linkedin\.com$/.test(url.hostname) ? url : undefined;

@@ -1,5 +1,5 @@
-// The card at the top of a profile, with what one can do with the person. Controls elsewhere on the page belong to
-// other people, and whoever takes one of them writes to the wrong person.
+// The card at the top of a profile, with the controls for this person. Controls elsewhere on the page belong
+// to other people: a click there could write to the wrong person.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -16,25 +16,25 @@ import {
 } from './controls.ts';
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
-/** They come after the person, who may come late as well. Some people have none of them. */
+/** The controls are drawn after the person, who may be late as well. Some people have no controls. */
 const CONTROLS_MS = 4000;
 const PERSON_MS = 8000;
 
-/** Where controls are looked for on a page. */
+/** A part of the page in which controls are searched. */
 export interface Region {
-  /** The first of these that is there counts; `all`: every one of them. */
+  /** Selectors: the first one that matches counts; with `all`, every one. */
   within: string[];
   all?: boolean;
   controls: string;
 }
 
-/** Names of classes change, the end of this id has not. */
+/** Class names change, while the end of this id has stayed the same. */
 const CARD: Region = {
   within: ['main [id$="Topcard"]', '[id$="Topcard"]', 'main .pv-top-card', 'main section', 'main'],
   controls: 'button, a, [role="button"]',
 };
 
-/** In a menu a control can be anything, and hold another one that does the work. */
+/** In a menu any element can be a control, and hold another one that does the work. */
 const MENU: Region = {
   within: ['[role="menu"]', '.artdeco-dropdown__content', '[data-radix-menu-content]'],
   all: true,
@@ -46,13 +46,13 @@ export interface ProfileActionState extends ActionState {
 }
 
 export interface TopCard extends ProfileActionState {
-  /** As the page shows it; conversations and invitations name the person the same way. */
+  /** The name as the page shows it; conversations and invitations use the same one. */
   name: string;
 }
 
 export async function openProfile(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await visit(page, url, { isAwaited });
-  // A reader would have given them time enough.
+  // Without the time that a reader takes, the card may not be drawn yet.
   if (isAwaited) {
     await waitFor(async () => (await readTopCard(page))?.name, { ms: PERSON_MS });
     await waitForControls(page);
@@ -61,7 +61,7 @@ export async function openProfile(page: Page, url: string, { isAwaited = false }
   if (phrase) throw new RestrictionError(phrase);
 }
 
-/** Undefined when the page has no such card. */
+/** The card; undefined when the page has none. */
 export async function readTopCard(page: Page): Promise<TopCard | undefined> {
   const card = await readPage(page, region, CARD);
   if (!card) return undefined;
@@ -99,7 +99,7 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
   return { ...state, connectAvailable, pendingInvitation };
 }
 
-/** The first one that can be clicked. */
+/** The first control of this name that can be clicked. */
 export const findIn = (
   page: Page,
   region: Region,
@@ -111,7 +111,7 @@ export const findOnCard = (page: Page, name: ControlName) => findIn(page, CARD, 
 export const click = (control: ElementHandle<Element>): Promise<void> =>
   control.evaluate((element) => (element as HTMLElement).click());
 
-/** On the card or in its menu. False when it is nowhere. */
+/** Clicks "Connect" on the card or in its menu. False when there is none. */
 export async function clickLinkedInConnect(page: Page): Promise<boolean> {
   const connect = (await findOnCard(page, CONNECT)) ?? (await findInMenu(page, CONNECT));
   if (!connect) return false;
@@ -137,7 +137,7 @@ async function findInMenu(page: Page, name: ControlName): Promise<ElementHandle<
   return waitFor(look, { ms: 6000 });
 }
 
-/** What stands there. */
+/** The text and controls of a region. */
 function region(dom: Dom, { within, all, controls }: Region) {
   const shown = within
     .map((selector) => dom.findAll(selector).filter(dom.isVisible))
@@ -163,7 +163,7 @@ function findControl(dom: Dom, { within, all, controls }: Region, name: ControlN
     .flatMap((root) => dom.findAll(controls, root))
     .filter((one) => dom.isVisible(one) && !one.matches(':disabled, [aria-disabled="true"]'))
     .filter((one) => fits(name.text, dom.textOf(one)) || fits(name.ariaLabel, one.ariaLabel));
-  // What is around a link has the same text, and a click on it reaches nobody.
+  // Elements around a link have the same text, but a click on them may do nothing.
   return (
     found.find((one) => one.matches('button, a, [role="menuitem"], [role="button"]')) ?? found[0] ?? null
   );

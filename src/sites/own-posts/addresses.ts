@@ -1,4 +1,4 @@
-// Addresses of posts on X and Threads, with whose they are.
+// Addresses of posts on X and Threads, and the authors that they name.
 
 export type OwnPostSite = 'twitter' | 'threads';
 
@@ -19,7 +19,7 @@ const SITES: Record<OwnPostSite, { home: string; profile: string; post: string; 
 
 export interface PostAddress {
   id: string;
-  /** In lower case; of no meaning in the short addresses that X has for every post. */
+  /** The author in lower case. The short addresses that X has for every post do not name the real one. */
   handle: string;
 }
 
@@ -33,7 +33,7 @@ export function profileAddress(site: OwnPostSite, handle: string): string {
   return `${home}${profile}${handle}`;
 }
 
-/** What somebody has answered to others, each below what it answers. */
+/** The page with a person's replies, each below the post that it answers. */
 export function repliesAddress(site: OwnPostSite, handle: string): string {
   return `${profileAddress(site, handle)}/${site === 'threads' ? 'replies' : 'with_replies'}`;
 }

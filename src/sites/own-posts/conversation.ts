@@ -11,9 +11,9 @@ export interface ReplyCandidate {
   author: string;
   text: string;
   datetime: string | null;
-  /** The user's answer stands right below it. */
+  /** The user's answer is right below this reply. */
   ownerReplied: boolean;
-  /** It has an address, by which it can be found again. */
+  /** The reply has an address, by which it can be found again. */
   available: boolean;
 }
 
@@ -21,11 +21,11 @@ export type ConversationOutcome =
   | {
       kind: 'ok';
       replies: ReplyCandidate[];
-      /** Rows left out because nobody can tell whom they answer. */
+      /** The number of rows left out because nobody can tell whom they answer. */
       unknownParent: number;
-      /** From the top of the page to the post itself. */
+      /** The posts from the top of the page to the user's own post. */
       thread: { author: string; text: string }[];
-      /** The page says that replies are limited; `latestAt`: when somebody else wrote last all the same, or 0. */
+      /** The page says that replies are limited. `latestAt`: when somebody else still wrote last, or 0. */
       isLocked: boolean;
       latestAt: Ms;
     }
@@ -47,7 +47,7 @@ function identify(site: OwnPostSite, row: PostRow): Row {
   return { ...row, id: address?.id ?? null, author: normHandle(row.author || address?.handle) };
 }
 
-/** Whom a row may answer; one that does not say so may answer anybody. */
+/** Whether a row may answer this person. A row that names nobody may answer anybody. */
 const mayAnswer = ({ replyingTo }: Row, handle: string) =>
   !replyingTo?.length || replyingTo.some((name) => normHandle(name) === handle);
 
@@ -60,7 +60,7 @@ export function interpretConversation(
   const owner = normHandle(ownHandle);
   const rows = read.rows.map((row) => identify(site, row));
   const focal = rows.findIndex(({ id }) => id === postId);
-  // Sites say the same of quoted posts and of replies that are gone, beside a post that stands.
+  // Sites say this also of quoted posts and deleted replies, next to a post that exists.
   if (focal < 0) {
     const isGone = read.unavailable || rows.length === 0;
     return isGone ? { kind: 'unavailable' } : { kind: 'failed', reason: 'focal_not_found' };
@@ -70,7 +70,7 @@ export function interpretConversation(
     if (row.promoted || row.replyingTo === null || !mayAnswer(row, owner)) return [];
     const { id, url, author, text, datetime } = row;
     const next = below[index + 1];
-    // Answers stand right below what they answer. A miss proves nothing.
+    // Answers are right below what they answer. When none is there, that proves nothing.
     const ownerReplied = author !== owner && next?.author === owner && mayAnswer(next, author);
     return [{ id, url, author, text, datetime, ownerReplied, available: id !== null }];
   });
@@ -90,7 +90,7 @@ export function interpretConversation(
   };
 }
 
-/** Of the page of one reply: what it answers stands right above it, and its answers below. */
+/** Reads the page of one reply: what it answers is right above it, and its answers are below. */
 export function interpretReplyThread(
   site: OwnPostSite,
   read: PageRead | null,
@@ -110,7 +110,7 @@ export function interpretReplyThread(
   return { kind: 'ok', ownerReplied, author };
 }
 
-/** Whether somebody has answered the post on its own page; answers to others below it are none. */
+/** Whether this person has answered the post on its own page; answers to others below it do not count. */
 export function isAnsweredBy(site: OwnPostSite, read: PageRead, postUrl: string, handle: string): boolean {
   const by = normHandle(handle);
   const id = postIdFromUrl(site, postUrl)?.id;

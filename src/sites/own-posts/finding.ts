@@ -1,5 +1,5 @@
-// Whether a text stands on the own profile already, when nobody knows what became of an earlier attempt; and whether the
-// user has answered a post by hand.
+// Whether a text is already on the user's profile, when nobody knows if an earlier attempt worked; and
+// whether the user has answered a post by hand.
 
 import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
@@ -18,7 +18,7 @@ import type { PostRow } from './rows.ts';
 
 export interface Sought {
   platform: OwnPostSite;
-  /** Who wrote it. */
+  /** The author of the text. */
   handle: string;
   text: string;
   since: Ms;
@@ -35,7 +35,7 @@ export async function findOwnPost(page: Page, sought: Sought): Promise<Sighting<
   return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
-/** Looks for a reply to this post. */
+/** Looks for the user's reply to a post. */
 export async function findOwnReply(
   page: Page,
   postUrl: string,
@@ -48,8 +48,8 @@ export async function findOwnReply(
 }
 
 /**
- * Throws when the user has answered the post by hand, whose page is shown before and after that. Among very many answers
- * theirs is looked for on their profile; with `mustBeSure` nothing is written where that does not tell either.
+ * Throws when the user has answered the post by hand. The post's page is open before and after. With very
+ * many answers, the user's profile is searched; with `mustBeSure` it also throws if that does not tell.
  */
 export async function demandNoReply(
   page: Page,
@@ -72,7 +72,7 @@ export async function demandNoReply(
 interface OwnRow {
   at: Ms;
   row: PostRow;
-  /** Above a reply stands what it answers; above a post anything. */
+  /** The row above: for a reply, the post that it answers; for a post, any other row. */
   above?: PostRow;
 }
 
@@ -99,7 +99,7 @@ function ownRows(
 function isReplyTo({ row, above }: OwnRow, post: PostAddress | null): boolean {
   if (!post) return false;
   if (above?.url?.includes(post.id)) return true;
-  // In place of a post that is not shown above its reply its author is named.
+  // When the answered post is not shown above the reply, the reply names its author.
   const isNamed = row.replyingTo?.some((name) => normHandle(name) === post.handle) === true;
   return isNamed && normHandle(above?.author) !== post.handle;
 }

@@ -1,11 +1,11 @@
-// Which rows of a profile are posts that the user wrote lately, whatever they were written with.
+// Which rows of a profile are recent posts of the user, whether an agent or the user wrote them.
 
 import { HOUR, type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postAddress, postIdFromUrl } from './addresses.ts';
 import type { PostRow } from './rows.ts';
 
 export const WATCHED_MS = 72 * HOUR;
-/** Clocks differ. */
+/** How far in the future a post's time may lie, since clocks differ. */
 const AHEAD_MS = 10 * 60_000;
 
 export interface ProfilePost {
@@ -15,7 +15,7 @@ export interface ProfilePost {
   publishedAt: Ms;
 }
 
-/** Newest first. */
+/** The user's recent posts, newest first. */
 export function pickProfilePosts(
   rows: PostRow[],
   options: { platform: OwnPostSite; handle: string; now?: Ms; maxAgeMs?: Ms },
@@ -26,7 +26,7 @@ export function pickProfilePosts(
   for (const { url, text, datetime, replyingTo, promoted } of rows) {
     const address = postIdFromUrl(platform, url);
     const publishedAt = Date.parse(datetime ?? '');
-    // What the user passed on has the address of its author.
+    // The address of a post that the user passed on names its author.
     const isOwn = handle !== '' && address?.handle === handle && !promoted && !replyingTo?.length;
     const isRecent = now - publishedAt < maxAgeMs && publishedAt - now <= AHEAD_MS;
     if (!address || !isOwn || !isRecent || posts.has(address.id)) continue;

@@ -1,4 +1,4 @@
-// Looks at the user's profile, at a post of theirs, and at a single reply to it.
+// Reading the user's profile, a post of theirs, and a single reply to it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -25,7 +25,7 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 /** Answers and older posts appear below the fold only when somebody scrolls there. */
 const SCROLL_PIXELS = 1400;
 const MOST_WAITS = 10;
-/** Where the user's own answer is looked for, it can stand among many others. */
+/** Looks for the user's own answer, which can be among many others. */
 export const MOST_LOOKS = 6;
 const MOST_SCROLLS = 5;
 
@@ -33,22 +33,22 @@ const readers = { twitter: readXRows, threads: readThreadsRows };
 
 export const readNow = (page: Page, site: OwnPostSite): Promise<PageRead> => readers[site](page);
 
-/** Shows a page of the site, and gives it time to draw itself. */
+/** Opens a page of the site, and gives it time to draw. */
 export async function openPage(page: Page, site: OwnPostSite, url: string): Promise<void> {
   const { navigate, isLoginPage } = site === 'threads' ? threads : x;
   await navigate(page, url);
   await pause(4000);
-  // The page of a login has no posts, as that of a deleted one.
+  // A login page shows no posts, and would look like the page of a deleted one.
   if (isLoginPage(page)) throw new Error('not_logged_in');
 }
 
-/** Of the post whose page is shown already; its answers appear while one scrolls. */
+/** Reads the answers to the post that is open; more of them appear on scrolling. */
 export async function scanConversation(
   page: Page,
   { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
 ): Promise<{
   isAnswered: boolean;
-  /** No further answers came. */
+  /** The page has shown all answers. */
   isWhole: boolean;
   /** When the post was written; NaN where the page does not tell. */
   postedAt: Ms;
@@ -72,12 +72,12 @@ export async function scanConversation(
   return { isAnswered: false, isWhole, postedAt };
 }
 
-/** Twice at least, and up to `most` times as long as more and more comes. */
+/** Reads the page at least twice, and up to `most` times while new rows appear. */
 async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
   const read = readers[site];
   await openPage(page, site, url);
   let first = await read(page);
-  // A slow page shows as little as an account without any post.
+  // A slow page looks like an account without any post.
   const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>
     rows.length === 0 && !unavailable && !rateLimited;
   for (let waits = 0; isBlank(first) && waits < MOST_WAITS; waits++) {
@@ -106,7 +106,7 @@ export async function readConversation(
   const reads = await readAlong(page, site, postUrl, most);
   const nameless = reads.flatMap(({ rows }) => rows.filter(({ url }) => !url));
   return {
-    // Last, so that they count as replies which cannot be found again.
+    // Rows without an address come last: they count as replies that cannot be found again.
     rows: [...reads.map(({ rows }) => rows).reduce(mergePasses), ...nameless],
     unavailable: reads.every(({ unavailable }) => unavailable),
     locked: reads.some(({ locked }) => locked),
@@ -114,7 +114,7 @@ export async function readConversation(
   };
 }
 
-/** Throws a `RateLimitError` alone, like everything below. */
+/** Throws nothing but a `RateLimitError`, like the functions below. */
 export function inspectOwnedPost(
   page: Page,
   { platform, postUrl, postId, account }: OwnedPostRecord,
@@ -143,7 +143,7 @@ export async function inspectReply(
   });
 }
 
-/** The same row can be there twice. */
+/** The rows of the profile; the same row can be there twice. */
 export async function readProfilePosts(
   page: Page,
   { platform, handle }: { platform: OwnPostSite; handle: string },

@@ -1,5 +1,5 @@
-// What a page of posts shows, on X and on Threads alike. Readers only gather; what follows from it is
-// worked out in `conversation.ts`.
+// What a page of posts shows, on X and on Threads alike. Readers only gather rows; `conversation.ts` works
+// out what they mean.
 
 /** A post or a reply. */
 export interface PostRow {
@@ -15,15 +15,15 @@ export interface PostRow {
 
 /** One look at a page. */
 export interface PageRead {
-  /** In the order of the page. */
+  /** The rows in the order of the page. */
   rows: PostRow[];
   unavailable: boolean;
-  /** Replies are turned off or limited. */
+  /** The page says that replies are turned off or limited. */
   locked: boolean;
   rateLimited: boolean;
 }
 
-/** In which words a site tells these things, in text that is its own: what people wrote says nothing. */
+/** The words of a site's own notices. They are searched only in the site's text, not in what people wrote. */
 export interface Notices {
   unavailable: RegExp;
   locked: RegExp;
@@ -42,9 +42,9 @@ export function pageRead(rows: PostRow[], siteText: string, notices: Notices): P
 }
 
 /**
- * Stitches what a page shows after scrolling into what it showed before. A row that came late stands right
- * after the nearest row above it that was known, else right before the first known one below it: whoever reads
- * the order of the page must find each answer below what it answers.
+ * Adds the rows that a page shows after scrolling to those that it showed before. A new row goes right after
+ * the nearest known row above it, else right before the first known one below it: in the result, each answer
+ * must come below what it answers.
  */
 export function mergePasses(first: PostRow[], second: PostRow[]): PostRow[] {
   const merged = first.filter(({ url }) => url);

@@ -12,7 +12,7 @@ import { LOAD_MS, navigate } from './navigation.ts';
 
 const STANDING_MS = 8000;
 
-/** The least that an account needs. */
+/** The least age and karma that an account needs. */
 export const ACCOUNT_BARS = { minAccountAgeDays: 14, minCommentKarma: 50 };
 
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
@@ -20,7 +20,7 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name } : undefined;
 }
 
-/** The same from the address of the user's own profile, since not every page shows the name. */
+/** Finds the account through the address of the user's own profile, since not every page shows the name. */
 export async function findAccount(page: Page): Promise<SiteAccount | undefined> {
   await navigate(page, `${homeUrl}user/me/`, { timeout: LOAD_MS });
   const name = userOf(page.url());
@@ -30,7 +30,7 @@ export async function findAccount(page: Page): Promise<SiteAccount | undefined> 
 function readOwnName(dom: Dom): string {
   const told = dom.find('rs-current-user[display-name]')?.getAttribute('display-name');
   if (told) return told;
-  // People's names are everywhere, but in the user's own menu there is only one.
+  // Names are everywhere on the page, but the user's own menu holds only theirs.
   const menus = 'header, [id*="user-drawer"], [id*="user-menu"]';
   for (const link of dom.findAll('a[href*="/user/"]') as HTMLAnchorElement[]) {
     const name = /^\/user\/([^/]+)\/?$/.exec(link.pathname)?.[1];
@@ -41,8 +41,8 @@ function readOwnName(dom: Dom): string {
 }
 
 /**
- * Reads the user's profile. What cannot be read holds nobody back, and a bar of 0 is the usual one.
- * The reason of a refusal, and of a check that failed, is logged. Never fails.
+ * Checks the user's profile. Values that cannot be read do not stop the agent, and a bar of 0 means the usual
+ * one. The reason of a refusal, or of a failed check, is logged. Never fails.
  */
 export async function checkAccountEligibility(
   page: Page,
@@ -58,7 +58,7 @@ export async function checkAccountEligibility(
   try {
     await navigate(page, `${homeUrl}user/${encodeURIComponent(name)}/`, { timeout: LOAD_MS });
     await pause(3000);
-    // On a slow page a new account would pass for an old one.
+    // While a slow page shows no age, a new account would pass for an old one.
     const look = async () => {
       const standing = readStanding(await readPage(page, (dom) => dom.allText()));
       return Object.values(standing).some((known) => known !== undefined) && standing;
@@ -81,11 +81,11 @@ export async function checkAccountEligibility(
   }
 }
 
-/** As the page writes it. */
+/** The day when the account was made, as the page writes it. */
 export const cakeDayIn = (profile: string): string | undefined =>
   /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
 
-/** Numbers stand behind their labels or before them, where the next number may belong to a date. */
+/** Numbers stand after their labels or before them, where the next number may belong to a date. */
 export function readStanding(profile: string): Pick<AccountEligibility, 'ageDays' | 'commentKarma'> {
   const karma =
     /comment karma[^a-z\d-]{0,60}(-?\d[\d,]*)/i.exec(profile) ??

@@ -11,12 +11,12 @@ export function subredditUrl(subreddit: string): string {
   return `${homeUrl}r/${encodeURIComponent(subreddit)}/`;
 }
 
-/** The community that an address lies in, as it is written there. */
+/** The community in an address, as it is written there. */
 export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];
 }
 
-/** What all addresses of one post have in common. */
+/** The post's id, which all its addresses share. */
 export function postIdOf(url = ''): string | undefined {
   return /\/comments\/([^/?#]+)/.exec(url)?.[1];
 }
@@ -34,10 +34,10 @@ export function normalizeRedditUrl(address: string): string | undefined {
   const text = address.trim();
   const url = text ? URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`) : null;
   if (!url) return undefined;
-  // Below it lie pictures and videos.
+  // This host serves only pictures and videos.
   const isShort = /^(www\.)?redd\.it$/.test(url.hostname);
   if (!isShort && !SITE.test(url.hostname)) return undefined;
-  // A short link is the number of the post alone.
+  // A short link holds only the post's id.
   const isNumber = isShort && /^\/\w+\/?$/.test(url.pathname);
   const path = isNumber ? `/comments${url.pathname}` : url.pathname;
   return `${homeUrl.slice(0, -1)}${path.replace(/\/$/, '')}`;
@@ -48,12 +48,12 @@ export function isOnReddit(url: string): boolean {
   return SITE.test(host) || SHORT_LINKS.test(host);
 }
 
-/** The user whose profile, or a part of it, an address leads to. */
+/** The user to whose profile, or a part of it, an address leads. */
 export function userOf(url: string): string | undefined {
   return /\/user\/([^/?#]+)/.exec(url)?.[1];
 }
 
-/** Nobody is the same as nobody else. */
+/** Whether two names mean the same user. A missing name equals no other. */
 export function sameUser(one: string | null | undefined, other: string | null | undefined): boolean {
   const name = userName(one).toLowerCase();
   return name !== '' && name === userName(other).toLowerCase();

@@ -1,5 +1,5 @@
-// The conversation with one person, on the site's chat host. Its parts lie in open shadow roots and are drawn anew
-// once they are there, so everything is looked up afresh.
+// The conversation with one person, on the site's chat host. Its parts are in open shadow roots and are
+// replaced soon after they appear, so every look searches them anew.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -16,23 +16,23 @@ const CHAT = 'https://chat.reddit.com/';
 const COMPOSER = 'textarea[name="message"]';
 const MESSAGES = 'rs-timeline-event';
 
-/** What the profile of a person tells about where to write. */
+/** What a person's profile tells about where to write to them. */
 export interface ChatAddress {
   chatUrl?: unknown;
-  /** The site's own name for the account. */
+  /** The site's own id of the account. */
   t2_id?: unknown;
 }
 
 export const profileUrl = (name: string) => `${homeUrl}user/${encodeURIComponent(userName(name))}/`;
 
-/** Undefined when the profile tells nothing, or leads away from the site. */
+/** The address of the chat; undefined when the profile tells none, or one outside the site. */
 export function chatUrlOf({ chatUrl, t2_id: id }: ChatAddress): string | undefined {
   const url = typeof chatUrl === 'string' ? URL.parse(chatUrl) : null;
   if (url?.protocol === 'https:' && /(^|\.)reddit\.com$/.test(url.hostname)) return url.href;
   return typeof id === 'string' && /^\w+$/.test(id) ? `${CHAT}user/${id}` : undefined;
 }
 
-/** The same from the person's own profile. */
+/** Reads the address of the chat from the person's own profile. */
 export async function findChatUrl(page: Page, name: string): Promise<string | undefined> {
   const [button, account] = ['a[data-testid="private-chat-button"]', 'follow-button[redditor-id]'];
   await visit(page, profileUrl(name), `${button}, ${account}`);
@@ -44,7 +44,7 @@ export async function findChatUrl(page: Page, name: string): Promise<string | un
   return chatUrlOf(address);
 }
 
-/** Throws when there is no editor for this person. */
+/** Opens the conversation. Throws when there is no editor for this person. */
 export async function openConversation(page: Page, name: string, address: string): Promise<Conversation> {
   const conversation = conversationWith(page, name, address);
   await navigate(page, address, { timeout: LOAD_MS });
@@ -62,9 +62,9 @@ const LOOKS = 12;
 const CLOSED = /isn['’]?t accepting|not accepting chat|can['’]?t start (a )?chat|unable to (start|send)/i;
 
 /**
- * Whether the person takes messages. Every profile has a button for them; only the editor that opens proves it.
- * Undefined when neither comes, an editor or a refusal. Throws when the page does not load, and a `SoftLimitError` for
- * a block page.
+ * Whether the person takes messages. Every profile has a button for them, so only an editor that opens proves
+ * it. Undefined when neither an editor nor a refusal appears. Throws when the page does not load, and a
+ * `SoftLimitError` for a block page.
  */
 export async function takesMessages(page: Page, address: string): Promise<boolean | undefined> {
   await navigate(page, address, { timeout: LOAD_MS });
@@ -89,7 +89,7 @@ export async function takesMessages(page: Page, address: string): Promise<boolea
 
 export function conversationWith(page: Page, name: string, address: string): Conversation {
   const person = userName(name);
-  // "mila" also stands in "milan", and in words of the site.
+  // "mila" is also a part of "milan", and of words of the site.
   const named = new RegExp(`(?<![\\w-])${RegExp.escape(person)}(?![\\w-])`, 'i');
   return {
     person: `u/${person}`,

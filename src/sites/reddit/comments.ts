@@ -1,4 +1,4 @@
-// The comments below a post. A page is read as it stands; who answered whom is worked out here.
+// The comments below a post. Page functions only read them; who answered whom is worked out here.
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
@@ -7,24 +7,24 @@ import { sameUser, userName } from './addresses.ts';
 const MOST_READ = 15;
 const LEAST_LENGTH = 20;
 
-/** Authors never read as conversation. */
+/** Authors whose comments do not count as conversation. */
 const BOT_AUTHOR_RE = /^(automoderator|\[deleted\]|\[removed\]|bot|.+[-_\d]bot)$/i;
 
 export interface ScrapedComment {
   /**
-   * The position among all comments of the page at the moment of reading. No identity: it changes when
-   * Reddit sorts again, unfolds or gains comments.
+   * The position among all comments on the page when it was read. No lasting id: it changes when Reddit sorts
+   * again, unfolds or gains comments.
    */
   index: number;
   /** At most 1000 characters. */
   text: string;
   /** 0 for an answer to the post itself. */
   depth: number;
-  /** It holds one of the trigger keywords. */
+  /** The comment holds one of the trigger keywords. */
   relevant: boolean;
-  /** As written. */
+  /** The author's name as the page writes it. */
   author: string;
-  /** Its own page. */
+  /** The address of the comment's own page. */
   permalink?: string;
 }
 
@@ -39,7 +39,7 @@ export interface OwnComment {
   text: string;
 }
 
-/** A comment as it stands on the page. */
+/** A comment as the page shows it. */
 export interface PageComment {
   index: number;
   thingId: string;
@@ -49,14 +49,14 @@ export interface PageComment {
   depth: number;
   text: string;
   permalink: string;
-  /** The times it gives, the best one first. */
+  /** The comment's times, the best one first. */
   times: string[];
   /** The position of the comment whose element holds this one's, or -1. */
   holder: number;
 }
 
 /**
- * What people wrote in the first 15 comments; without the account's own, bots, deleted ones and those
+ * The texts of the first 15 comments, without those of the account itself, of bots, deleted ones, and those
  * that say next to nothing. Throws when the page cannot be read.
  */
 export async function scrapeComments(
@@ -70,13 +70,13 @@ export async function scrapeComments(
     .map((comment) => asScraped(comment, triggerKeywords));
 }
 
-/** Also true without a name. */
+/** Whether the author is a bot; true as well without a name. */
 export function isBotAuthor(author: string | null | undefined): boolean {
   const name = userName(author);
   return name === '' || BOT_AUTHOR_RE.test(name);
 }
 
-/** In place of a comment's position. */
+/** Stands for the post itself where a comment's position is expected. */
 export const POST = -1;
 
 /** Whether the page shows an answer of the user to the comment at this position, or to the post. */
@@ -102,10 +102,10 @@ export async function findOwnCommentSince(
   return undefined;
 }
 
-/** Reddit writes six decimals, more than a date is sure to be read with. */
+/** Reads a time. Reddit writes six decimals, which not every parser of dates accepts. */
 export const timeOf = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
 
-/** Without what Reddit takes for formatting. */
+/** The text without the signs that Reddit takes for formatting. */
 export function plainWording(text: string): string {
   return text
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')

@@ -11,7 +11,7 @@ const MOST_RULES = 30;
 const MOST_SITE_RULES = 20;
 const MOST_FLAIRS = 40;
 const MOST_HINTS = 20;
-/** Of the editor for a post, in the forms that the site has. */
+/** Selectors of the title field, one for each form of the post editor. */
 export const TITLE_FIELDS = [
   'textarea[name="title"]',
   'input[name="title"]',
@@ -21,25 +21,25 @@ export const TITLE_FIELDS = [
 const SITE_RULE = 'Reddit site rule: ';
 
 export interface RulesReading {
-  /** The rules are known, also when there are none. */
+  /** The rules are known, even if there are none. */
   loaded: boolean;
   rules: string[];
-  /** Those that hold on all of Reddit. */
+  /** The rules that hold on all of Reddit. */
   siteRules: string[];
 }
 
 export interface SubmitPageReading {
   flairRequired: boolean;
   flairs: FlairOption[];
-  /** Lines that speak of links and of what a post must hold. */
+  /** Lines about links, and about what a post must hold. */
   submissionHints: string[];
 }
 
-/** Where one writes a post. */
+/** Opens the page where posts are written. */
 export const openSubmitPage = (page: Page, subreddit: string): Promise<void> =>
   visit(page, `${subredditUrl(subreddit)}submit/?type=TEXT`, TITLE_FIELDS.join(', '));
 
-/** Looks in three places, from the most complete to the one that pages always have. Never fails. */
+/** Looks for the rules in three places, the most complete first. Never fails. */
 export async function scrapeRules(
   page: Page,
   subreddit: string,
@@ -50,7 +50,7 @@ export async function scrapeRules(
     const reading = parseRulesPayload(await readPage(page, () => document.body.textContent ?? ''));
     if (reading.loaded) return { ...reading, rulesSource: 'rules_api' };
   } catch {
-    // The next place may tell.
+    // When a place fails, the next one may have the rules.
   }
   const pages = [
     { url: `${place}about/rules/`, rulesSource: 'rules_page' },
@@ -98,7 +98,7 @@ function parse(text: string): { rules?: unknown; site_rules?: unknown } | null |
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** What the page on which one writes a post says. */
+/** Reads what the page for writing a post says. */
 export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<SubmitPageReading> {
   await openSubmitPage(page, subreddit);
   const { text, flairs } = await readPage(page, readSubmitPage);

@@ -8,10 +8,10 @@ import { waitFor } from '../polling.ts';
 import { type ComposerResult, submitComposer } from './submit.ts';
 
 const TRIES = 6;
-/** It is fetched when somebody wants to write. A press that came before the page's script was lost. */
+/** The composer is fetched only after a click, and a click before the page's script is ready gets lost. */
 const COMPOSER_MS = 5_000;
 
-/** A comment while its composer is opened. Its id holds when the page moves under the hand. */
+/** A comment while its composer is opened. Its id stays the same when the page changes meanwhile. */
 interface Target {
   index: number;
   thingId: string;
@@ -42,7 +42,7 @@ export async function postCommentReply(
 export async function postRootComment(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
   for (let tries = 0; tries < TRIES && !(await focusComposerTextarea(page, 'root')); tries++) {
     const place = await actOnPage(page, showTrigger);
-    // The trigger ignores clicks that no pointer made.
+    // The button ignores clicks from scripts, so the mouse is used.
     if (place) await page.mouse.click(place.x, place.y);
     await pause(1200);
   }
@@ -70,7 +70,7 @@ const focusEditor: Action<[scope: 'root' | 'comment', target?: Target], boolean>
         ...kinds.flatMap((kind) => [...composer.querySelectorAll<HTMLElement>(kind)]),
         ...kinds.flatMap((kind) => dom.findAll(kind, composer)),
       ].find((element) => {
-        // A folded composer holds an editor of no size, and what is typed there are shortcuts of the page.
+        // A folded composer holds an editor without size; typing there would press shortcuts of the page.
         const { width, height } = element.getBoundingClientRect();
         return element.isContentEditable && width >= 4 && height >= 4;
       });
@@ -99,7 +99,7 @@ const clickReply: Action<[target: Target], boolean> = {
       ? comments.find((other) => other.getAttribute('thingid') === thingId)
       : comments[index];
     if (!comment) return false;
-    // Answers stand inside the comment that they answer, with buttons of their own.
+    // Answers are inside the comment that they answer, and have their own buttons.
     const isOwn = (element: Element) => dom.enclosing('shreddit-comment', element) === comment;
     const hasActions = dom.findAll('shreddit-comment-action-row', comment).some(isOwn);
     const reply = dom

@@ -1,20 +1,20 @@
-// Whether the page has handed a text over to the site. What the site then does with it nobody knows until it shows: also a
-// page that says that something went wrong may have brought it out.
+// Whether the page has sent a text to the site. What the site does with it is not known until it shows: even
+// if the page says that something went wrong, the text may be out.
 
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import { plainWording } from './comments.ts';
 
-/** Words that are told apart from what pages report of themselves. */
+/** This many letters tell the request with the text from other requests of the page. */
 const OPENING = 20;
 
-/** Listens from now on. */
+/** Listens for the request from now on. */
 export function listenForHandover(page: Page, text: string) {
   const opening = plainWording(text.trim().split('\n')[0]).slice(0, OPENING);
   const underWay = new Set<HTTPRequest>();
   const begin = (request: HTTPRequest) => {
     if (request.method() === 'POST' && plainWording(bodyOf(request)).includes(opening)) underWay.add(request);
   };
-  /** The site itself says that it did not take it. */
+  /** Forgets a request that the site itself refused. */
   const end = (request: HTTPRequest) => {
     const status = request.response()?.status() ?? 0;
     if (status >= 400 && status < 500) underWay.delete(request);

@@ -1,4 +1,4 @@
-// Everybody who wrote in a long thread.
+// Finding everybody who wrote in a long thread.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -14,7 +14,7 @@ import {
 
 export interface HarvestedComment extends ScrapedComment {
   id: string;
-  /** The account answered somewhere below it. */
+  /** The account answered somewhere below this comment. */
   ownerReplied: boolean;
 }
 
@@ -61,7 +61,7 @@ async function readRound(page: Page, ownUsername: string, keywords: string[]): P
   }
 }
 
-/** Opens folded parts of the page, as long as there are any and the site has patience. */
+/** Opens folded parts of the page, at most `rounds` times. */
 export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
   for (let round = 0; round < rounds && (await actOnPage(page, unfold)); round++) await pause(1500);
 }
@@ -71,7 +71,7 @@ const unfold: Action<[], boolean> = {
   run(dom) {
     const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {
       const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
-      // What only acts as a button can hold a whole comment.
+      // An element that only acts as a button can hold a whole comment.
       if (label.length > 40) return false;
       return /(view|see|load|\d+) more comment|show more|more repl/.test(label);
     });

@@ -11,7 +11,7 @@ import { LOAD_MS, navigate } from './navigation.ts';
 
 /** A post as its card shows it. */
 export interface ListingRow {
-  /** Without parameters. */
+  /** The address without parameters. */
   url: string;
   /** At most 200 characters. */
   title: string;
@@ -22,7 +22,7 @@ export interface ListingRow {
   score?: number;
   /** ISO time as Reddit writes it. */
   created?: string;
-  /** Lower case; empty when the card names nobody. */
+  /** The author in lower case; empty when the card names nobody. */
   author: string;
   stickied: boolean;
 }
@@ -32,7 +32,7 @@ const DRAWN_MS = 8000;
 export type TimeWindow = 'day' | 'week' | 'month' | 'year';
 
 interface ListingOptions {
-  /** Those posts come last, and so take nobody's place where only the first are wanted. */
+  /** Whether the agent knows the post already. Known posts come last, and take no new one's place. */
   isKnown?(post: ListingRow): boolean;
 }
 
@@ -41,8 +41,8 @@ interface SearchConfig extends ListingOptions {
 }
 
 /**
- * The posts of the page that is loaded, in its order; with a `subreddit` only its own. Scrolls while
- * there are fewer than `limit`. Empty on any failure, unless the page is gone: then there is nothing to go on with.
+ * The posts of the page that is loaded, in its order; with a `subreddit` only its own. Scrolls while there
+ * are fewer than `limit`. Returns an empty list on any failure, but throws when the page is closed.
  */
 export async function scrapeListing(
   page: Page,
@@ -70,7 +70,7 @@ export async function scrapeListing(
   }
 }
 
-/** The posts of the listing that is open, with those further down. */
+/** The posts of the open listing, including those further down. */
 export async function readFurtherPosts(page: Page, subreddit?: string): Promise<ListingRow[]> {
   await showMore(page);
   return readRows(page, subreddit);
@@ -86,7 +86,7 @@ async function readRows(page: Page, subreddit?: string): Promise<ListingRow[]> {
   return rows.map((row) => ({ ...row, subreddit: subreddit ?? subredditOf(row.url) }));
 }
 
-/** Posts with the liveliest discussions first. */
+/** The address of a search that puts the liveliest discussions first. */
 export function searchUrl({
   query,
   subreddit,
@@ -101,7 +101,7 @@ export function searchUrl({
   return `${homeUrl}${place}search/?q=${encodeURIComponent(query)}${scope}&sort=comments&t=${time}`;
 }
 
-/** The smallest window that Reddit offers for the agent's age limit. */
+/** The smallest time window of Reddit's search that covers the agent's age limit. */
 export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
   const days = Number(maxPostAgeDays) || 30;
   if (days <= 1) return 'day';
@@ -109,18 +109,18 @@ export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
   return days <= 31 ? 'month' : 'year';
 }
 
-/** Up to 20 posts of the user's own feed. Empty on any failure but a limit of the site, like the three below. */
+/** Up to 20 posts of the user's feed. Like the three below, empty on any failure but a limit of the site. */
 export function scrapeHomeFeed(page: Page): Promise<ListingRow[]> {
   return list(page, homeUrl, 3500, { limit: 20, scrolls: 2 });
 }
 
-/** Up to 10 posts. */
+/** Up to 10 posts from all of Reddit. */
 export function searchAllReddit(page: Page, query: string, config: SearchConfig): Promise<ListingRow[]> {
   const { isKnown } = config;
   return list(page, searchUrl({ query, time: searchTimeWindow(config) }), 4000, { limit: 10, isKnown });
 }
 
-/** Up to 8 posts. */
+/** Up to 8 posts of one community. */
 export function searchInSubreddit(
   page: Page,
   subreddit: string,
@@ -156,7 +156,7 @@ async function list(
   return scrapeListing(page, options);
 }
 
-/** A search that found nothing says so, where a slow page says nothing yet. */
+/** Whether the results are drawn: a search without results says so, while a slow page says nothing yet. */
 function isDrawn(dom: Dom): boolean {
   const main = dom.find('main');
   return (
@@ -170,13 +170,13 @@ function readListing(dom: Dom, subreddit?: string): ListingRow[] {
   return links.flatMap((link) => {
     // The highlights of a community are old announcements.
     if (dom.enclosing('community-highlight-carousel', link)) return [];
-    // People link to whatever they like: to strangers' sites, and to single comments of posts known already.
+    // People may link to other sites, and to single comments of known posts.
     const isPost = link.host === location.host && /\/comments\/[^/]+(\/[^/]*)?\/?$/.test(link.pathname);
     if (!isPost) return [];
     const url = link.href.split(/[?#]/)[0];
     const title = dom.textOf(link);
     if (!url || title.length < 15 || !/\p{L}/u.test(title)) return [];
-    // Other communities' posts stand at the side of searches.
+    // Searches show posts of other communities at the side.
     if (subreddit && !url.toLowerCase().includes(`/r/${subreddit.toLowerCase()}/`)) return [];
 
     const card = dom.enclosing('shreddit-post', link);

@@ -1,4 +1,4 @@
-// Whether a post stands where others see it. Reddit tells its author on the post's own page.
+// Whether others can see a post. Reddit tells its author on the post's own page.
 
 import type { Page } from 'puppeteer-core';
 import type { PublishedRedditPost } from '../../shared/shared.ts';
@@ -6,15 +6,15 @@ import { type Dom, readPage } from '../page-functions.ts';
 
 export interface ModerationVerdict {
   status: NonNullable<PublishedRedditPost['moderationStatus']>;
-  /** A word for the cause; empty for a post that stands. */
+  /** A word for the cause; empty for a post that others can see. */
   reason: string;
-  /** The notice as the page has it. */
+  /** The notice as the page shows it. */
   message: string;
 }
 
 type Sign = [pattern: RegExp, status: 'removed' | 'pending_review', reason: string];
 
-/** The first that is found decides. */
+/** Signs of a removed post; the first one found decides. */
 const SIGNS: Sign[] = [
   [
     /relevant url required|requires? every post to include a relevant (url|link)|post was removed because[^.]{0,160}?(url|link) (is )?required/i,
@@ -37,8 +37,8 @@ export function classifyModerationText(text: string): ModerationVerdict {
 }
 
 /**
- * What the page says of the post that it shows. Only the site and its moderators can say that: people quote
- * such notices in posts and comments, and rules at the side speak of them. A page that cannot be read says nothing.
+ * What the site and its moderators say about the post on the page. Posts and comments that quote such notices
+ * do not count, nor do the rules at the side. A page that cannot be read says nothing.
  */
 export async function readModeration(page: Page): Promise<ModerationVerdict> {
   return classifyModerationText(await readPage(page, readNotices).catch(() => ''));

@@ -12,8 +12,8 @@ import { subredditUrl } from './addresses.ts';
 export const LOAD_MS = 30_000;
 
 /**
- * Loads an address, once more when the connection broke. Throws `RateLimitError` on status 429 and every
- * other failure as `safeGoto` does.
+ * Loads an address, and tries once more when the connection broke. Throws `RateLimitError` on status 429 and
+ * every other failure as `safeGoto` does.
  */
 export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
   const tryOnce = () => load(page, url, 'reddit', { timeout: 60_000, ...options });
@@ -27,14 +27,14 @@ export async function navigate(page: Page, url: string, options: SafeGotoOptions
   }
 }
 
-/** The same with the time that the page needs to draw itself, for reading it; `wanted` is what may come late. */
+/** Loads a page and gives it time to draw, for reading it; `wanted` selects what may come late. */
 export async function visit(page: Page, url: string, wanted?: string): Promise<void> {
   await navigate(page, url);
   await pause(1200);
   if (wanted) await waitForElement(page, wanted);
 }
 
-/** Joins a community unless the user is a member. Never fails. */
+/** Joins a community unless the user is already a member. Never fails. */
 export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAgentEvent): Promise<void> {
   try {
     await navigate(page, subredditUrl(subreddit), { timeout: LOAD_MS });

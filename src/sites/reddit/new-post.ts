@@ -1,4 +1,4 @@
-// Writing a post of one's own in a community, and finding it again.
+// Writing a new post in a community, and finding it again.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -22,7 +22,7 @@ const BODY_FIELDS = [
 const POSTS = 'a[href*="/comments/"]';
 const POST_BUTTON = ['button#inner-post-submit-button'];
 const NOTICES = '[role="alert"], [role="status"], [aria-live="assertive"]';
-/** How Reddit says what a post lacks, or why it has no place there. Of "Something went wrong" nobody knows what it means. */
+/** Reddit's words for what a post lacks, or why it is refused; "Something went wrong" can mean anything. */
 const DEMAND =
   /\b(must|needs?|requires?d?|cannot|can['’]t|not allowed|(isn|aren)['’]t allowed|not permitted|too (long|short)|at (least|most))\b/i;
 const FLAIRS_MS = 4_000;
@@ -37,8 +37,8 @@ export interface NewPost {
 }
 
 /**
- * Gives the address of the post, which the page shows then. Throws a `SendError` when that did not happen: the post
- * may be out all the same, unless the error says that Reddit refused it or nothing was released.
+ * Publishes the post, which the page then shows, and returns its address. Throws a `SendError` otherwise: the
+ * post may still be out, unless the error says that Reddit refused it or nothing was released.
  */
 export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing): Promise<string> {
   await openSubmitPage(page, post.subreddit);
@@ -60,7 +60,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
   try {
     await outgoing.release();
   } catch (error) {
-    // Where it stands, the next click could send it.
+    // A text left in the editor could be sent by the next click.
     await Promise.all([clear(page, title), clear(page, body)]).catch(() => {});
     throw error;
   }
@@ -68,7 +68,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
     refusals: await countRefusals(page).catch(() => 0),
     notices: await readPage(page, readNotices, NOTICES).catch(() => []),
   };
-  // The editor may have been drawn anew, and a click that fails has sent nothing.
+  // The editor may have been replaced, and a click that fails has sent nothing.
   await button.evaluate((element) => (element as HTMLElement).click());
 
   const outcome = await waitFor(() => lookForOutcome(page, post, before), { ms: POSTED_MS, everyMs: 500 });
@@ -85,7 +85,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
   throw new SendError('Reddit did not confirm the post. Check your profile before retrying.', 'unverified');
 }
 
-/** Looks for the user's post in this community: with this title, or with this body, since the title may have been changed. */
+/** Looks for the user's post in this community, by title or by body, since the title may have changed. */
 export async function findRecentOwnPost(
   page: Page,
   ownUsername: string,
@@ -110,9 +110,9 @@ export async function findRecentOwnPost(
 interface PostLink {
   url: string;
   text: string;
-  /** All that the list shows of the post. */
+  /** All text that the list shows of the post. */
   card: string;
-  /** Empty where the page does not tell. */
+  /** The time of the post; empty where the page does not tell. */
   created: string;
 }
 
@@ -122,7 +122,7 @@ const exactly = (text: string) => text.trim();
 const alike = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();
 const isIn = (subreddit: string, url: string) => subredditOf(url)?.toLowerCase() === subreddit.toLowerCase();
 
-/** The site brings back what somebody left there. */
+/** Clears the field first, because the site brings back unsent text. */
 async function fill(page: Page, field: ElementHandle<Element>, text: string): Promise<void> {
   await clear(page, field);
   await humanType(page, text);
@@ -146,7 +146,7 @@ async function holds(
   return plain(written) === plain(text);
 }
 
-/** A flair that is not offered leaves the post without one; communities that insist on one say so themselves. */
+/** Picks a flair, if it is offered. Communities that insist on one say so themselves. */
 async function selectFlair(page: Page, name = ''): Promise<void> {
   if (!name.trim() || !(await actOnPage(page, openFlairs))) return;
   // The list is there before it takes clicks.
@@ -174,7 +174,7 @@ const clickFlair: Action<[name: string], boolean> = {
   },
 };
 
-/** Whoever watches can open another post meanwhile. */
+/** Waits for the new post, and keeps in mind that the user can open another one meanwhile. */
 async function lookForOutcome(
   page: Page,
   { subreddit, title }: NewPost,
@@ -197,7 +197,7 @@ async function lookForOutcome(
 
 const readNotices = (dom: Dom, notices: string) => dom.findAll(notices).map(dom.textOf).filter(Boolean);
 
-/** The first that can be seen, by kind. */
+/** The first visible match, selector by selector. */
 function findVisible(dom: Dom, selectors: string[]): Element | undefined {
   for (const selector of selectors) {
     const element = dom.findAll(selector).find((element) => {

@@ -1,4 +1,4 @@
-// What the user commented lately, by their own profile: below a busy post nobody finds that for certain.
+// The user's latest comments, from their profile: below a busy post they cannot be found for certain.
 
 import type { Page } from 'puppeteer-core';
 import type { Ms } from '../../shared/shared.ts';
@@ -13,19 +13,19 @@ import { visit } from './navigation.ts';
 import { COMMENTS, readNotices } from './profile.ts';
 
 const DRAWN_MS = 8_000;
-/** What the profile of somebody new says. */
+/** What the profile of a user without comments says. */
 const NONE = /\bhas(n['’]t| not) commented\b/i;
 
 export interface ProfileComment {
-  /** Leads to the post, or to the comment below it. */
+  /** The address of the post, or of the comment below it. */
   url: string;
-  /** With what the page says about it. */
+  /** The comment, together with what the page says about it. */
   text: string;
-  /** NaN where the page does not tell. */
+  /** The time of the comment; NaN where the page does not tell. */
   at: number;
 }
 
-/** The newest first; none of somebody who has not written any, or whose profile is not drawn in time. */
+/** The newest comments first; none if the user has not written any, or the profile is not drawn in time. */
 export async function readOwnComments(page: Page, ownUsername: string): Promise<ProfileComment[]> {
   const { open, read } = commentsOf(page, ownUsername);
   await open();

@@ -11,31 +11,31 @@ const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
 const MOST_LINKS = 10;
 const MOST_NOTICES = 5;
 
-/** What a picture of the post shows. */
+/** The post, for taking its picture. */
 export const postElement = 'shreddit-post';
 
-/** In characters. What somebody asks stands at the end of a long post as often as at its beginning. */
+/** In characters. A question is as often at the end of a long post as at its beginning. */
 const MOST_READ = 4000;
 
-/** Why a post is not to be answered. */
+/** Why a post should not be answered. */
 export type PostSkip = 'no-post' | 'own-post' | (typeof MARKS)[number];
 
 export type PostInspection =
   | { skip: PostSkip }
   | {
       skip?: undefined;
-      /** Lower case. */
+      /** The author in lower case. */
       author: string;
       /** ISO time as Reddit writes it. */
       created?: string;
       title: string;
       /** The whole text below the title. */
       text: string;
-      /** Both, as a model reads them. */
+      /** Title and text together, as a model reads them. */
       body: string;
     };
 
-/** Gives a slow page the time to show its post. */
+/** Waits until a slow page shows its post. */
 export const waitForPost = (page: Page): Promise<boolean> => waitForElement(page, postElement);
 
 /** What the page says of its post. Throws when the page cannot be read. */
@@ -55,9 +55,9 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
   };
 }
 
-/** What a post leads to, and what the community's robot said to it. */
+/** The links of a post, and what the community's robot said about it. */
 export interface PostLinkSignals {
-  /** Without parameters. */
+  /** The links without parameters. */
   outboundUrls: string[];
   automodNotices: string[];
 }
@@ -88,7 +88,7 @@ export async function scrapeSubredditRules(page: Page): Promise<string | undefin
 function readPost(dom: Dom, marks: typeof MARKS) {
   const post = dom.find('shreddit-post');
   if (!post) return null;
-  // Older pages keep the text in a layout of its own.
+  // Older pages have the text in another layout.
   const text = dom.find(
     '[data-test-id="post-content"] [data-click-id="text"], shreddit-post [slot="text-body"]',
   );

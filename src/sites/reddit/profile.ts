@@ -1,4 +1,4 @@
-// What a person shows of themselves: who they are, what they wrote lately, and where one can write to them.
+// What a profile shows of a person: who they are, what they wrote lately, and where to write to them.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -25,11 +25,11 @@ const TOO_MUCH = /doing that too much|try again later/i;
 const OF_THE_SITE = /(^|\.)(reddit(inc|help|static|media)?\.com|redd\.it)$/;
 
 export interface RedditProfile extends ChatAddress {
-  /** The site's own name for the account; empty when nobody can write to it. */
+  /** The site's own id of the account; empty when nobody can write to it. */
   t2_id: string;
   chatUrl: string;
   commentKarma: number | null;
-  /** As the page writes it. */
+  /** The day when the account was made, as the page writes it. */
   cakeDay: string | null;
   bio: string;
   website: string;
@@ -39,9 +39,9 @@ export interface RedditProfile extends ChatAddress {
 }
 
 /**
- * `gone`: there is no such account any more. `slow-down`: the site wants the account to read less. `empty`: nothing
- * came, which says little about the person. Throws when the page does not load, and a `SoftLimitError` for a block
- * page.
+ * `gone`: the account no longer exists. `slow-down`: the site wants the account to read less. `empty`:
+ * nothing was drawn, which says little about the person. Throws when the page does not load, and a
+ * `SoftLimitError` for a block page.
  */
 export async function readProfile(
   page: Page,
@@ -83,7 +83,7 @@ export async function readProfile(
   };
 }
 
-/** What the site itself says: people write about suspended accounts, too, and name themselves after them. */
+/** The site's own notices: people write about suspended accounts, too, and name themselves after them. */
 export function readNotices(page: Page): Promise<string> {
   return readPage(
     page,
@@ -103,7 +103,7 @@ function read(dom: Dom, selectors: { bio: string; comments: string }) {
   const posts = dom.findAll('shreddit-post');
   const comments = dom.findAll(selectors.comments);
   const timeOf = (element: Element) => dom.find('faceplate-timeago[ts]', element)?.getAttribute('ts') ?? '';
-  // Whatever they link to in passing is somebody else's site.
+  // Links inside posts and comments lead to other people's sites.
   const isInText = (element: Element) => dom.enclosing(`shreddit-post, ${selectors.comments}`, element);
   const outside = dom.findAll('a[href^="http"]').filter((anchor) => !isInText(anchor));
   return {

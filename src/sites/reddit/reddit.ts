@@ -1,5 +1,5 @@
 // Reddit as a logged-in person uses it: reading listings, posts and comments, typing at a human pace,
-// answering, and making sure that the answer stands there. Everything works on the page it is given and
+// answering, and making sure that the answer is on the page. Everything works on the page it is given and
 // neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
 
 export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';

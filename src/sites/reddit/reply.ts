@@ -18,8 +18,8 @@ import type { ComposerResult } from './submit.ts';
 const COMMENTS_MS = 10_000;
 
 /**
- * What a draft keeps of whom it answers: nothing or the kind "root" for the post itself, else a comment
- * by its position, author and text as they were. Old drafts have the position alone.
+ * What a draft stores about its target: nothing or the kind "root" for the post itself, else a comment by its
+ * position, author and text at that time. Old drafts have the position alone.
  */
 export type CommentTargetRef =
   | number
@@ -35,9 +35,9 @@ export type CommentTargetRef =
   | undefined;
 
 /**
- * Loads the post, or what the comment that is answered has of its own page, and answers there. Throws a `SendError` when
- * the answer does not stand on the page in the end, when whom it was written for is gone, and when the user has answered
- * them already.
+ * Loads the post, or the answered comment's own page if there is one, and answers there. Throws a `SendError`
+ * when the answer is not on the page in the end, when the answered comment is gone, and when the user has
+ * already answered it.
  */
 export async function executeReply(
   page: Page,
@@ -49,7 +49,7 @@ export async function executeReply(
   const isForPost = isPost(target);
   const ownPage = isForPost ? postUrl : addressOf(target);
   await openPost(page, ownPage ? newestFirst(ownPage) : postUrl);
-  // It says nothing about the thread.
+  // A block page says nothing about the thread.
   if (await detectBlockPage(page)) throw new SendError(READS_TOO_MUCH, 'account-rests');
   if (ownPage) await unfoldAll(page);
   const index = isForPost ? POST : await resolveCommentTarget(page, target, ownUsername);
@@ -68,15 +68,15 @@ export async function executeReply(
   await demand(page, result, postUrl, outgoing.text);
 }
 
-/** In the usual order a new comment can stand far below, or folded away. */
+/** Sorts by newest: in the usual order a new comment can be far below, or folded away. */
 export const newestFirst = (url: string): string => `${url}${url.includes('?') ? '&' : '?'}sort=new`;
 
-/** There a comment comes first, with what stands below it. */
+/** The comment's own page, which shows it first, with its answers. */
 function addressOf(target: CommentTargetRef): string | undefined {
   return typeof target === 'object' ? target?.url : undefined;
 }
 
-/** They may come long after the post, and it may come late itself. */
+/** Waits for the comments, which may come long after the post. */
 async function awaitComments(page: Page): Promise<void> {
   const areThere = (dom: Dom) => {
     const post = dom.find('shreddit-post');
@@ -85,7 +85,7 @@ async function awaitComments(page: Page): Promise<void> {
   await waitFor(() => readPage(page, areThere), { ms: COMMENTS_MS });
 }
 
-/** Where the comment stands now; -1 rather than a guess. */
+/** The comment's present position; -1 rather than a guess. */
 export async function resolveCommentTarget(
   page: Page,
   target: CommentTargetRef,
@@ -110,14 +110,14 @@ export async function resolveCommentTarget(
   return found?.index ?? -1;
 }
 
-/** With its comments. Whoever watches can click elsewhere before anything is read: then the post is loaded once more. */
+/** Opens the post with its comments, and once more if the user has clicked elsewhere meanwhile. */
 export async function openPost(page: Page, url: string): Promise<void> {
   await open(page, url);
   await returnToPost(page, url);
   await awaitComments(page);
 }
 
-/** Loads the post again when the page shows something else by now. */
+/** Loads the post again if the page now shows something else. */
 export async function returnToPost(page: Page, url: string): Promise<void> {
   if (!isSamePost(page.url(), url)) await open(page, url);
 }
@@ -139,10 +139,10 @@ async function demand(page: Page, result: ComposerResult, postUrl: string, text:
     throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
   }
   if (ok) return;
-  // The page still looks as it did when the session ended.
+  // Load the post again: the page still looks as it did before the session ended.
   if (!error) await openPost(page, newestFirst(postUrl)).catch(() => {});
   if (await offersLogin(page, 'shreddit-post, shreddit-comment').catch(() => false)) {
-    // Reddit takes nothing of strangers. Only what stands there was sent before the session ended.
+    // Reddit takes no answers without a login: one that is on the page was sent before the session ended.
     const comments = await scrapeComments(page, '').catch(() => undefined);
     const opening = plainWording(text).slice(0, 60);
     const isRefused = comments?.every((comment) => !plainWording(comment.text).includes(opening));

@@ -1,4 +1,4 @@
-// Typing an answer into a composer, sending it, and making sure that it stands on the page.
+// Typing an answer into a composer, sending it, and making sure that it is on the page.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -9,7 +9,7 @@ import { listenForHandover } from './handover.ts';
 import { humanType } from './typing.ts';
 
 export interface ComposerResult {
-  /** The answer was seen on the page. Without it an answer that was sent may still be there. */
+  /** The answer was seen on the page. When false, an answer that was sent may still be there. */
   ok: boolean;
   verified?: boolean;
   /** Reddit says that the account posts too fast. */
@@ -30,25 +30,25 @@ export interface SubmitOutcome {
   composer: number;
 }
 
-/** Where an answer's first words stand, and what the page itself says. */
+/** Where the page shows the first words of an answer, and what the page itself says. */
 interface Sighting extends Pick<SubmitOutcome, 'composer'> {
-  /** What has the keyboard holds the text and nothing else: the user may have typed there, too. */
+  /** The focused editor holds exactly the text: the user may have typed there, too. */
   isWhole: boolean;
-  /** How many comments hold them. */
+  /** The number of comments that hold the first words. */
   comments: number;
-  /** How often they stand outside all composers. */
+  /** How often the first words are on the page outside all composers. */
   places: number;
   /** How often the page says that somebody posts too fast; what people wrote does not count. */
   refusals: number;
 }
 
-/** How the page says that somebody posts too fast, and where people write, who may say the same. */
+/** The page's words when somebody posts too fast, and the parts where people may write the same. */
 const TOO_FAST = {
   words: 'doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit',
   byPeople: 'shreddit-post, [slot="comment"], [contenteditable], textarea, a, h1, aside',
 };
 
-/** Replaces what stands in the focused composer by the text and sends it, once. */
+/** Replaces the text in the focused composer by the new one, and sends it once. */
 export async function submitComposer(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
   const { text } = outgoing;
   if (!(await readPage(page, isWriting))) return { ok: false, error: 'composer-not-focused' };
@@ -72,7 +72,7 @@ export async function submitComposer(page: Page, outgoing: Outgoing): Promise<Co
     handover.stop();
   }
   if (!outcome.verified && !outcome.rateLimited) {
-    // Sent twice, it could stand there twice.
+    // A second press could publish the answer twice.
     if (!handover.isDone()) {
       await release(page, outgoing);
       await actOnPage(page, clickSubmit, outcome.composer);
@@ -83,7 +83,7 @@ export async function submitComposer(page: Page, outgoing: Outgoing): Promise<Co
   return { ok: outcome.verified, verified: outcome.verified };
 }
 
-/** What must not go out does not stay in the composer either, where the next click could send it. */
+/** Releases the text. If it must not go out, it is deleted, or the next click could send it. */
 async function release(page: Page, outgoing: Outgoing): Promise<void> {
   try {
     await outgoing.release();
@@ -93,15 +93,15 @@ async function release(page: Page, outgoing: Outgoing): Promise<void> {
   }
 }
 
-/** Deletes what stands in the editor that has the keyboard. */
+/** Deletes the text in the editor that has the keyboard. */
 export async function empty(page: Page): Promise<void> {
   await pressShortcut(page, 'KeyA', 'selectAll');
   await page.keyboard.press('Backspace');
 }
 
 /**
- * Looks until the text stands outside the composers, Reddit refuses, or the time is over. What stood there
- * `before` does not count: short answers are often there already, written by somebody else.
+ * Looks until the text is outside the composers, Reddit refuses, or the time is over. Texts that were there
+ * `before` do not count: somebody else may have written the same short answer.
  */
 async function awaitSubmitOutcome(
   page: Page,
@@ -128,7 +128,7 @@ function judge(
   { comments, places, refusals } = { comments: 0, places: 0, refusals: 0 },
 ): SubmitOutcome {
   const { composer } = seen;
-  // Some pages show a new comment before it is drawn as one; it may be about such refusals itself.
+  // Some pages show a new comment first as plain text, and it may itself contain the words of a refusal.
   const newPlaces = Math.max(0, seen.places - places);
   const own = newPlaces * (text.match(new RegExp(TOO_FAST.words, 'gi')) ?? []).length;
   const rateLimited = seen.refusals - refusals > own;
@@ -153,7 +153,7 @@ function isWriting(dom: Dom): boolean {
 }
 
 function sight(dom: Dom, text: string, tooFast: typeof TOO_FAST): Sighting {
-  // The editor takes marks of Markdown for formatting and lines for paragraphs.
+  // The editor turns Markdown into formatting, and lines into paragraphs.
   const plain = (written: string) =>
     `${written} `
       .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
@@ -175,7 +175,7 @@ function sight(dom: Dom, text: string, tooFast: typeof TOO_FAST): Sighting {
   };
 }
 
-/** Only for the composer that still holds the text, and not while it sends: others may hold something else. */
+/** Clicks only the button of the composer that still holds the text, and not while it sends. */
 const clickSubmit: Action<[holder: number], void> = {
   run(dom, holder) {
     const focused = dom.focused();

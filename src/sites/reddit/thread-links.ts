@@ -1,5 +1,5 @@
-// Links to posts as people paste them, in every shape in which Reddit hands them out, brought to one form, so that
-// the same thread is always the same text.
+// Links to posts as people paste them, in every shape that Reddit has, brought to one form, so that the same
+// thread always has the same address.
 
 import { get } from 'node:https';
 import { homeUrl } from './addresses.ts';
@@ -47,15 +47,15 @@ export function parseThreadLink(pasted: unknown): ThreadLink {
   return link(`r/${subreddit}/comments/${id}${title ? `/${title}` : ''}`, 'post', id, subreddit);
 }
 
-/** Undefined for anything but a post, also for a share link, which does not tell what it leads to. */
+/** The post's address in its one form; undefined for others, and for share links, which name no post. */
 export function canonicalThreadUrl(pasted: unknown): string | undefined {
   const link = parseThreadLink(pasted);
   return link.ok && link.kind === 'post' ? link.url : undefined;
 }
 
 /**
- * Follows a share link to its post without a browser. Undefined when that leads nowhere: the signed-in browser may
- * come further. Never fails.
+ * Follows a share link to its post without a browser. Undefined when that fails: the signed-in browser may
+ * get further. Never fails.
  */
 export async function resolveShareUrl(
   shareUrl: string,

@@ -7,13 +7,13 @@ import { findElement } from '../page-functions.ts';
 const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
 const TYPE_RAMP_FLOOR = 0.5;
-/** Whoever writes more than that pastes it; the queue of agents does not wait for ever. */
+/** Longer texts are pasted, as people do: the other agents cannot wait for ever. */
 const MOST_TYPED = 3000;
 
 /**
- * Types into what has the keyboard now; a line break is the Enter key. Somebody who watches may click
- * elsewhere meanwhile: the rest would be shortcuts of the page, so the keyboard is brought back first. When
- * what was typed into is gone, the rest stays untyped.
+ * Types into the element that has the keyboard; a line break is the Enter key. The user may click elsewhere
+ * meanwhile, and the rest would press shortcuts of the page, so the keyboard is brought back first. When the
+ * element is gone, the rest stays untyped.
  */
 export async function humanType(page: Page, text: string): Promise<void> {
   const editor = await findElement(page, (dom) => dom.focused());
@@ -30,7 +30,7 @@ export async function humanType(page: Page, text: string): Promise<void> {
   }
 }
 
-/** Within a list the editor itself begins each further item. */
+/** Drops the markers after a list's first item: the editor adds them itself. */
 function withoutMarkers(text: string): string {
   return text.replace(/^(?:[-*+]|\d+[.)]) .*(?:\n(?:[-*+]|\d+[.)]) .*)+/gm, (list) =>
     list.replace(/\n(?:[-*+]|\d+[.)]) /g, '\n'),

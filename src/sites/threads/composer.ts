@@ -13,7 +13,7 @@ export const EDITORS =
   'div[data-lexical-editor="true"][contenteditable="true"], div[contenteditable="true"][role="textbox"]';
 const CONFIRM_MS = 15_000;
 
-/** The one that holds a text, else the one with the keyboard, else the one in a dialog, else the last one. */
+/** The editor that holds a text, else the one with the keyboard, else one in a dialog, else the last one. */
 export async function findActiveEditor(page: Page): Promise<Editor> {
   const editor = await waitFor(() => findElement(page, pickEditor, EDITORS), { ms: 15_000 });
   if (!editor) throw new SendError('Lexical editor not found', 'no-composer');
@@ -29,8 +29,8 @@ export async function fillEditor(page: Page, editor: Editor, wanted: string): Pr
 }
 
 /**
- * Presses the editor's own control if it can be pressed, unless somebody only wants to know that. It is `dead` for a text
- * that is too long.
+ * Presses the editor's own "Post" button; with `onlyLook` only tells whether it can be pressed. The button is
+ * `dead` for a text that is too long.
  */
 export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<'live' | 'dead' | 'none'> {
   return editor.evaluate((element, onlyLook) => {
@@ -53,7 +53,7 @@ export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<'l
   }, onlyLook);
 }
 
-/** The same by other means, for posts. */
+/** Like `pressPost`, and tries other ways when there is no such button. */
 export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
   if ((await pressPost(editor)) === 'live') return;
   const control = await findElement(page, (dom) => dom.find('div.xc26acl'));
@@ -67,7 +67,7 @@ export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
   await pressShortcut(page, 'Enter');
 }
 
-/** Whether the editor emptied or went away, which is how the site takes a text. */
+/** Whether the editor is empty or gone, which shows that the site took the text. */
 export async function isTaken(editor: Editor): Promise<boolean> {
   const taken = await waitFor(async () => !(await readEditor(editor)), { ms: CONFIRM_MS, everyMs: 250 });
   return taken === true;

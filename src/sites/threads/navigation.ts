@@ -9,7 +9,7 @@ export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/challenge'];
 export const navigate = (page: Page, url: string, options?: SafeGotoOptions): Promise<void> =>
   load(page, url, 'threads', options);
 
-/** The site leads strangers there, and people of whom it wants to know more. */
+/** The site sends strangers to these pages, and people whom it wants to check. */
 export function isLoginPage(page: Page): boolean {
   return isLoginAddress(page.url(), LOGGED_OUT_PATHS);
 }

@@ -16,7 +16,7 @@ const POSTS = '[data-pressable-container="true"]';
 
 type Failure = 'error' | 'unavailable';
 
-/** Shows the post, ready to be answered. Throws when it is gone, or does not load when asked twice. */
+/** Opens the post, ready to be answered. Throws when the post is gone, or does not load at the second try. */
 export async function ensurePostReady(
   page: Page,
   postUrl: string,
@@ -55,7 +55,7 @@ function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'login' 
   return waitFor(look, { ms: READY_MS, everyMs: LOOK_MS });
 }
 
-/** Null rather than the control of another post. */
+/** The post's own "Reply" control; null rather than that of another post. */
 export function findReplyControl(page: Page, postUrl: string) {
   return findElement(page, findControl, postId(postUrl) ?? '');
 }
@@ -69,7 +69,7 @@ function readFailure(dom: Dom, posts: string): Failure | null {
   const gone =
     /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i;
   const count = (texts: string[]) => texts.filter((line) => gone.test(line.trim())).length;
-  // People can write the same.
+  // People can write the same words.
   const written = dom.findAll(posts).map(dom.linesOf).join('\n');
   return count(lines) > count(written.split('\n')) ? 'unavailable' : null;
 }
@@ -92,7 +92,7 @@ function findControl(dom: Dom, wanted: string): HTMLElement | null {
   const idOf = (link: Element) => /\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '')?.[1];
   const links = dom.findAll('a[href*="/post/"]');
   const own = links.filter((link) => idOf(link) === wanted);
-  // The smallest block around the post that holds a control; further out stand other posts.
+  // Look in the smallest block around the post that holds a control: larger ones hold other posts.
   for (const link of own) {
     for (let block = link.parentElement; block && block !== document.body; block = block.parentElement) {
       const around = block;
@@ -102,6 +102,6 @@ function findControl(dom: Dom, wanted: string): HTMLElement | null {
       if (inside.length > 1) break;
     }
   }
-  // A page that does not show the post may show another one in its place.
+  // The page may show another post in place of this one.
   return null;
 }

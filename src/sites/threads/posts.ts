@@ -16,13 +16,13 @@ const DRAWN_MS = 8000;
 export interface ThreadsPost {
   id: string;
   url: string;
-  /** Without "@". */
+  /** The author's handle without "@". */
   author: string;
   /** Empty when the list shows none: the post's own page has it. */
   text: string;
 }
 
-/** At most 15 posts of the home feed, where the page is already. */
+/** At most 15 posts of the home feed, which must be open. */
 export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): Promise<ThreadsPost[]> {
   await waitForElement(page, LINKS);
   const found = new Map<string, ThreadsPost>();
@@ -35,7 +35,7 @@ export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): 
   return [...found.values()].slice(0, MOST_POSTS);
 }
 
-/** Undefined when the site wants a login first. */
+/** The posts that a search finds; undefined when the site wants a login first. */
 export async function readSearch(
   page: Page,
   url: string,
@@ -48,7 +48,7 @@ export async function readSearch(
   return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
 }
 
-/** From the post's own page; empty when it does not load. */
+/** The text from the post's own page; empty when the page does not load. */
 export async function fetchPostText(page: Page, url: string): Promise<string> {
   try {
     await navigate(page, url, { timeout: 20_000 });
@@ -73,7 +73,7 @@ async function readOthers(page: Page, ownHandle: string): Promise<ThreadsPost[]>
 
 const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
 
-/** A search that found nothing says so, where a slow page says nothing yet. */
+/** Whether the results are drawn: a search without results says so, while a slow page says nothing yet. */
 function isDrawn(dom: Dom, links: string): boolean {
   return dom.find(links) !== null || /\bno results\b/i.test(dom.textOf(document.body));
 }
@@ -87,7 +87,7 @@ function readPosts(dom: Dom, links: string): ThreadsPost[] {
     let text = '';
     let around = link.parentElement;
     for (let steps = 0; steps < 8 && around && !text; steps++) {
-      // Further out stand the words of others.
+      // Larger blocks hold other people's words.
       if (dom.findAll(links, around).some((other) => (idOf(other)?.[2] ?? id) !== id)) break;
       const texts = dom.findAll('[dir="auto"]', around).map(dom.linesOf);
       text = texts.find((words) => words.length > 30) ?? '';

@@ -1,4 +1,4 @@
-// Publishing a post of one's own, and a reply to one post.
+// Publishing a new post, and a reply to one post.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,10 +13,10 @@ import { isLoginPage, navigate } from './navigation.ts';
 import { ensurePostReady, findReplyControl } from './post-page.ts';
 
 const TRIES = 6;
-/** Set on the editors that were there before the click on "Reply". */
+/** Marks the editors that were there before the click on "Reply". */
 const MARK = 'data-tarvo-pre-reply';
 
-/** Shows where posts are written, once the site is there. */
+/** Opens the page where posts are written, and waits until it is there. */
 export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
@@ -24,7 +24,7 @@ export async function openHome(page: Page): Promise<void> {
   await waitForElement(page, 'svg[aria-label="Create"]', 20_000);
 }
 
-/** On the home page. The site confirms nothing: whether the post is out shows on the profile. */
+/** Posts on the home page. The site confirms nothing: only the profile shows whether the post is out. */
 export async function executePost(page: Page, outgoing: Outgoing): Promise<void> {
   await openComposer(page);
   const editor = await findActiveEditor(page);
@@ -43,7 +43,7 @@ export async function executeReply(
   page: Page,
   postUrl: string,
   outgoing: Outgoing,
-  /** Looks at the post's page before anything is written; throws when it is no longer to be answered. */
+  /** Looks at the post's page before anything is written; throws when the post should not be answered. */
   look: () => Promise<void> = async () => {},
 ): Promise<void> {
   await ensurePostReady(page, postUrl);
@@ -67,7 +67,7 @@ export async function executeReply(
   }
 }
 
-/** What must not go out does not stay in the editor either, where the next click could send it. */
+/** Writes the text. If it must not go out, it is deleted, or the next click could send it. */
 async function writeOrEmpty(
   page: Page,
   editor: Editor,
@@ -77,7 +77,7 @@ async function writeOrEmpty(
 ): Promise<void> {
   await fillEditor(page, editor, outgoing.text);
   try {
-    // What nobody can send must not count as sent.
+    // A text that the site does not let out must not count as sent.
     const look = () => pressPost(editor, { onlyLook: true });
     const isLive = await waitFor(async () => (await look()) === 'live', { ms: 5000 });
     if (!isLive && (needsButton || (await look()) === 'dead')) {

@@ -16,7 +16,7 @@ export async function readThreadsRows(page: Page): Promise<PageRead> {
   return pageRead(rows, siteText, NOTICES);
 }
 
-/** Class names say nothing here: a post is what stands around a link to its author. */
+/** Reads the posts. Class names tell nothing here: a post is the block around a link to its author. */
 function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
   const authorLink = 'a[href^="/@"]:not([href*="/post/"])';
   const seen = new Set<string>();
@@ -45,7 +45,7 @@ function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
       replyingTo: answered ? [answered[1]] : null,
       promoted: false,
     });
-    // What people wrote is no notice of the site.
+    // Words that people wrote are no notice of the site.
     if (box) siteText = siteText.replace(dom.allText(box, '[contenteditable]'), ' ');
   }
   return { rows, siteText };

@@ -8,6 +8,6 @@ export { ensurePostReady } from './post-page.ts';
 export { fetchPostText, readHomeFeed, readSearch, type ThreadsPost } from './posts.ts';
 export { executePost, executeReply, openHome } from './publishing.ts';
 
-/** One post among those on a page, by the link around its time: what it answers stands above it. */
+/** One post on a page, found by the link around its time: the post that it answers may stand above it. */
 export const elementOf = (id: string) =>
   `div[data-pressable-container="true"]:has(a[href*="/post/${id}"] time)`;

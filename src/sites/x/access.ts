@@ -41,7 +41,7 @@ export async function readAccess(
   }
 }
 
-/** The site shows nothing of this person, or wants to be left alone for a while. */
+/** Whether the site shows nothing of this person, or wants fewer requests for a while. */
 async function isUnavailable(page: Page): Promise<boolean> {
   const { gone, slowDown, empty } = await readNotice(page);
   return gone || slowDown || empty;

@@ -21,7 +21,7 @@ export async function readAccount(page: Page): Promise<XAccount> {
   return { handle: normHandle(handle), id: accountId(selected?.value) };
 }
 
-/** Gives a slow page some time to show whose it is. */
+/** Waits until a slow page shows which account it belongs to. */
 export async function awaitAccount(page: Page): Promise<XAccount> {
   const look = async () => {
     const account = await readAccount(page);

@@ -7,20 +7,20 @@ export const profileUrl = (handle: string) => `${siteUrl}${encodeURIComponent(ha
 
 export const postUrl = (handle: string, id: string) => `${siteUrl}${handle}/status/${id}`;
 
-/** The latest posts in English. */
+/** The address of a search for the latest posts in English. */
 export const searchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=live&lang=en`;
 
 /** The path of a post, with its id; pages of its pictures and the like are no posts. Also used inside pages. */
 export const STATUS_PATH = '^/(?:\\w+|i/web)/status/(\\d+)/?$';
 
-/** Undefined for anything but the address of a post on this site. */
+/** The id in a post's address; undefined for any other address. */
 export function statusId(url: string): string | undefined {
   if (!URL.canParse(url, siteUrl)) return undefined;
   const { hostname, pathname } = new URL(url, siteUrl);
   return isSite(hostname) ? new RegExp(STATUS_PATH).exec(pathname)?.[1] : undefined;
 }
 
-/** The site has an earlier name that still works. */
+/** Whether this is the site's host. Its earlier name still works. */
 export function isSite(hostname: string): boolean {
   return /^(www\.)?(x|twitter)\.com$/.test(hostname);
 }

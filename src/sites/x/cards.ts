@@ -8,13 +8,13 @@ import { STATUS_PATH, siteUrl } from './addresses.ts';
 /** A post in any list. */
 export const postElement = 'article[data-testid="tweet"]';
 
-/** One post among those on a page, by the link around its time: what it answers stands above it. */
+/** One post on a page, found by the link around its time: the post that it answers may stand above it. */
 export const elementOf = (id: string) => `${postElement}:has(a[href$="/status/${id}"] time)`;
 
 export interface TweetCard {
   id: string;
   url: string;
-  /** As the site writes it; "unknown" when the card names nobody. */
+  /** The author's handle as the site writes it; "unknown" when the card names nobody. */
   author: string;
   text: string;
   isAd: boolean;
@@ -22,17 +22,17 @@ export interface TweetCard {
   isOwn: boolean;
 }
 
-/** What stands on one card; whose post it is and what follows from that is decided elsewhere. */
+/** What one card shows. Whose post it is, and what follows from that, is decided elsewhere. */
 export interface RawCard {
   /** The path of the post's address; null when the card has none. */
   path: string | null;
-  /** When it was written, as the card says. Null as well when the path is that of another post on the card. */
+  /** When the post was written. Null as well when the path is that of another post on the card. */
   datetime: string | null;
   author: string | null;
   text: string;
   /** Everything on the card, line by line. */
   lines: string[];
-  /** The site says so itself; people can be called "Ad". */
+  /** The site itself marks the card as an advertisement; people can be called "Ad". */
   isAd: boolean;
 }
 
@@ -68,7 +68,7 @@ function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string
   };
 }
 
-/** In the order of the page. */
+/** The cards in the order of the page. */
 export function readCards(dom: Dom, selector: string, statusPath: string, limit = Infinity): RawCard[] {
   const isStatus = new RegExp(statusPath);
   const pathOf = (link: Element | null) => {

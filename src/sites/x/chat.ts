@@ -28,9 +28,9 @@ export interface Chat {
   /** The newest last. */
   messages: string[];
   thread: string;
-  /** Whom the head of the conversation links to, in lower case. */
+  /** The people to whom the head of the conversation links, in lower case. */
   people: string[];
-  /** In place of an editor the site asks for something. */
+  /** The site asks for something in place of showing an editor. */
   isClosed: boolean;
 }
 
@@ -47,7 +47,7 @@ export async function openPerson(page: Page, handle: string): Promise<void> {
   await waitFor(async () => !(await readNotice(page)).empty, { ms: 8000 });
 }
 
-/** From the person's profile, or from the conversation itself. Throws when there is no editor for this person. */
+/** Starts at the profile or in the conversation. Throws when there is no editor for this person. */
 export async function openConversation(page: Page, handle: string): Promise<Conversation> {
   const person = normHandle(handle);
   const isTheirs = ({ hasComposer, people }: Chat) => hasComposer && people.includes(person);
@@ -63,7 +63,7 @@ export async function openConversation(page: Page, handle: string): Promise<Conv
     chat = await waitFor(look, { ms: 12_000, everyMs: 1000 });
   }
   if (!chat) {
-    await conversationWith(page, person).read(); // says so when it is somebody else's
+    await conversationWith(page, person).read(); // throws when the conversation is somebody else's
     // A slow page says nothing about the person: the next try may find an editor.
     throw new SendError('DM composer did not open', 'no-composer');
   }
@@ -90,14 +90,14 @@ export function conversationWith(page: Page, handle: string): Conversation {
   };
 }
 
-/** A real click: the editor that opens takes the keyboard. */
+/** Clicks with real input, so that the editor which opens takes the keyboard. */
 async function clickMessage(page: Page): Promise<boolean> {
   const button = await findElement(page, (dom) => dom.find('[data-testid="sendDMFromProfile"]'));
   await button?.click();
   return button !== null;
 }
 
-/** Only a profile that is there shows that the person takes no messages. */
+/** Why there is no button for messages: only a profile that exists shows that the person takes none. */
 async function withoutButton(page: Page, person: string): Promise<SendError> {
   if ((await readNotice(page)).missing) return new SendError(`@${person} is gone from X.`, PERSON_GONE);
   const follow = await profileFollowAction(page, person).catch(() => 'unavailable');
@@ -133,7 +133,7 @@ function chat(dom: Dom, composers: string, headers: string, threads: string): Ch
   return {
     hasComposer: composer !== null && isShown(composer) && !composer.matches(isOff),
     written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
-    // A picture says something as well.
+    // A picture counts as a message as well.
     messages,
     thread: thread ? dom.allText(thread, composers).slice(0, 20_000) : '',
     people: paths.flatMap((path) => /^\/(\w+)\/*$/.exec(path)?.[1].toLowerCase() ?? []),

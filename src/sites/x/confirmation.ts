@@ -30,7 +30,7 @@ export function listenForTweet(page: Page, tweetUrl?: string) {
   };
 }
 
-/** Whether a request of the page publishes a reply to the post, or a post of one's own when none is named. */
+/** Whether a request of the page publishes a reply to the post, or a new post when none is named. */
 export function publishes(
   request: Pick<HTTPRequest, 'url' | 'method' | 'postData'>,
   tweetUrl?: string,
@@ -45,7 +45,7 @@ export function publishes(
   }
 }
 
-/** Gives the id of what was published, else throws what became of it. */
+/** Returns the id of the published post; throws an error that says what went wrong. */
 export async function confirmTweet(
   response: ReplyResponse | undefined,
   tweetUrl?: string,
@@ -70,7 +70,7 @@ function refusalIn(status: number, body: { errors?: { message?: string }[] } | n
     return new SendError(error, 'rate-limited', { isRefused: true });
   }
   const message = body?.errors?.find((error) => error?.message)?.message;
-  // A server in trouble may have published it before it failed.
+  // A server in trouble may have published the post before it failed.
   if (!message || status >= 500 || TROUBLE.test(message)) {
     return new SendError('X returned no published post', 'unconfirmed');
   }

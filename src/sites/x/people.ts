@@ -20,7 +20,7 @@ export interface RecentPost {
   text: string;
   url: string;
   createdAt: string;
-  /** Written by the person, and no answer. */
+  /** The person wrote the post themselves, and not as an answer. */
   original: true;
 }
 
@@ -34,7 +34,7 @@ export async function readRecentProfilePosts(page: Page, handle: string): Promis
     .map((row) => ({ ...row, original: true, url: postUrl(row.author, row.id) }));
 }
 
-/** Those that are young enough to be answered, newest first. */
+/** The posts that are recent enough to be answered, newest first. */
 export function eligiblePosts<Post extends Pick<RecentPost, 'text' | 'createdAt'>>(
   posts: Post[],
   now: Ms = Date.now(),

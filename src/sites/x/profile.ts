@@ -9,12 +9,12 @@ import { postElement } from './cards.ts';
 import { navigate } from './navigation.ts';
 import { readNotice } from './site-words.ts';
 
-/** Counts stand as the page shows them. */
+/** A profile, with its counts as the page shows them. */
 export interface XProfile {
   name: string;
   bio: string;
   location: string;
-  /** Where the link leads, which is usually a short address that leads on. */
+  /** The address of the link, usually a short one that leads on. */
   website: string;
   websiteText: string;
   joined: string;
@@ -28,7 +28,7 @@ export interface XProfile {
 
 const BUTTONS_MS = 4000;
 
-/** Undefined: the page shows nobody. `slowDown`: the site wants less from the account. */
+/** Undefined when the page shows nobody. `slowDown`: the site wants fewer requests from the account. */
 export async function readProfile(
   page: Page,
   handle: string,
@@ -38,7 +38,7 @@ export async function readProfile(
   // Slow pages draw the person late.
   const read = () => readPage(page, facts, postElement);
   let profile = await waitFor(read, { ms: 8000, everyMs: 500 });
-  // Its buttons come after the person, and most people have none for messages.
+  // The profile's buttons come after the person, and most people have none for messages.
   if (profile && !profile.dmOpen) {
     const readOpen = async () => {
       const now = await read();

@@ -10,11 +10,11 @@ import { COMPOSER } from './composer.ts';
 
 const OPENING_MS = 20_000;
 const LOOK_MS = 300;
-/** Between two clicks: a click on a page that is not ready yet can get lost. */
+/** The time between two clicks: a click on a page that is not ready yet can get lost. */
 const CLICK_AGAIN_MS = 2500;
 const MOST_CLICKS = 3;
 
-/** Gives the selector of the composer that the click on the post's own "Reply" opened. */
+/** Clicks the post's own "Reply" and returns the selector of the composer that opens. */
 export async function openReplyComposer(page: Page, tweetUrl: string): Promise<string> {
   const id = statusId(tweetUrl) ?? '';
   const end = Date.now() + OPENING_MS;
@@ -22,7 +22,7 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
   let clickedAt = 0;
   while (Date.now() < end) {
     const { selector, hasDialog } = await readPage(page, readReplyComposer, COMPOSER);
-    // One that was open before belongs to something else.
+    // A composer that was open before the click belongs to something else.
     if (clicks > 0 && selector) return selector;
     const mayClick = clicks < MOST_CLICKS && Date.now() - clickedAt >= CLICK_AGAIN_MS;
     // Behind a dialog, or on another page by now, a click would hit some other post.
@@ -42,19 +42,19 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
   );
 }
 
-/** The editor that stands below every post counts for nothing: it may belong to another one. */
+/** The editor that is always below a post does not count: it may belong to another post. */
 function readReplyComposer(dom: Dom, composer: string): { selector: string | null; hasDialog: boolean } {
   const hasDialog = dom.find('[role="dialog"]') !== null;
   const inDialog = `[role="dialog"] ${composer}`;
   if (dom.find(inDialog)) return { selector: inDialog, hasDialog };
-  // On small screens one writes on a page of its own.
+  // Small screens have a separate page for writing.
   const inPage = `main ${composer}`;
   const isOwnPage = /^\/compose\/(post|tweet)\/?$/.test(location.pathname);
   const isOnly = !hasDialog && isOwnPage && dom.findAll(inPage).length === 1;
   return { selector: isOnly ? inPage : null, hasDialog };
 }
 
-/** The post is known by the link around its own time: others on the page can link to it as well. */
+/** Finds the post by the link around its own time: other posts on the page can link to it as well. */
 const clickReply: Action<[id: string, card: string, statusPath: string], boolean> = {
   run(dom, id, card, statusPath) {
     const isStatus = new RegExp(statusPath);

@@ -13,7 +13,7 @@ const NOTICES: Notices = {
   rateLimited: /rate limit exceeded/i,
 };
 
-/** Beside posts it says so of its other parts, too. */
+/** The site also says this about other parts of a page that does show posts. */
 const NOTHING_LOADED: Notices = { ...NOTICES, rateLimited: /rate limit exceeded|something went wrong/i };
 
 export async function readXRows(page: Page): Promise<PageRead> {
@@ -26,7 +26,7 @@ function rowOf({ path, datetime, author, text, lines, isAd }: RawCard): PostRow 
   const around = lines.join('\n').replace(text, '');
   const answered = /replying to\s+((?:@\w+[\s,]*(?:and\s+)?)+)/i.exec(around)?.[1] ?? '';
   return {
-    // Without a time it is the address of another post on the card.
+    // A path without a time is the address of another post on the card.
     url: path && datetime ? new URL(path, siteUrl).href : null,
     author,
     text,

@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** Names and texts, of quoted posts and linked pages as well. */
+/** Names and texts that people wrote, also in quoted posts and linked pages. */
 export const WRITTEN_BY_PEOPLE = [
   'tweetText',
   'User-Name',
@@ -25,13 +25,13 @@ const MISSING = /account suspended|this account doesn.t exist/i;
 const GONE = new RegExp(`these posts are protected|${MISSING.source}`, 'i');
 
 export interface Notice {
-  /** The site wants less from the account. */
+  /** The site wants fewer requests from the account. */
   slowDown: boolean;
-  /** It shows nothing of this person. */
+  /** The site shows nothing of this person. */
   gone: boolean;
-  /** There is no such person, or no more. */
+  /** The person does not exist, or no longer. */
   missing: boolean;
-  /** It has drawn nothing at all, which says nothing about anybody. */
+  /** The page has drawn nothing at all, which tells nothing about anybody. */
   empty: boolean;
 }
 
@@ -45,7 +45,7 @@ export async function readNotice(page: Page): Promise<Notice> {
   };
 }
 
-/** The site itself says that a search found nothing, where a slow page says nothing yet. */
+/** Whether the site itself says that a search found nothing; a slow page does not say anything yet. */
 export async function hasNoResults(page: Page): Promise<boolean> {
   return /\bno results for\b/i.test((await readPage(page, siteWords, WRITTEN_BY_PEOPLE)) ?? '');
 }

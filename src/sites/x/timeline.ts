@@ -36,7 +36,7 @@ export async function readSearch(page: Page, url: string, limit: number): Promis
   return (await readTweets(page, { limit })).filter(({ isAd }) => !isAd);
 }
 
-/** Returns as well when there are none, or none appears in time. */
+/** Waits for posts; also returns when there are none, or none appears in time. */
 async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
   const hasPosts = () => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement);
   await waitFor(async () => (await hasPosts()) || hasNoResults(page), { ms });

@@ -15,32 +15,32 @@ export interface UserCell {
   followsYou: boolean;
 }
 
-/** The first 25; with `mainOnly` all of the list, without what stands beside it. */
+/** The first 25 people; with `mainOnly` all people of the list, without those beside it. */
 export const readUserCells = (page: Page, { mainOnly = false } = {}): Promise<UserCell[]> =>
   readPage(page, userCells, mainOnly);
 
-/** People in whose names and profiles the words stand; a search can find nobody. */
+/** People whose names and profiles hold the words; may be empty. */
 export async function searchPeople(page: Page, query: string): Promise<UserCell[]> {
   await navigate(page, `${siteUrl}search?q=${encodeURIComponent(query)}&f=user`);
   await waitForPeople(page);
   return readUserCells(page);
 }
 
-/** Who stands further down in the same list. */
+/** People further down in the same list. */
 export async function readFurtherPeople(page: Page): Promise<UserCell[]> {
   await scrollOn(page);
   return readUserCells(page, { mainOnly: true });
 }
 
-/** Lists are drawn late. Returns as well when nobody appears in time. */
+/** Waits for people, since lists are drawn late; also returns when nobody appears in time. */
 async function waitForPeople(page: Page): Promise<void> {
   await pause(2500 + Math.random() * 3000);
   await waitForElement(page, '[data-testid="UserCell"]');
 }
 
 /**
- * Among a user's followers the site mixes suggestions, which have no such label. Where no row has one, the page speaks
- * another language, and all of them count.
+ * The followers without the suggestions that the site mixes in, which lack the label "Follows you". When no
+ * row has the label, the page is in another language, and all rows count.
  */
 function confirmedFollowers(rows: UserCell[]): UserCell[] {
   return rows.some(({ followsYou }) => followsYou) ? rows.filter(({ followsYou }) => followsYou) : rows;
@@ -101,7 +101,7 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
         .map((line) => line.trim())
         .filter(Boolean);
       if (lines.some((line) => line === 'Ad' || line === 'Promoted')) return [];
-      // Anybody can call themselves "@somebody"; where the row leads to is the site's word.
+      // Anybody can call themselves "@somebody": only the row's link tells the real handle.
       const linked = dom
         .findAll('a[href^="/"]', cell)
         .map((link) => /^\/(\w{1,15})\/?$/.exec(link.getAttribute('href') ?? '')?.[1])
