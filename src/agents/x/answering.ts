@@ -1,4 +1,5 @@
-// Answers one post of somebody else: the one that the model chose, or the next one where it has nothing to say.
+// Answers one post of somebody else: the model's choice, or the next one when the model has nothing to say to
+// it.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';

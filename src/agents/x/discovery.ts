@@ -1,5 +1,5 @@
-// Finds posts of other people that the agent may answer: in the user's home timeline and in searches, which
-// take turns at being first.
+// Finds posts of other people that the agent may answer, in the user's home timeline and in searches. Each
+// run begins with the other one.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, textWeight } from '../../shared/shared.ts';
@@ -27,20 +27,20 @@ export interface Candidate extends x.TweetCard {
   source: 'timeline' | 'search';
 }
 
-/** Posts that passed all tests, and how many there were. */
+/** Posts that passed all tests, and how many were read. */
 interface Pool {
   candidates: Candidate[];
   seen: Set<string>;
   scraped: number;
 }
 
-/** The model's choice first, then the others in case that one cannot be answered; none when nothing fits. */
+/** The model's choice first, then other posts in case it cannot be answered; none when nothing fits. */
 export async function findCandidates(
   { page, ...others }: XWork,
   { mustPick = false } = {},
 ): Promise<Candidate[]> {
   const { emit, stateFile, book, persona } = others;
-  // Also a search for drafts rests with its account, and tells its other agents when X has had enough.
+  // The metered page keeps the account's rest in searches for drafts too, and notes when X asks for one.
   const work = {
     ...others,
     page: meteredPage(page, { book, account: persona.twitterHandle ?? '' }),
@@ -55,7 +55,7 @@ export async function findCandidates(
     ]),
     scraped: 0,
   };
-  // Who wants a post in any case wants one about the keywords.
+  // With `mustPick` some post is always taken, so only searches for the keywords are read.
   const sources = mustPick ? [searchAll] : inTurn(work);
   for (const source of sources) {
     if (pool.candidates.length >= MOST_CANDIDATES) break;
@@ -109,7 +109,7 @@ const searchAll = (work: XWork, pool: Pool) => search(work, pool, Infinity);
 async function search(work: XWork, pool: Pool, most: number): Promise<undefined> {
   const searches = searchesFor(work.config.keywords);
   const start = loadState(work.stateFile).replySearchOffset % searches.length;
-  // One further each time, however many are made: what was passed over today gets another look.
+  // The next run starts one search further, however many are made now: skipped posts get another look.
   changeState(work.stateFile, (state) => {
     state.replySearchOffset = (start + 1) % searches.length;
   });

@@ -2,19 +2,19 @@
 
 import { lengthOnX, type XConfig } from '../../shared/shared.ts';
 
-/** What the site counts for any link. */
+/** Characters that the site counts for any link. */
 const LINK_LENGTH = 23;
-/** The link and the blank before it. */
+/** The link and the space before it. */
 export const LINK_RESERVE = LINK_LENGTH + 1;
 
 type Account = Partial<Pick<XConfig, 'twitterPremium'>>;
 
-/** What a post may have at most. Accounts with Premium may write far more, which nobody reads. */
+/** The most characters in a post. Accounts with Premium may write far more, which nobody reads. */
 export function charLimit({ twitterPremium }: Account = {}): number {
   return twitterPremium === true ? 400 : 280;
 }
 
-/** What the model is asked for, since it counts badly. */
+/** The length that the model is asked for: lower than the limit, since models count badly. */
 export function targetLimit({ twitterPremium }: Account = {}): number {
   return twitterPremium === true ? 380 : 250;
 }

@@ -1,5 +1,5 @@
-// How posts and replies get out on X. A reply can prepare a message to somebody, or answer people below the user's own
-// posts: whether it still makes sense then is asked of whoever knows.
+// Publishes posts and replies on X. Some replies prepare a message to their reader, or answer people below
+// the user's own posts: those are checked right before they are sent.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentModule, PublishItem } from '../../engine/engine.ts';
@@ -28,7 +28,7 @@ export interface Gates {
   preparing: ReplyGate;
 }
 
-/** One reply to a post, and one to its author in a week. */
+/** Each post gets one reply, and each author one a week. */
 export const ANSWERS = {
   site: 'twitter',
   answers: (context: DraftContext) => ({
@@ -99,10 +99,10 @@ export function createOutlets({
   };
 }
 
-/** The site finds a post by its number alone. */
+/** The address of a post. Its number is enough: the site does not check the name. */
 const addressOf = (account: string, id: string) => x.postUrl(normHandle(account) || 'i', id);
 
-/** `expectReason` throws when the text has lost its reason meanwhile. */
+/** `expectReason` throws when there is no reason to send the text any more. */
 const checked = ({ text, release }: Outgoing, expectReason = () => {}): Outgoing => ({
   text: stripEmDashes(text),
   async release() {
@@ -111,7 +111,10 @@ const checked = ({ text, release }: Outgoing, expectReason = () => {}): Outgoing
   },
 });
 
-/** Somebody is won over by an answer to what they wrote lately, not to what they passed on or took back. */
+/**
+ * Throws unless the post is a recent one of the person's own: a reply to what they shared or deleted wins
+ * nobody over.
+ */
 async function confirmTarget(page: Page, { context }: PublishItem): Promise<void> {
   const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, authorOf(context)));
   const target = posts.find((post) => post.id === x.statusId(context.tweetUrl ?? ''));
@@ -121,7 +124,10 @@ async function confirmTarget(page: Page, { context }: PublishItem): Promise<void
   }
 }
 
-/** A text that stays in the composer is offered to the next agent, so the user hears whether it is gone. */
+/**
+ * Tells the user whether a text that was not sent is gone from the composer, where the next agent would find
+ * it.
+ */
 async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise<T> {
   try {
     return await sending;
@@ -132,7 +138,7 @@ async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise
   }
 }
 
-/** Some addresses name nobody. */
+/** The post's author; empty when neither the draft nor the address names one. */
 function authorOf({ author, tweetUrl = '' }: DraftContext): string {
   const name = /([^/]+)\/status\//.exec(tweetUrl)?.[1] ?? '';
   return normHandle(author) || (name === 'web' ? '' : name);

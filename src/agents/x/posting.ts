@@ -1,4 +1,4 @@
-// Writes one post and brings it out, within the limits of the day.
+// Writes one post and publishes it, within the limits of the day.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
@@ -19,7 +19,7 @@ const USUAL_TOPICS = [
   'information overload research workflows knowledge work',
 ];
 
-/** Whether a post stands on the profile now. */
+/** True when a post was published. */
 export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
   const reason = heldBack(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);

@@ -1,4 +1,4 @@
-// What the agent searches for: the user's keywords, else what founders talk about.
+// The agent's searches: the user's keywords, else what founders talk about.
 
 import { x } from '../../sites/sites.ts';
 

@@ -1,4 +1,4 @@
-// Posts to answer, as runs, drafts and trials take them over, and what their pages show beside the text.
+// Turns found posts into targets for runs, drafts and trials, and reads their pictures and figures.
 
 import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
@@ -11,7 +11,7 @@ export function asTarget({ id, url: tweetUrl, author, text: postText }: Candidat
   return { id, context: { author, tweetUrl, postText } };
 }
 
-/** The one of these posts that is worth an answer; for posts that somebody else found. */
+/** Chooses the post that is worth an answer, among posts that were found elsewhere. */
 export async function chooseTarget(work: Writing<XConfig>, targets: Target[]): Promise<Target | undefined> {
   const posts = targets.map((target) => ({
     target,

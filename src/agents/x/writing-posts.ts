@@ -59,7 +59,7 @@ export async function writePosts(
   return posts.map((post) => withLink(post, link, config));
 }
 
-/** Where the user lets readers see what the post builds on. */
+/** The link to the post's source, if the user wants readers to see it. */
 function linkOf({ changes, research }: Subject, { includeResearchUrl }: { includeResearchUrl?: boolean }) {
   return changes || includeResearchUrl === false ? undefined : research?.url || undefined;
 }
@@ -69,7 +69,7 @@ function withLink(post: string, link: string | undefined, config: XConfig): stri
   return link && countedLength(linked, link) <= charLimit(config) ? linked : post;
 }
 
-/** Empty when the text cannot be brought to the limit: a post is never cut inside a sentence. */
+/** Brings a text down to the limit; empty when that fails, since a post is never cut inside a sentence. */
 async function fit(
   { chat, config }: Writing<XConfig>,
   text: string,

@@ -1,4 +1,4 @@
-// Writes a reply, or declines. Whether the post is worth one was decided before.
+// Writes a reply, or declines. The post was already found worth one.
 
 import type { Written } from '../../engine/engine.ts';
 import {
@@ -52,7 +52,7 @@ export async function writeReply(work: Writing<XConfig>, occasion: Occasion): Pr
     LIMITS,
     `@${occasion.author}: ${occasion.text}`,
   );
-  // There the reason says whether the user has to answer.
+  // Below the user's own post, the model's reason says whether the user has to answer.
   if (!text && ownedPostContext) return { text, reason, isUnusable };
   return violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}`, isUnusable }
