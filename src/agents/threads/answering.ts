@@ -8,7 +8,7 @@ import { answerTargets, heldBack, say, sayHeldBack } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
-/** On the home page. */
+/** Expects the home page to be open. */
 export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { stateFile } = work;
   const reason = heldBack(work, 'reply');
@@ -23,7 +23,7 @@ export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfi
   });
 }
 
-/** A run goes on with the post's page, so it looks whether that is there before anything is written. */
+/** A run answers on the post's page, so that page is opened before anything is written. */
 export async function lookAt(work: PageWork<ThreadsConfig>, target: Target): Promise<Target> {
   const { page, config, gate } = work;
   const isSeeing = visionEnabled(config);

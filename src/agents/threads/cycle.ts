@@ -20,7 +20,7 @@ import { loadState, type State } from './state.ts';
 
 const BETWEEN_MS = 45_000;
 
-/** The user may ask for a run at any time. */
+/** A run that the user asked for skips the cooldown. */
 export function runCycle(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const pause = work.config.force ? undefined : cooldown(loadState(work.stateFile));
   return followRun(work, pause ?? whySiteRests(work), () => workOnThreads(work, module));

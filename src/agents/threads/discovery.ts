@@ -1,5 +1,5 @@
-// Finds posts of other people that the agent may answer: in the user's home feed, which shows their texts, and in
-// searches where the feed does not give enough.
+// Finds posts of other people that the agent may answer: in the user's home feed, and in searches when the
+// feed does not give enough.
 
 import { type LogLevel, normHandle, textWeight } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
@@ -22,7 +22,9 @@ const MOST_EXAMINED = 20;
 const MOST_OPENED = 3;
 const SHORTEST_TEXT = 40;
 
-/** On the home page: the model's choice first, then the others; none when nothing fits. */
+/**
+ * Expects the home page to be open. Gives the model's choice first, then the others; none when nothing fits.
+ */
 export async function findPosts(
   work: ThreadsWork,
   { mustPick = false } = {},
@@ -51,7 +53,7 @@ export async function findPosts(
       if (seen.has(post.id)) continue;
       seen.add(post.id);
       const { url: postUrl, author } = post;
-      // Who was met lately must not stand in the way of the others.
+      // People who were answered lately must not take the place of others.
       if (met.has(normHandle(author)) || isTaken(work, ANSWERS, { postUrl, author }, ownHandle)) continue;
       pool.push(post);
     }
@@ -95,7 +97,7 @@ function none(work: ThreadsWork, ...line: [msg: string, level?: LogLevel]): [] {
   return [];
 }
 
-/** Posts of a search can lack their text, for which a few of them are opened. */
+/** Search results can lack a post's text, so a few posts are opened to read it. */
 async function examine(
   work: ThreadsWork,
   posts: threads.ThreadsPost[],

@@ -1,5 +1,5 @@
-// Bringing texts to the length that the site takes. Models count badly, so they are asked again with what came
-// of the last time, and in the end the text is cut.
+// Brings texts down to the length that the site takes. Models count badly, so they are told the length and
+// asked again; in the end the text is cut.
 
 import { wholeSentences } from '../common/common.ts';
 
@@ -7,10 +7,10 @@ export const CHAR_LIMIT = 300;
 /** Leaves room for the link to the source. */
 export const RESEARCH_LIMIT = 275;
 const MOST_RETRIES = 3;
-/** So many times the limit is no miscount: somebody else has asked for that text. */
+/** A text this many times over the limit is no miscount: a stranger's post has asked for it. */
 const FAR_TOO_LONG = 3;
 
-/** `write` gets what to add to the question. */
+/** `write` gets a note to add to the question. */
 export async function withinLimit(write: (note: string) => Promise<string>, limit: number): Promise<string> {
   let text = await write('');
   for (let retries = 0; text.length > limit && retries < MOST_RETRIES; retries++) {
@@ -21,7 +21,10 @@ export async function withinLimit(write: (note: string) => Promise<string>, limi
   return clamp(text, limit);
 }
 
-/** After its last whole sentence that fits, else after its last whole word; empty when it is far too long. */
+/**
+ * Cuts a text after the last whole sentence that fits, else after the last whole word; empty when it is far
+ * too long.
+ */
 export function clamp(text: string, limit: number): string {
   if (text.length <= limit) return text;
   if (text.length > FAR_TOO_LONG * limit) return '';

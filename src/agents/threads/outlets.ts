@@ -1,4 +1,5 @@
-// How posts and replies get out on Threads. The site confirms neither: whether a text stands there shows on its page.
+// Publishes posts and replies on Threads. The site does not confirm either, so they are looked for on its
+// pages.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { DraftContext, ThreadsConfig } from '../../shared/shared.ts';
@@ -7,7 +8,7 @@ import { ANSWERED_PERSON_REST_MS, aboutPost, aboutReply, postMemory } from '../c
 import { isForOwnPost } from '../own-posts/last-look.ts';
 import { enterTarget, type State } from './state.ts';
 
-/** One reply to a post, and one to its author in a week. */
+/** Each post gets one reply, and each author one a week. */
 export const ANSWERS = {
   site: 'threads',
   answers: ({ postUrl, author }: DraftContext) => ({

@@ -1,4 +1,4 @@
-// Writes one post and brings it out, within the limits of the day.
+// Writes one post and publishes it, within the limits of the day.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';

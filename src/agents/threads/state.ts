@@ -22,7 +22,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Also when nobody can tell whether a reply stands there. */
+/** Used for replies that may not have arrived, too. */
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedThreadPostIds, target, at);
 

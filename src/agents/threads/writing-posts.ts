@@ -48,7 +48,7 @@ export async function writePosts(
   return writeUsable(work, messages, write, strangeParts(work, messages));
 }
 
-/** Behind the question. */
+/** Adds the note to the last message, which is the question. */
 function withNote(messages: ChatMessage[], note: string): ChatMessage[] {
   return messages.map((message, place) =>
     place === messages.length - 1 ? { ...message, content: message.content + note } : message,

@@ -1,4 +1,4 @@
-// Writes a reply, or declines. Whether the post is worth one was decided before.
+// Writes a reply, or declines. The post was already found worth one.
 
 import type { Written } from '../../engine/engine.ts';
 import {
