@@ -21,7 +21,7 @@ const BETWEEN_MS = 3 * 60 * 60_000;
 export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>): Promise<void> {
   const reason =
     linkedInRest(work.account) ??
-    // The full name under which the account writes shows only on a page.
+    // The account's full name is not known before a page is loaded.
     heldBack({ ...work, ownAccount: '' }, 'post') ??
     pauseReason(loadState(work.stateFile));
   return followRun(work, reason, () => post(work, module));

@@ -1,5 +1,5 @@
-// How a post gets out, and what the agent remembers of it. It cannot be found again: the feed shows the user's own posts
-// when it likes.
+// Publishes a post, and notes what the agent remembers of it. The post cannot be looked up afterwards: the
+// feed does not always show the user's own posts.
 
 import { rmSync } from 'node:fs';
 import type { Outlet, PageWork } from '../../engine/engine.ts';
@@ -42,13 +42,13 @@ export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State
 
   enter(state, item, at, work) {
     postMemory.enter(state, item, at, work);
-    // Only the next run's post waits for a while after that of a run.
+    // Only posts of runs keep a distance from each other.
     if (work.gate.way === 'run') state.lastPostAt = at;
   },
   entry: (item, { postUrl: url }) => ({ ...aboutPost(item), post: item.content, ...(url && { url }) }),
 });
 
-/** What the user approved is sent as they saw it. */
+/** Draws a picture for posts of runs only: a post that the user approved is sent as they saw it. */
 async function drawFor(work: PageWork<PostConfig>, topic = ''): Promise<string | undefined> {
   if (work.gate.way !== 'run' || !work.config.generateImages) return undefined;
   say(work, 'Generating image...');

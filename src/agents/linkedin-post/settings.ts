@@ -16,7 +16,7 @@ export interface LinkedInPostServices {
   account: LinkedInAccount;
 }
 
-/** With the account that the agent writes as. */
+/** The settings, with the account that the agent writes as. */
 export type PostConfig = LinkedinPostConfig & { linkedinHandle: string };
 
 /** A run, a draft or a trial with these settings. */

@@ -24,7 +24,7 @@ function asOfToday(stored: Partial<State>): State {
     postedCommitShas: stored.postedCommitShas,
     recentResearchUrls: stored.recentResearchUrls,
     recentResearchTitles: stored.recentResearchTitles,
-    // With a post or two a day the later topics would never have their turn otherwise.
+    // Kept from day to day: with a post or two a day, the later topics would never have their turn.
     topicOffset: stored.topicOffset ?? 0,
   };
 }

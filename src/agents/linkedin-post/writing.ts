@@ -24,7 +24,7 @@ import {
 } from '../common/common.ts';
 
 const MOST_WORDS = 350;
-/** Many languages take more than two for a word. */
+/** Tokens for the longest post: many languages need more than two for a word. */
 const TOKENS_PER_POST = 2.5 * MOST_WORDS;
 const MORE_TOKENS = 200;
 
