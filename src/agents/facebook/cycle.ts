@@ -32,9 +32,9 @@ export async function runCycle(
   }
 }
 
-/** Before any page is loaded. */
+/** Why the run cannot begin, found out before any page is loaded. */
 function whatIsInTheWay(work: FacebookWork): string | undefined {
-  // Who is logged in shows only on a page.
+  // The logged-in account is not known before a page is loaded.
   const reason = heldBack({ ...work, ownAccount: '' }, 'comment');
   if (reason) return reason;
   const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);

@@ -1,5 +1,5 @@
-// Finds posts to comment on: in the user's groups first, then by a keyword, in the home feed when both gave little,
-// and among reels if the user wants that.
+// Finds posts to comment on: in the user's groups first, then by a keyword, in the home feed when both gave
+// little, and among reels if the user wants that.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { withoutEmpty } from '../../shared/shared.ts';
@@ -28,7 +28,7 @@ interface Discovery {
   seen: Set<string>;
   /** Posts that were looked at. */
   scraped: number;
-  /** Who comments; known once a page was loaded. */
+  /** The account that comments; known once a page was loaded. */
   account?: string;
 }
 
@@ -55,7 +55,7 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
     }
     return { candidates: discovery.candidates, needsLogin };
   } finally {
-    // Without any post the site could not be read, and whoever hears of it may want to look.
+    // Reported after a failure too: no posts at all mean that the site could not be read.
     const { scraped, candidates } = discovery;
     work.emit('yield', { scraped, filtered: candidates.length });
   }
@@ -71,11 +71,11 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   }
   if (facebookGroups.length > 0 && !(await readGroups(discovery))) return 'needs-login';
 
-  // Without keywords nothing in a general list could be known to fit.
+  // Without keywords, nothing tells which posts of a general list fit.
   for (const { read, enough } of keywords.length > 0 ? GENERAL : []) {
     if (isStopped()) return undefined;
     if (candidates.length >= enough) continue;
-    // What was found in the groups is worth something all the same.
+    // Posts found in the groups can still be used.
     if (!(await read(discovery))) return candidates.length === 0 ? 'needs-login' : undefined;
   }
   if (includeReels && !isFull(discovery) && !isStopped()) await readReels(discovery);
@@ -83,7 +83,7 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   return undefined;
 }
 
-/** Where posts are looked for after the groups, unless so many were found already. */
+/** The sources after the groups, each skipped when `enough` posts were found before. */
 const GENERAL = [
   { read: search, enough: 5 },
   { read: readHomeFeed, enough: 2 },
@@ -91,7 +91,10 @@ const GENERAL = [
 
 const isFull = ({ candidates }: Discovery) => candidates.length >= MOST_CANDIDATES;
 
-/** Takes turns through the list, also when nothing comes of it. False when the site wants a login first. */
+/**
+ * Reads the next groups of the list, whether or not the last ones gave anything. False when the site asks for
+ * a login.
+ */
 async function readGroups(discovery: Discovery): Promise<boolean> {
   const { work, candidates } = discovery;
   const { stateFile, config, page } = work;
@@ -124,7 +127,7 @@ async function readGroups(discovery: Discovery): Promise<boolean> {
 async function search(discovery: Discovery): Promise<boolean> {
   const { work, keywords } = discovery;
   const turn = loadState(work.stateFile).searchOffset % keywords.length;
-  // One further each time: a keyword that finds nothing must not keep the others from their turn.
+  // The next search takes the next keyword, so that one without results does not block the others.
   changeState(work.stateFile, (state) => {
     state.searchOffset = (turn + 1) % keywords.length;
   });
@@ -155,7 +158,10 @@ async function readReels(discovery: Discovery): Promise<void> {
   await offer(discovery, fitting, 'reel');
 }
 
-/** Posts that were dealt with, and those of people who rest, keep nobody from those further down. */
+/**
+ * Skips posts that were dealt with, and those of people to leave alone, so that the reading goes on to
+ * others.
+ */
 const knownIn = (discovery: Discovery): facebook.ReadOptions => ({
   isKnown: (post) => discovery.seen.has(facebook.postKey(post)) || isAnswered(discovery, post),
 });
@@ -164,12 +170,12 @@ function isAnswered({ work, account = work.ownAccount }: Discovery, post: facebo
   return isTaken(work, outlet, { postKey: facebook.postKey(post), author: post.author }, account);
 }
 
-/** Takes what may be commented on, as long as there is room. */
+/** Keeps the posts that may be commented on, while there is room. */
 async function offer(discovery: Discovery, posts: facebook.FacebookPost[], source: string): Promise<void> {
   const { work, keywords, candidates, seen } = discovery;
   discovery.account ??= await confirmAccount(work, 'facebook', work.ownAccount);
   const { account } = discovery;
-  // The site shows the name in full, and the user may have written another form of it.
+  // The site shows the full name, and the user may have entered another form of it.
   const own = [account, work.ownAccount].map(plainName).filter(Boolean);
   const isSearch = keywords.includes(source);
   const place = isSearch ? '' : ` (${source})`;

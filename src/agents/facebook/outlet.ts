@@ -1,4 +1,4 @@
-// How a comment gets below a post, and what the agent remembers of it.
+// Publishes a comment below a post, and notes what the agent remembers of it.
 
 import type { Outlet } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
@@ -18,7 +18,7 @@ export const outlet: Outlet<FacebookConfig, State> = {
   }),
 
   async send({ page, gate }, { context }, outgoing, own) {
-    // Among very many comments the user's own can stay unseen, which they themselves may risk.
+    // The user's own comment may be missed among very many. The user may take that risk, a run may not.
     const mustBeSure = gate.way === 'run';
     await facebook.executeComment(page, context.postUrl ?? '', outgoing, { own, mustBeSure });
     return {};
@@ -44,5 +44,5 @@ export const outlet: Outlet<FacebookConfig, State> = {
   },
 };
 
-/** Undefined for whoever the page does not name: that may be anybody. */
+/** Undefined when the page does not name the author, who may then be anybody. */
 const personOf = (author = '') => (/^(someone|anonymous\b.*)?$/i.test(author) ? undefined : author);

@@ -1,4 +1,4 @@
-// The model picks the posts that are worth a comment. Nobody comments on what it has not read.
+// The model picks the posts that are worth a comment. When it fails, none is taken unread.
 
 import {
   buildGoalHint,
@@ -12,8 +12,8 @@ import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
 
 /**
- * The best first, at most `max`; undefined when the model could not be asked. With `mustPick` one is taken even when none
- * is a real fit.
+ * The best posts first, at most `max`; undefined when the model could not be asked. With `mustPick`, one is
+ * taken even when none really fits.
  */
 export async function pickBestPosts(
   work: FacebookWork,

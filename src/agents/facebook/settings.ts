@@ -1,4 +1,4 @@
-// What the functions of this agent hand on.
+// The types that this agent's functions share, and its lines for the user.
 
 import type { PageWork } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';

@@ -6,7 +6,7 @@ import { facebook } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
 const REPLIED_RETENTION_DAYS = 30;
-/** After a search that found nothing. */
+/** How long runs pause after a search that found nothing. */
 export const QUIET_MS = 45 * 60_000;
 
 export type State = Required<FacebookState>;
@@ -31,7 +31,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Of a post that the user turned down only the address is known. */
+/** The post's key. For a post that the user turned down, only the address is known. */
 export const keyOf = ({ postKey, postUrl }: Pick<DraftContext, 'postKey' | 'postUrl'>) =>
   postKey || (postUrl && facebook.postKey({ permalink: postUrl })) || '';
 

@@ -1,4 +1,4 @@
-// The posts that are worth a comment, as runs, drafts and trials take them over.
+// Finds the posts that are worth a comment, for runs, drafts and trials.
 
 import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
@@ -20,7 +20,7 @@ export async function findTargets(
     return [];
   }
   const { candidates, needsLogin } = await discoverCandidates(work);
-  // A search that the user ended has not found out anything.
+  // A search that the user stopped does not show that there is nothing to find.
   if (needsLogin || work.config.shouldStop?.()) return [];
   if (candidates.length === 0) {
     say(work, 'No new candidate posts found.');
@@ -41,7 +41,10 @@ export async function findTargets(
   return picks.map(asTarget);
 }
 
-/** The next run would find the same posts again. What the user asks for is no run. */
+/**
+ * Pauses the search, since the next run would find the same posts again. Only after a run, not after a search
+ * that the user asked for.
+ */
 function beQuiet({ stateFile, gate }: FacebookWork, passed: Candidate[] = []): void {
   if (gate.way !== 'run') return;
   changeState(stateFile, (state) => {

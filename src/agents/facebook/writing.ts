@@ -28,7 +28,7 @@ function occasionOf(source: string): string {
   if (source === 'group') {
     return 'inside a niche Facebook group you belong to. Sound like a helpful member of that community, not an outsider dropping in to sell something. Earn the room first.';
   }
-  // The site's own name stands for a post of which nobody knows where it was found.
+  // "facebook" is the source of posts whose origin is unknown.
   return ['', 'home', 'feed', 'reel', 'facebook'].includes(source)
     ? 'on a post from your Facebook feed.'
     : `on a post found by searching "${source}".`;
