@@ -1,4 +1,4 @@
-// One run: a comment or two, each on the best post that one of the keywords finds.
+// One run: a comment or two, each on the best post found by one of the keywords.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
@@ -32,9 +32,9 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
   }
 }
 
-/** Before any page is loaded. */
+/** Why the run cannot begin, found out before any page is loaded. */
 function whatIsInTheWay(work: CommentWork): string | undefined {
-  // The full name under which the account writes shows only on a page.
+  // The account's full name is not known before a page is loaded.
   return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'comment');
 }
 

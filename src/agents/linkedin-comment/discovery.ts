@@ -1,4 +1,4 @@
-// Searches posts with one of the agent's keywords, and lets the model choose whom to answer.
+// Searches posts with one of the agent's keywords, and lets the model choose one to answer.
 
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
@@ -10,10 +10,10 @@ import type { CommentWork } from './settings.ts';
 import { changeState, engage, loadState } from './state.ts';
 
 const USUAL_KEYWORDS = ['professional development'];
-/** Each costs a question to the model. */
+/** Each attempt costs a question to the model. */
 const PICK_ATTEMPTS = 3;
 const SHOWN_POSTS = 5;
-/** What the user hears of posts that were left out of a review. */
+/** The reasons that the user is told for posts skipped in a search for drafts. */
 const SKIPPED = {
   'already engaged': 'already-seen',
   'on your suppression list': 'on your suppression list',
@@ -26,7 +26,7 @@ export interface Found extends linkedin.LinkedInSearchPost {
 }
 
 interface Search {
-  /** The best one is taken even when none is a real fit. */
+  /** Takes the best post even when none really fits. */
   mustPick: boolean;
   /** The user reads the comment before it goes out. */
   isForReview: boolean;
@@ -36,9 +36,9 @@ interface Search {
 interface Chosen<Post> {
   /** Undefined when nothing fits. */
   post?: Post;
-  /** What the model said. */
+  /** The model's reason. */
   reason: string;
-  /** Why it could not be asked. */
+  /** Why the model could not be asked. */
   failure?: string;
 }
 
@@ -50,7 +50,7 @@ export async function findPost(
   const { stateFile, emit, config } = work;
   const keywords = config.keywords.length > 0 ? config.keywords : USUAL_KEYWORDS;
   const turn = loadState(stateFile).keywordOffset % keywords.length;
-  // One further each time: a keyword that finds nothing must not keep the others from their turn.
+  // The next search takes the next keyword, so that one without results does not block the others.
   changeState(stateFile, (state) => {
     state.keywordOffset = (turn + 1) % keywords.length;
   });
@@ -103,10 +103,15 @@ function screen(
   return pool;
 }
 
-/** Where the user has a last look, the only post needs no judge. */
+/**
+ * True when a single post is taken without asking the model: the user reviews it, or wants one in any case.
+ */
 const isTakenUnread = ({ mustPick, isForReview }: Search) => mustPick || isForReview;
 
-/** Some posts turn out to be known once their address is, and some never tell it. */
+/**
+ * Lets the model choose, again if the post cannot be used: some turn out to be known once their address is,
+ * and some have no address.
+ */
 async function choose(
   work: CommentWork,
   pool: linkedin.LinkedInSearchPost[],
@@ -138,7 +143,7 @@ async function choose(
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
     } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
-      // Under all its names, so that the next search knows it at once.
+      // Noted under all its names, so that the next search recognises the post at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
     } else if (search.isForReview && !(await takesComments(page, url))) {
       say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);
@@ -151,7 +156,10 @@ async function choose(
   return { reason };
 }
 
-/** Shows the results of the search again if the post takes none: the others may have to be found there. */
+/**
+ * Opens the post, and goes back to the search results if it takes no comments: the other posts may have to be
+ * found there.
+ */
 async function takesComments(page: Page, url: string): Promise<boolean> {
   const results = page.url();
   const isOpen = await linkedin.takesComments(page, url);
@@ -159,7 +167,7 @@ async function takesComments(page: Page, url: string): Promise<boolean> {
   return isOpen;
 }
 
-/** Nobody comments on what nobody has read. */
+/** When the model fails, no post is taken: nobody has read them. */
 const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) =>
   pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 

@@ -1,4 +1,4 @@
-// How a comment gets below a post, and what the agent remembers of it.
+// Publishes a comment below a post, and notes what the agent remembers of it.
 
 import type { Outlet } from '../../engine/engine.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
@@ -60,7 +60,7 @@ export const createOutlet = ({
     enterPerson(state, { name, profileUrl, text: postText.slice(0, QUOTED_LENGTH), postUrl }, at);
   },
   earlier: ({ repliedPostKeys, repliedPostIds, interactedProfiles }) => {
-    // Some posts are known by nothing but their text.
+    // Some posts are only known by their text.
     const keys = Object.entries(repliedPostKeys).map(([key, at]) => [key.replace(/^act:/, ''), at]);
     const people = Object.entries(interactedProfiles).map(([slug, { at }]) => [linkedin.plainSlug(slug), at]);
     return {
@@ -85,5 +85,5 @@ export const createOutlet = ({
   },
 });
 
-/** The slug is kept as it stands in the address. */
+/** The profile's address. The slug is used exactly as LinkedIn wrote it. */
 const profileOf = (slug = '') => linkedinProfileAt(`linkedin.com/in/${slug}`);

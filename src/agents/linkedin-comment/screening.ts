@@ -1,4 +1,4 @@
-// Which posts of a search the agent may comment on. What fails here costs no question to the model.
+// Decides which posts of a search the agent may comment on, before the model is asked about them.
 
 import { keywordScore } from '../../generation/generation.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
@@ -11,7 +11,7 @@ import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
 
 const SHORTEST_TEXT = 40;
 
-/** In the order in which they are tested, as the user reads them. */
+/** Reasons to skip a post, in the order of the tests and in words for the user. */
 const REASONS = [
   'already engaged',
   'by people who got a comment this week',
@@ -27,7 +27,7 @@ export type Reason = (typeof REASONS)[number];
 export interface Screening {
   work: Pick<CommentWork, 'config' | 'book' | 'agentId'>;
   state: State;
-  /** Who is logged in, where the page told. */
+  /** The logged-in account, if the page showed it. */
   account?: { name: string; id?: string };
   /** A post that the user will review may have little to do with the keywords. */
   isForReview: boolean;
@@ -48,14 +48,14 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
     'too short': () => textWeight(text) < SHORTEST_TEXT,
     'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
     'your own': () => isOwn(post, screening),
-    // Who is not named may be anybody.
+    // An author without a name may be anybody.
     'on your suppression list': () =>
       suppressedProfiles.length > 0 && (!authorSlug || isSuppressed(authorSlug, suppressedProfiles)),
   };
   return REASONS.find((reason) => tests[reason]());
 }
 
-/** Also a post that the user passed over. */
+/** True for a post that was answered, or that the user turned down. */
 export function isKnown(
   post: linkedin.LinkedInSearchPost,
   { work, state, account }: Pick<Screening, 'work' | 'state' | 'account'>,
@@ -69,7 +69,7 @@ export function isKnown(
   );
 }
 
-/** Agents know their user by the name on the profile or by the slug in its address. */
+/** Compares both name and slug: the user may have entered either as their account. */
 function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { work, account }: Screening): boolean {
   const person = { name: author, id: linkedin.plainSlug(authorSlug) };
   if (account && (account.id ? account.id === person.id : account.name === author)) return true;
@@ -77,7 +77,10 @@ function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { work, acco
   return own !== '' && (author.toLowerCase().includes(own) || linkedin.plainSlug(own) === person.id);
 }
 
-/** "2 sensitive, 1 your own", in the order of the tests; `named` leaves out others and may call them differently. */
+/**
+ * A line like "2 sensitive, 1 your own", in the order of the tests. `named` selects reasons, and may rename
+ * them.
+ */
 export function summary(objections: Reason[], named?: Partial<Record<Reason, string>>): string {
   return REASONS.flatMap((reason) => {
     const count = objections.filter((one) => one === reason).length;

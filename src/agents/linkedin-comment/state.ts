@@ -41,14 +41,16 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** What a post is known by: some rows of a search show nothing but its text. */
+/** The names of a post. Some search results show nothing but its text. */
 export interface PostNames {
   postId?: string;
   contentKey?: string;
   url?: string | null;
 }
 
-/** Of a post that the user turned down, or that a trial found, only the address is known. */
+/**
+ * The names of a draft's post. If the user turned it down, or a trial found it, only the address is known.
+ */
 export const keysOf = ({ postUrl, postKey }: DraftContext): PostNames => ({
   url: postUrl,
   contentKey: postKey,
@@ -59,7 +61,7 @@ export function postIdentityKeys({ postId, contentKey, url }: PostNames): string
   return withoutEmpty([...new Set([id && `act:${id}`, contentKey ?? ''])]);
 }
 
-/** Today or in the last weeks, under any of its names. */
+/** True when the post was answered in the last weeks, under any of its names. */
 export function hasRepliedToPost({ repliedPostIds, repliedPostKeys }: State, post: PostNames): boolean {
   return postIdentityKeys(post).some(
     (key) => Object.hasOwn(repliedPostKeys, key) || Object.hasOwn(repliedPostIds, key.replace(/^act:/, '')),
@@ -86,12 +88,12 @@ export function enterToday({ engagedPostIds }: State, post: PostNames): void {
 export interface Met {
   name: string;
   profileUrl: string | null | undefined;
-  /** Of their post. */
+  /** The text of their post. */
   text: string;
   postUrl: string;
 }
 
-/** Agents that write messages know from here whom the user has talked to. */
+/** Notes a person who got a comment. Agents that write messages read this list. */
 export function enterPerson(state: State, { profileUrl, ...met }: Met, at: Iso): void {
   const slug = linkedinSlug(profileUrl);
   if (!slug || !profileUrl) return;

@@ -1,4 +1,4 @@
-// Posts that are worth a comment, as runs, drafts and trials take them over. Each search takes the next keyword.
+// Finds posts that are worth a comment, for runs, drafts and trials. Each search takes the next keyword.
 
 import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
@@ -17,7 +17,7 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
     const { post, pool, reason, failure } = await findPost(work);
     if (post) yield asTarget(post);
     else if (failure) return sayHeldBack(work, withoutModel(failure), 'warn');
-    // The user has heard of it, and another keyword would show nothing either.
+    // The user was told to log in, and another keyword would show nothing either.
     else if (linkedin.isLoginPage(work.page)) return;
     else {
       const passed = `Supervisor passed on all ${several(pool, 'candidate')}`;
@@ -26,7 +26,7 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
   }
 }
 
-/** For a draft. */
+/** For a draft: one post, or none. */
 export async function findTargets(work: CommentWork, options: { mustPick: boolean }): Promise<Target[]> {
   const { post, pool, reason, failure } = await findPost(work, options);
   if (post) return [asTarget(post)];

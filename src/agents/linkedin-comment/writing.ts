@@ -1,4 +1,4 @@
-// Writes a comment, or declines. Whether the post is worth one was decided before.
+// Writes a comment, or declines. The post was already found worth one.
 
 import type { Target, Written } from '../../engine/engine.ts';
 import {
@@ -22,7 +22,7 @@ import { excerpt, type LinkedinCommentConfig } from '../../shared/shared.ts';
 import { introduction, type Writing, writeEnveloped } from '../common/common.ts';
 
 const LIMITS = { maxChars: 200 };
-/** More than the site lets anybody write. */
+/** More than a post on LinkedIn can have. */
 const READ_CHARS = 4000;
 
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
@@ -33,9 +33,9 @@ export async function writeComment(
   const { config } = work;
   const { author = '', postText = '' } = context;
   resetLlmStats(config);
-  // People call themselves whatever they like.
+  // The name is a stranger's text too: people call themselves whatever they like.
   const post = `${oneLine(author)}: "${excerpt(postText, READ_CHARS)}"`;
-  // What talks to the model in a post does so in its picture, too.
+  // A post with instructions for the model may have them in its picture, too.
   const image = shown && !hasSecurityThreat(post) ? { data: shown } : null;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
