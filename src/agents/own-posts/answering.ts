@@ -44,7 +44,7 @@ interface Watch {
 interface Conversation {
   post: OwnedPostRecord;
   partition: Partition;
-  /** From the top of the page to the post. */
+  /** The posts from the top of the page down to the user's. */
   thread: { author: string; text: string }[];
   /** Replies that may still be read on their own pages. */
   budget: { left: number };
@@ -108,7 +108,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     track('reply_skipped_manual', { platform: post.platform });
   }
 
-  /** Without a model; `undefined` for a plain answer. */
+  /** Decides without asking the model; `undefined` for a reply that gets a plain answer. */
   function decide(
     watch: Watch,
     post: OwnedPostRecord,
@@ -149,7 +149,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     track('reply_needs_you', { platform: post.platform, kind: reason });
   }
 
-  /** By whichever agent of the account; several can watch the same posts. */
+  /** True when any agent of the account answered: several can watch the same posts. */
   function isAnswered(work: PageWork, watch: Watch, post: OwnedPostRecord, reply: Candidate): boolean {
     const outlet = modules[post.platform].outlets?.reply;
     const { id: draftId, context } = itemOf(watch, post, reply, { text: '', unreadBecause: '' });
@@ -162,7 +162,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     say(watch.agent, `Skipped @${reply.author}: ${why}.`);
   }
 
-  /** Before any page is loaded for the reply. */
+  /** Whether there is room for another answer, found out before a page is loaded for the reply. */
   function hasRoom({ book }: PageWork, { agent, exclusions }: Watch): boolean {
     if (exclusions.automatic) {
       const site = watchedSite(agent) ?? 'twitter';
@@ -247,7 +247,8 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       say(agent, `Queued a reply to @${author} on your post for review.`);
       track('reply_drafted', { platform: post.platform });
     } else if (!isQueueFull(agent)) passOver(watch, post, reply);
-    // Whoever reviews makes room for it one day. Nobody else looks there before something has to wait.
+    // With a full queue, the reply waits until the user has reviewed some drafts. In automatic mode they may
+    // never look there, so they are told.
     else if (watch.exclusions.automatic) leaveToUser(watch, post, reply, 'asks_for_commitment');
   }
 
@@ -260,7 +261,7 @@ function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
   record.answeredAuthors[normHandle(author)] = Date.now();
 }
 
-/** The answer goes to the reply, not to the post. */
+/** The draft of an answer. It names the reply as its target, not the user's post. */
 function itemOf(
   { agent, exclusions }: Watch,
   { platform, postId, postUrl, postText, account }: OwnedPostRecord,

@@ -1,5 +1,5 @@
-// One look at the posts of one agent's account: new posts are found on the profile, and those that are due are
-// read for new replies.
+// Checks the posts of one agent's account: finds new ones on the profile, and reads those that are due for
+// new replies.
 
 import type { AgentTools, PageWork } from '../../engine/engine.ts';
 import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
@@ -20,17 +20,17 @@ import { count, stopText } from './texts.ts';
 import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 
-/** Of one agent's look, over all its posts: each reply costs a page and a call of the model. */
+/** The most replies handled in one check, over all posts: each costs a page and a call of the model. */
 const MOST_REPLIES = 5;
 
 export interface CheckResult {
-  /** To be published without the user's review. */
+  /** Answers to publish without the user's review. */
   answers: Answer[];
 }
 
 interface CheckServices {
   modules: WatchingModules;
-  /** On X. */
+  /** The people on X who want to be left alone. */
   doNotContact(): string[];
 }
 
@@ -45,7 +45,7 @@ export function createCheck(
     const agents = host.store.loadAgents();
     const agent = findAgent(host.store, agentId);
     const site = agent && watchedSite(agent);
-    // Much can have changed since the check was asked for.
+    // The agent may have been changed or deleted since the check was asked for.
     if (!agent || !site || reasonToWait(agent)) return { answers: [] };
     const watched = watchedPosts(host.store, modules, agent);
     const account = accountOn(site, agent);
@@ -62,7 +62,7 @@ export function createCheck(
       const { page, book } = counted;
       const work = site === 'twitter' ? { ...counted, page: meteredPage(page, { book, account }) } : counted;
       await scanProfile(work, agent, site, watched);
-      // Every answer would be refused, after it was written.
+      // Checked before anything is written: with another account logged in, every answer would be refused.
       await confirmAccount(work, site, account);
       const { due, expired } = dueRecords(watched.posts());
       const ids = new Set(expired.map(({ postId }) => postId));
@@ -75,7 +75,7 @@ export function createCheck(
       return !now || reasonToWait(now) !== null || tools.isPaused() || tools.isStopRequested(agentId);
     };
     const found = await tools.withPage(agent, look, { shouldStop });
-    // The agent's card tells of the posts, and of the replies that wait for the user.
+    // The agent's card shows the posts, and the replies that wait for the user.
     host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
     if (found.posts === 0) return found;
     if (found.replies > 0) {
@@ -119,7 +119,7 @@ export function createCheck(
         const released = releaseStalePublishing(record);
         partition = partitionReplies(outcome.replies, record);
         for (const { id, author } of partition.fresh) {
-          // Nothing stands there, so nobody was answered.
+          // The answer never arrived, so its reader counts as unanswered.
           if (released.includes(id)) delete record.answeredAuthors[normHandle(author)];
         }
       });
@@ -184,7 +184,7 @@ export function createCheck(
   }
 }
 
-/** While people go on replying, nobody has kept them from it, whatever words stand on the page. */
+/** Ignores a sign that replies are closed while new ones still arrive: the words may be part of a post. */
 function unlessLocked(
   outcome: ownPosts.ConversationOutcome,
   { lastCheckedAt }: OwnedPostRecord,

@@ -1,11 +1,11 @@
-// The last look before somebody below the user's own post is answered. Drafts wait for a long time: meanwhile the
-// user may have answered by hand, or the reply may be gone.
+// Checks a reply below the user's own post again, right before it is answered. Drafts can wait for a long
+// time: meanwhile the user may have answered by hand, or the reply may be gone.
 
 import type { Page } from 'puppeteer-core';
 import type { DraftContext } from '../../shared/shared.ts';
 import { ownPosts, SendError } from '../../sites/sites.ts';
 
-/** Why an answer is of no use any more, in a word: the user gave it. */
+/** The reason for dropping an answer when the user has already given one. */
 export const ANSWERED_BY_HAND = 'manual_owner_reply';
 
 /** Throws when the answer must not go out. False for a text of any other kind, which is not looked at. */

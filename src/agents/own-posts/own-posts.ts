@@ -1,5 +1,6 @@
-// Answers people who reply to the user's own posts on X and Threads, whoever wrote those posts. An agent that
-// answers others does it for its account: every twenty minutes it looks at the posts of the last three days.
+// Answers people who reply to the user's own posts on X and Threads, whether the user or an agent wrote the
+// post. Every twenty minutes, each agent that writes replies checks its account's posts of the last three
+// days.
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
@@ -11,7 +12,7 @@ import { count, LEFT_OUT, stopText } from './texts.ts';
 import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 
-/** A profile, five posts and their answers. */
+/** Enough for a profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * 60_000;
 
 export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
@@ -37,7 +38,7 @@ function createRound(
 ): () => Promise<void> {
   const { host, isPaused } = tools;
   const { store } = host;
-  /** Why agents were left out or could not look, so that a lasting reason is told once. */
+  /** Why agents could not check their posts, so that a lasting reason is told only once. */
   const leftOut = new Map<string, string>();
 
   return async () => {
@@ -78,11 +79,11 @@ function createRound(
       },
       { capMs: LONGEST_CHECK_MS },
     );
-    // The next round tries again. Whose turn never came has not failed.
+    // The next round tries again. A check that never had its turn has not failed.
     if (!result.ok && !result.deferred && result.error) throw new Error(result.error);
   }
 
-  /** The user switched it off. */
+  /** Stops watching all posts, because the user switched it off. */
   function stopAll(agent: Agent): void {
     const stopped = watchedPosts(store, modules, agent).stop('disabled');
     if (stopped === 0) return;

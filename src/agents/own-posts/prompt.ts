@@ -1,4 +1,5 @@
-// Who answers below the user's own post speaks as its author and stands by it, whatever the others say.
+// The prompt's rules for answers below the user's own post: the model speaks as its author and stands by it,
+// whatever others say.
 
 import { earlierTexts, hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
 import { type DraftContext, excerpt, type FeedConfig, normHandle } from '../../shared/shared.ts';
@@ -18,12 +19,15 @@ const RULES = [
 ];
 
 const AUTHOR_ASKED = 'needs the author';
-/** In every language, unlike the words by which the first screen knows such replies. */
+/** Works in every language, unlike the first screen, which knows such replies by English words. */
 const UNREAD = `Nobody reads your answer before it goes out. Customers who complain, and questions about a price, an order, support or a private talk, are for the author in person, also where you know the answer or they ask something else too: leave "reply" empty, with the reason "${AUTHOR_ASKED}".`;
 
 export const isForAuthor = (reason = '') => reason.toLowerCase().includes(AUTHOR_ASKED);
 
-/** A draft keeps which post of the user it stands below, for whoever writes it anew. */
+/**
+ * Adds the user's post to the settings when a draft answers a reply to it, so that a new version knows it
+ * too.
+ */
 export function belowOwnPost<Config extends FeedConfig>(
   config: Config,
   { sourceType, ownedPostText: postText }: DraftContext,
@@ -32,7 +36,7 @@ export function belowOwnPost<Config extends FeedConfig>(
   return { ...config, brandMentionMode: 'off', ownedPostContext: { postText, threadContext: [] } };
 }
 
-/** Closes the prompt for such an answer; empty for every other one. */
+/** The end of the prompt for such an answer; empty for any other. */
 export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   if (!context?.postText) return '';
   const { postText, threadContext = [], isUnread } = context;

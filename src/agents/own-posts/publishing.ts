@@ -1,5 +1,5 @@
-// Publishes answers that the user does not review, one job each. Whether they may still go out is asked when their turn
-// comes, and right before the key that sends.
+// Publishes answers that the user does not review, one job each. Whether an answer may still go out is
+// checked when its turn comes, and right before it is sent.
 
 import type { AgentTools, PublishResult } from '../../engine/engine.ts';
 import { ALREADY_ANSWERED } from '../../engine/engine.ts';
@@ -12,26 +12,26 @@ import { stopText } from './texts.ts';
 import { type PostKey, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
-/** What is entered of a reply whose answer did not go out, and will not. */
+/** What is noted for a reply whose answer was not sent, and will not be. */
 const SETTLED: Record<string, string> = {
   [ANSWERED_BY_HAND]: ANSWERED_BY_HAND,
   [ALREADY_ANSWERED]: 'not_queued',
 };
 
-/** The site was there, and did not let the answer out: it may not let anybody answer there. */
+/** Reasons that mean: the site loaded, but did not take the answer. Replies may be closed there. */
 const NOT_TAKEN = new Set(['refused', 'no-composer', 'not-inserted', 'not-submitted']);
 const MOST_TRIES = 3;
 
-/** Does not wait for them. */
+/** The function it gives returns at once, without waiting for the answers to go out. */
 export function createAnswerPublishing(
   tools: AgentTools,
   modules: WatchingModules,
 ): (agentId: string, answers: Answer[]) => void {
   const { host, drafts } = tools;
-  /** How often the site did not take an answer, by the reply. */
+  /** How often the site refused an answer, by the id of the reply. */
   const tries = new Map<string, number>();
 
-  /** Why an answer may not go out; undefined when it may. What cannot be read is a reason, too. */
+  /** Why an answer may not go out; undefined when it may. If the agent's data cannot be read, it may not. */
   function blocker(agentId: string, post: PostKey): string | undefined {
     try {
       const agent = findAgent(host.store, agentId);
@@ -56,7 +56,7 @@ export function createAnswerPublishing(
     if (agent) watchedPosts(host.store, modules, agent).update(post, change);
   }
 
-  /** The reply is looked at again, and nobody was answered. */
+  /** Undoes the note of an answer, so that the next check looks at the reply again. */
   function unsettle(agentId: string, answer: Answer): void {
     update(agentId, answer, (record) => {
       delete record.seenReplyIds[answer.reply.id];
@@ -64,7 +64,10 @@ export function createAnswerPublishing(
     });
   }
 
-  /** Each try costs pages and a call of the model, and the turn of somebody else. */
+  /**
+   * True when an answer has failed too often: each try costs pages and a call of the model, and delays other
+   * answers.
+   */
   function isGivenUp(replyId: string, reason = ''): boolean {
     if (!NOT_TAKEN.has(reason)) return false;
     const count = (tries.get(replyId) ?? 0) + 1;
@@ -100,7 +103,7 @@ export function createAnswerPublishing(
       const msg = `Left @${reply.author}'s reply unanswered: ${result.error}`;
       host.sendLog({ level: 'warn', msg, agentId });
     }
-    // What may be out is not written again.
+    // An answer that may be out is not written again.
     const settled = result.mayBeOut ? 'unconfirmed' : isLeft ? 'not_queued' : SETTLED[result.reason ?? ''];
     if (settled) update(agentId, answer, (record) => markSeen(record, reply.id, settled));
     else unsettle(agentId, answer);
@@ -116,7 +119,7 @@ export function createAnswerPublishing(
       tools
         .enqueueBrowserJob<PublishResult>(agentId, () => publish(agentId, answer))
         .then((result) => {
-          // Its turn never comes.
+          // The job was dropped before its turn.
           if ('deferred' in result && result.deferred) unsettle(agentId, answer);
         })
         .catch((error) => console.error(`[owned-post] ${messageOf(error)}`));

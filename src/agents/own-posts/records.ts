@@ -1,10 +1,10 @@
-// What is known of each of the user's posts whose replies an agent answers. Values in, values out: whoever calls
-// reads and writes the agent's state.
+// The record of each of the user's posts that is watched for replies. These functions only change values: the
+// caller reads and writes the agent's state.
 
 import { DAY, MINUTE, type Ms, type OwnedPostRecord } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 
-/** Less than lies between two rounds, so that a post of one round is due again in the next. */
+/** Shorter than the time between two rounds, so that a post checked in one round is due again in the next. */
 const BETWEEN_CHECKS_MS = 15 * MINUTE;
 const MOST_ACTIVE = 20;
 const MOST_DUE = 5;
@@ -52,7 +52,7 @@ export const isSamePost = (
   other: Pick<OwnedPostRecord, 'platform' | 'postId'>,
 ) => one.platform === other.platform && one.postId === other.postId;
 
-/** False for a post that is known, also when it was stopped. */
+/** Adds a post; false when it is known already, even if it was stopped. */
 export function registerPost(
   state: { ownedPosts: OwnedPostRecord[] },
   record: OwnedPostRecord,
@@ -73,8 +73,8 @@ export function stopRecord(record: OwnedPostRecord, reason: StopReason, now: Ms 
 }
 
 /**
- * What the user switched off comes back, and so does what belongs to the agent's account again: its name may have been
- * mistyped for a while. False when there was nothing of the kind.
+ * Watches posts again that were stopped while the user had this switched off, or while the agent's account
+ * name was another one, such as a mistyped one. False when there were none.
  */
 export function watchAgain(records: OwnedPostRecord[], account: string): boolean {
   const back = records.filter(
@@ -88,7 +88,7 @@ export function watchAgain(records: OwnedPostRecord[], account: string): boolean
   return back.length > 0;
 }
 
-/** Those whose replies are to be read now, and those that nobody watches any longer. */
+/** `due`: posts whose replies are to be read now. `expired`: posts too old to be watched. */
 export function dueRecords(records: OwnedPostRecord[], now: Ms = Date.now()) {
   const active = records.filter(({ status }) => status === 'active');
   const isExpired = ({ publishedAt }: OwnedPostRecord) => now >= (publishedAt || 0) + ownPosts.WATCHED_MS;
@@ -122,8 +122,8 @@ export function markSeen(record: OwnedPostRecord, id: string, disposition: strin
 }
 
 /**
- * Answers that were on their way when the application ended, and of which nobody knows what became: they are
- * looked at again. One that did go out shows there as the user's own.
+ * Forgets answers that were being sent when the application ended, so that their replies are looked at again.
+ * An answer that did go out shows there as the user's own.
  */
 export function releaseStalePublishing(record: OwnedPostRecord, now: Ms = Date.now()): string[] {
   const stale = Object.entries(record.seenReplyIds)

@@ -1,5 +1,5 @@
-// Which replies below the user's post get an answer, before any model is asked: the others are junk, must not be
-// answered, or need the user in person.
+// Decides which replies below the user's post get an answer, before the model is asked. The others are junk,
+// must not be answered, or need the user in person.
 
 import { countWords, isHostile } from '../../generation/generation.ts';
 import { type Ms, type NeedsYouEntry, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
@@ -9,11 +9,11 @@ import { hasSecurityThreat } from '../common/common.ts';
 export type Candidate = ownPosts.ReplyCandidate & { id: string };
 
 export interface Partition {
-  /** Nothing has become of them yet. */
+  /** Replies that were not dealt with yet. */
   fresh: Candidate[];
-  /** The user answered them on the site. */
+  /** Replies that the user answered on the site. */
   ownerAnswered: Candidate[];
-  /** Seen for the first time. */
+  /** Replies seen for the first time. */
   newReplyIds: string[];
 }
 
@@ -40,7 +40,7 @@ const SPAM = [
   /\bonlyfans|\btelegram\s*@|\bwhatsapp\s*\+/i,
 ];
 
-/** Null when the text may go to the model. */
+/** Why a reply is skipped; null when its text may go to the model. */
 export function screenReply(text: string): 'unsafe' | 'spam' | 'low_value' | null {
   const reply = text.trim();
   if (!reply) return 'low_value';
@@ -54,7 +54,7 @@ export function screenReply(text: string): 'unsafe' | 'spam' | 'low_value' | nul
   return words < 3 ? 'low_value' : null;
 }
 
-/** They want money, help, a meeting or a private talk, which only a person can promise. */
+/** Replies that ask for money, help, a meeting or a private talk, which only a person can promise. */
 const COMMITMENT = [
   /\b(how much|price|pricing|cost|discount|coupon|refund|free trial|plan cost)\b/i,
   /\b(bug|broken|not working|doesn['’]?t work|can['’]?t log ?in|charged|cancel(led)? my|support ticket)\b/i,
@@ -100,7 +100,7 @@ export function classifyReply(
     : { action: 'answer', flag: 'asks_for_commitment' };
 }
 
-/** One reply of each person, questions first, then those that say most. The others wait for another round. */
+/** One reply of each person: questions first, then the longest. The others wait for another round. */
 export function rankReplies(replies: Candidate[]): Candidate[] {
   const best = new Map<string, Candidate>();
   for (const reply of replies) {
@@ -121,7 +121,7 @@ function worthOf({ text }: Candidate): number {
 const MOST_WAITING = 10;
 const LONGEST_EXCERPT = 140;
 
-/** The user finds the reply on the agent's card. */
+/** Adds a reply to those on the agent's card that wait for the user. */
 export function addNeedsYou(
   record: OwnedPostRecord,
   { id, url, author, text }: Candidate,
@@ -141,7 +141,7 @@ export function addNeedsYou(
   record.counts.needsYou++;
 }
 
-/** Those that the user has answered on the site need him no longer. */
+/** Removes replies that the user has answered on the site. */
 export function clearAnsweredNeedsYou(record: OwnedPostRecord, replies: ownPosts.ReplyCandidate[]): void {
   const answered = new Set(replies.filter(({ ownerReplied }) => ownerReplied).map(({ id }) => id));
   record.needsYou = record.needsYou.filter(({ id }) => !answered.has(id));

@@ -1,4 +1,4 @@
-// What the user can see and change of the watch over the own posts.
+// Requests that show and change which of the user's own posts are watched.
 
 import type { AgentTools } from '../../engine/engine.ts';
 import {
@@ -22,7 +22,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
   const { store } = host;
   const watchedBy = (agent: Agent) => watchedPosts(store, modules, agent);
 
-  /** Requests never fail, but answer why. */
+  /** Answers with the reason in place of throwing an error. */
   function withAgent<T extends object>(agentId: string, answer: (agent: Agent) => T) {
     try {
       const agent = findAgent(store, agentId);
