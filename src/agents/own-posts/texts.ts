@@ -1,4 +1,4 @@
-// How the watch over the user's posts says things.
+// Lines for the user about the replies to their own posts.
 
 import type { NeedsYouEntry } from '../../shared/shared.ts';
 import type { SkipReason } from './screening.ts';

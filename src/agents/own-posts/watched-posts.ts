@@ -1,5 +1,5 @@
-// The posts that an agent watches, in its own state file. Its runs, the user and other jobs write there too, so
-// nothing is kept over a pause: each change reads, changes and writes in one go.
+// The posts that an agent watches, in its own state file. Its runs, the user and other jobs write there too,
+// so each change reads, changes and writes the file in one go.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import {
@@ -21,11 +21,11 @@ export type PostKey = Pick<OwnedPostRecord, 'platform' | 'postId'>;
 
 export interface WatchedPosts {
   posts(): OwnedPostRecord[];
-  /** Nothing is written when `change` says false. */
+  /** Nothing is written when `change` returns false. */
   change(change: (state: State) => unknown): void;
   /** Does nothing when the post is not there any more. */
   update(post: PostKey, change: (record: OwnedPostRecord) => void): void;
-  /** Gives how many posts of those that are watched were stopped. */
+  /** Stops watched posts, and gives how many. */
   stop(reason: StopReason, which?: (record: OwnedPostRecord) => boolean): number;
 }
 

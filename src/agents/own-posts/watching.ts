@@ -1,15 +1,15 @@
-// Why an agent that answers below the user's own posts does not do so now.
+// Tells why an agent does not answer replies to the user's own posts now.
 
 import { type Agent, accountOn, isWatchingOwnPosts, watchedSite } from '../../shared/shared.ts';
 
 export type WatchProblem = 'disabled' | 'not_set_up' | 'no_handle' | 'paused';
 
-/** Null when it does. */
+/** Null when the agent may answer now. */
 export function reasonToWait(agent: Agent): WatchProblem | 'resting' | null {
   return watchProblem(agent) ?? ((agent.rateLimitedUntil ?? 0) > Date.now() ? 'resting' : null);
 }
 
-/** The same without what passes by itself. */
+/** Only the reasons that do not pass by themselves. */
 export function watchProblem(agent: Agent): WatchProblem | null {
   const site = watchedSite(agent);
   if (!site || !isWatchingOwnPosts(agent)) return 'disabled';
