@@ -1,4 +1,4 @@
-// Which posts give somebody anything to react to, and are fit for a business.
+// Decides which posts give people something to react to, and are fit for a business.
 
 import { DAY, type Iso, textWeight } from '../../shared/shared.ts';
 import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
@@ -14,7 +14,7 @@ export function isSuitableCaption(caption: string): boolean {
   );
 }
 
-/** Neither older than so many days nor from the future. */
+/** True for a post of the last days, and not from the future. */
 export function isRecent(postedAt: Iso | null, days: number): boolean {
   const age = Date.now() - Date.parse(postedAt ?? '');
   return age >= 0 && age < days * DAY;

@@ -1,4 +1,4 @@
-// Times in which the agent leaves the site alone.
+// Pauses in which the agent stays away from the site.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
@@ -7,10 +7,10 @@ import { heedLimit, leftUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-/** After a run that found nothing. */
+/** The pause after a run that found nothing. */
 const QUIET_MS = 45 * MINUTE;
 
-/** What the site says in one task holds for whatever the agent wants to do there next. */
+/** Runs the task. If the site limits the account meanwhile, all that the account does there rests. */
 export async function heedInstagram<T>(
   work: Pick<InstagramWork, 'book' | 'ownAccount'>,
   task: () => Promise<T>,
@@ -23,7 +23,7 @@ export async function heedInstagram<T>(
   }
 }
 
-/** The site wants less of the account, whatever failed over it. */
+/** True when the site limits or challenges the account, whichever step failed over it. */
 export function isObjection(error: unknown): boolean {
   if (isDailyLimit(error)) return false;
   return error instanceof RateLimitError || /challenge|rate.?limit/i.test(messageOf(error));

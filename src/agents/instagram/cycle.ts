@@ -1,4 +1,4 @@
-// One run: comments on what the search finds, as soon as it finds it.
+// One run: comments on each post as soon as the search finds it.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
@@ -31,7 +31,7 @@ export async function runCycle(
   }
 }
 
-/** Before any page is loaded. */
+/** Why the run cannot begin, found out before any page is loaded. */
 function whatIsInTheWay(work: InstagramWork): string | undefined {
   const { config, pages } = work;
   const reason = heldBack(work, 'comment');
@@ -70,7 +70,7 @@ async function commentOnWhatIsFound(
     },
     setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
   });
-  // What was cut short has not found out anything.
+  // A search that was cut short does not show that there is nothing to find.
   if (isThrough && written === 0) beginQuietTime(stateFile);
   const { commentCount } = loadState(stateFile);
   say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);

@@ -1,5 +1,5 @@
-// Finds posts to comment on: first by people whom the agent watches, then by people whom its hashtags lead to.
-// The home feed is no source: it holds friends and family.
+// Finds posts to comment on: first by people whom the agent watches, then by new people under its hashtags.
+// The home feed is left out: it shows friends and family.
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
@@ -28,18 +28,18 @@ const MOST_SEEDS = 9;
 interface Discovery {
   work: InstagramWork;
   own: string;
-  /** Posts that are enough. */
+  /** The search ends with this many posts. */
   most: number;
   candidates: Candidate[];
   seen: Set<string>;
-  /** Posts that any page showed; undefined before one was loaded. */
+  /** All posts seen on any page; undefined before one was loaded. */
   shown?: Set<string>;
 }
 
-/** The posts that it finds, and in the end whether the site let it look. */
+/** Yields posts, and returns whether the account is logged in. */
 type Search = AsyncGenerator<Candidate, boolean>;
 
-/** Gives each post as soon as it is found, and looks further only once somebody wants the next one. */
+/** Yields each post as soon as it is found, and searches on only when the next one is asked for. */
 export async function* discoverPosts(work: InstagramWork, most: number): AsyncGenerator<Candidate> {
   const { engagedPostIds, repliedPostIds, evaluatedPostIds } = loadState(work.stateFile);
   const discovery: Discovery = {
@@ -57,7 +57,7 @@ export async function* discoverPosts(work: InstagramWork, most: number): AsyncGe
   try {
     yield* discover(discovery);
   } finally {
-    // Before any filter: whoever reads it learns whether the site could still be read.
+    // Counts all posts before any filter, which shows whether the site could still be read.
     const { shown, candidates } = discovery;
     if (shown) work.emit('yield', { scraped: shown.size, filtered: candidates.length });
   }
@@ -137,7 +137,7 @@ async function* check(discovery: Discovery, profile: WatchProfile, seed?: ReadPo
   return true;
 }
 
-/** The posts of a hashtag that nobody has looked at yet lead to people, of whom some are new. */
+/** Reads new posts of a hashtag, to find new people. */
 async function* followHashtag(discovery: Discovery, tags: string[]): Search {
   const { work } = discovery;
   const { pages } = work;
@@ -174,7 +174,7 @@ async function* followHashtag(discovery: Discovery, tags: string[]): Search {
   }
 }
 
-/** Each search takes another one. Who keeps passing posts over gets on faster. */
+/** Each search takes another hashtag. The more posts the user turned down, the further it moves on. */
 function nextTag({ work, most }: Discovery, tags: string[]): string {
   const passedOver = Math.floor((work.config.excludeIds?.length ?? 0) / Math.max(1, most));
   let index = 0;
@@ -196,7 +196,8 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
     if (!post || !handle || tried.has(handle)) continue;
-    // Who writes to models instead of people is not worth knowing. Whoever rests does so for longer than a post is new.
+    // Authors who write instructions for models are skipped. So are those who rest: by the end of their rest,
+    // this post is old.
     if (hasSecurityThreat(post.caption) || !mayHear(discovery, handle)) {
       setAside(work, id);
       continue;
@@ -205,13 +206,13 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
     if (!(yield* check(discovery, profile, seed))) return false;
-    // A post that was found and commented on was no discovery.
+    // Back to looking for new people: a found post switches this off for its comment.
     pages.isCurating = true;
   }
   return true;
 }
 
-/** Whether the account may comment on what this person posts, as far as it knows them. */
+/** Whether the account may comment on this person's posts, as far as it knows them. */
 function mayHear({ work, own }: Discovery, author: string, postUrl?: string): boolean {
   const state = loadState(work.stateFile);
   return (
@@ -223,7 +224,7 @@ function mayHear({ work, own }: Discovery, author: string, postUrl?: string): bo
   );
 }
 
-/** Where the list has no room for a newcomer, only this run knows them. */
+/** Puts a new person on the watchlist. If the list is full, only this run knows them. */
 function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>): WatchProfile {
   let adopted: WatchProfile | undefined;
   changeState(work.stateFile, (state) => {
@@ -236,7 +237,7 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
 function accept(discovery: Discovery, candidate: Candidate): boolean {
   const { work, seen, candidates } = discovery;
   const { id, url, author, caption, postedAt } = candidate;
-  // People also show what they posted together with others.
+  // The profile also shows posts made together with others.
   if (seen.has(id) || !mayHear(discovery, author, url)) return false;
   const objection =
     (!isSuitableCaption(caption) && 'skipped unsuitable or low-content caption') ||

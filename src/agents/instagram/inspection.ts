@@ -1,4 +1,4 @@
-// A look at one person: who they are, whether the model finds them worth a relationship, and what they posted
+// Looks at one person: who they are, whether the model finds them worth a relationship, and what they posted
 // lately.
 
 import { setTimeout as pause } from 'node:timers/promises';
@@ -21,10 +21,10 @@ export interface Candidate {
   url: string;
   author: string;
   caption: string;
-  /** Which led to the author; "watchlist" when none did. */
+  /** The hashtag that led to the author; "watchlist" when none did. */
   hashtag: string;
   postedAt: Iso;
-  /** The author, as the agent knows them. */
+  /** What the agent knows about the author. */
   profile: WatchProfile;
   image: PostImage | null;
 }
@@ -37,13 +37,13 @@ export interface ReadPost extends instagram.InstagramPost {
 export interface Inspection {
   /** Newest first. */
   candidates: Candidate[];
-  /** What the profile shows; undefined when its page was not loaded. */
+  /** The posts on the profile; undefined when its page was not loaded. */
   grid?: instagram.GridPost[];
   needsLogin?: true;
 }
 
 interface Options {
-  /** The post that led to the profile costs no second page. */
+  /** The post that led to the profile: it is read already, and needs no second page. */
   seed?: ReadPost;
   /** Whether the account may comment on somebody's posts now. */
   mayHear(handle: string): boolean;
@@ -100,7 +100,8 @@ async function readLatest(
   const { evaluatedPostIds, repliedPostIds } = loadState(work.stateFile);
   const isNew = ({ id }: instagram.GridPost) =>
     !Object.hasOwn(evaluatedPostIds, id) && !Object.hasOwn(repliedPostIds, id);
-  // A run comments as soon as it finds something, while pages are left; who chooses wants to see more.
+  // A run comments on the first post it finds, while pages are left. For a draft, there should be several to
+  // choose from.
   const isRun = work.gate.way === 'run';
   const latest = grid.filter((post) => !post.pinned && isNew(post)).slice(0, MOST_POSTS);
   const found: Findings = { candidates: [], engagement: [], unreadable: 0, stale: 0, undated: 0 };
@@ -136,12 +137,15 @@ async function readPost(
   return post && { ...post, id, image: await captureOpenPost(work) };
 }
 
-/** Of the post that the page shows, which costs nothing. */
+/** The picture of the open post, which costs no page. */
 export function captureOpenPost({ page, config }: InstagramWork): Promise<PostImage | null> {
   return capturePostImage(page, { selector: instagram.postElement }, config);
 }
 
-/** Old posts are remembered, so that nobody opens them again. */
+/**
+ * Gives the post as a candidate, unless it is old or has no date. Old posts are remembered, so that they are
+ * not opened again.
+ */
 function consider(
   work: InstagramWork,
   profile: WatchProfile,
@@ -180,7 +184,7 @@ function consider(
   };
 }
 
-/** Looked at, and not worth another look. */
+/** Notes a post that is not worth another look. */
 export function setAside({ stateFile }: Pick<InstagramWork, 'stateFile'>, id: string): void {
   changeState(stateFile, ({ evaluatedPostIds }) => {
     evaluatedPostIds[id] = new Date().toISOString();

@@ -1,5 +1,5 @@
-// Comments on fresh posts of people who fit the user's business. It finds them through hashtags, has the model
-// judge them, and keeps an eye on those who are worth it.
+// Comments on new posts of people who fit the user's business. The agent finds them through hashtags, has the
+// model judge them, and watches those who are worth it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
@@ -13,14 +13,14 @@ import { createWatchlistRequests } from './watchlist-requests.ts';
 import { writeComment } from './writing.ts';
 
 export function createInstagram(services: InstagramServices): AgentModule<InstagramConfig, State> {
-  /** Nobody looks before the application has begun. */
+  /** Replaced once the application has started. */
   let watchlistChanged = (_agentId: string) => {};
   const thenTell = async <T>(agentId: string, search: Promise<T>): Promise<T> => {
     const result = await search;
     watchlistChanged(agentId);
     return result;
   };
-  /** What belongs together shares its pages. */
+  /** Steps of one run or search share their pages. */
   const withPages = (work: PageWork<InstagramConfig> & Partial<InstagramWork>): InstagramWork => {
     const own = { ...work, ...services };
     return { ...own, pages: work.pages ?? openPages(own) };
@@ -39,7 +39,8 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
         const text = await writeComment({ ...work, ...services }, occasion);
         return text ? { text } : { text, isUnusable: true };
       },
-      // Its author has heard nothing yet: agents that write messages would speak of a comment that is not there.
+      // Only the post is noted: its author has got no comment yet, and agents that write messages would
+      // mention one.
       remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),
     },
     outlets: { reply: createOutlet(withPages) },

@@ -1,4 +1,4 @@
-// How a comment gets below a post, and what the agent remembers of it.
+// Publishes a comment below a post, and notes what the agent remembers of it.
 
 import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
 import { DAY, type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
@@ -9,7 +9,7 @@ import { enterTarget, type State } from './state.ts';
 
 const QUOTED_LENGTH = 1000;
 
-/** One comment on a post, and none on others of the same person for some days. */
+/** Each post gets one comment, and other posts of the same person none for some days. */
 export const ANSWERS: Required<Pick<Outlet<InstagramConfig>, 'site' | 'answers'>> = {
   site: 'instagram',
   answers: ({ postUrl, author }, { instagramAuthorCooldownDays: days }) => ({

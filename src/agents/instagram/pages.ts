@@ -1,17 +1,16 @@
-// The pages that a run, a search or a publication loads. The account's ceilings are kept for all its agents
-// together; of what an agent has, only a part may go into finding new people, so that enough is left for those
-// it knows.
+// Counts the pages that a run, a search or a publication loads. All agents of an account share its limits.
+// Each agent may spend only a part on finding new people, so that enough is left for those it knows.
 
 import { agentPageShare, type PageCeiling } from '../../outreach/outreach.ts';
 import { instagramHandle } from '../../shared/shared.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-/** Pages that stay free for the post that is found and its comment. */
+/** Pages kept back for a found post and its comment. */
 export const RESERVE = 2;
 
 export interface Pages {
-  /** Whether so many pages can be had while others remain for later steps. */
+  /** Whether `count` pages can be loaded while `reserve` more remain for later steps. */
   has(count: number, reserve: number): boolean;
   /** Takes one page before it is loaded. */
   take(reserve?: number): boolean;
@@ -19,13 +18,13 @@ export interface Pages {
   isCurating: boolean;
   curationLeft(): number;
   used(): number;
-  /** To this agent today, whatever this run or hour allows. */
+  /** Pages left to this agent today, whatever this run or hour allows. */
   left(): number;
-  /** A sentence when this agent had what the account gives it in a day; empty before. */
+  /** A sentence when this agent has used up its share of the account's pages today; else empty. */
   shareSpent(): string;
-  /** Why the pages cannot be had; empty when they can. */
+  /** Why these pages cannot be loaded; empty when they can. */
   blockedReason(count: number, reserve: number): string;
-  /** Why not one page could be loaded; empty when one was. */
+  /** Why no page could be loaded at all; empty when one was. */
   heldBack(): string;
 }
 

@@ -1,4 +1,4 @@
-// Profiles while a run is about them. The user may pause or remove them in the meantime, and that holds.
+// Changes to profiles during a run. If the user pauses or removes one in the meantime, that holds.
 
 import type { WatchProfile } from '../../shared/shared.ts';
 import type { InstagramWork } from './settings.ts';
@@ -8,8 +8,8 @@ import { upsertWatchProfile } from './watchlist.ts';
 type Watching = Pick<InstagramWork, 'stateFile' | 'config'>;
 
 /**
- * Enters what was found out about a profile, and gives it as it is now. Where the list has no room for it, only
- * this run knows it.
+ * Stores what was found out about a profile, and gives it as it is now. If the list is full, only this run
+ * knows it.
  */
 export function enterProfile(
   { stateFile, config }: Watching,
@@ -31,7 +31,10 @@ export function enterProfile(
   return entered;
 }
 
-/** Takes a profile off the list that does not fit, unless the user put it there. It is left alone for a month. */
+/**
+ * Notes a profile that does not fit, and takes it off the list unless the user put it there. It is left alone
+ * for a month.
+ */
 export function rejectProfile(
   work: Watching,
   profile: WatchProfile,
@@ -42,7 +45,7 @@ export function rejectProfile(
   changeState(work.stateFile, (state) => {
     const { handle, source, pinned, status } = rejected;
     state.rejectedHandles[handle] = new Date().toISOString();
-    // Whom the user paused would be found again one day, and commented on.
+    // A profile that the user paused stays on the list, or it would be found again and commented on.
     if (!keep && source === 'auto' && !pinned && status !== 'paused') delete state.profileWatchlist[handle];
   });
   return rejected;

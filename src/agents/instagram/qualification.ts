@@ -15,7 +15,7 @@ import { type InstagramWork, say } from './settings.ts';
 import { loadState } from './state.ts';
 import { isWanted } from './watchlist.ts';
 
-/** What is judged by. Raised when the rules change: everybody is judged anew. */
+/** The version of the rules. Raise it when they change, so that everybody is judged anew. */
 const POLICY = 2;
 const FIT = 70;
 
@@ -23,7 +23,7 @@ type Business = Pick<InstagramConfig, 'productDesc' | 'personaBio' | 'agentGoal'
   targetingContext?: string;
 };
 
-/** Asks about all who are not judged yet, or were judged for another business, in one go. */
+/** Judges, in one question, all people who were not judged yet, or were judged for other settings. */
 export async function qualifyProfiles(
   work: InstagramWork,
   profiles: WatchProfile[],
@@ -84,7 +84,10 @@ function enterJudgement(
   });
 }
 
-/** Whoever changes what the agent is for, or what it learned about choosing, has everybody judged anew. */
+/**
+ * What the judgement depends on. When the user changes the agent's purpose, or it learns from them, everybody
+ * is judged anew.
+ */
 function contextOf(config: Business): string {
   return JSON.stringify([POLICY, businessOf(config), config.agentGoal || '', config.targetingContext || '']);
 }

@@ -1,4 +1,4 @@
-// The model judges posts as occasions for a comment. None is commented on without that.
+// The model judges whether posts are worth a comment. None gets one without that.
 
 import {
   buildGoalHint,
@@ -19,7 +19,9 @@ interface Ranked extends Candidate {
   reason: string;
 }
 
-/** At most `most`, best first, and one of each author; undefined when the model gives no judgement. */
+/**
+ * At most `most` posts, the best first, and one of each author; undefined when the model gives no judgement.
+ */
 export async function pickBestPosts(
   work: InstagramWork,
   candidates: Candidate[],
@@ -40,7 +42,7 @@ export async function pickBestPosts(
     const rows = readJsonRows(answer);
     if (!rows) throw new Error('It gave no ranking.');
     const ranked = rank(rows, candidates);
-    // What was judged is not looked at again.
+    // Fails, since posts that count as judged are not looked at again.
     if (rows.length > 0 && ranked.length === 0) throw new Error('It judged none of them.');
     const picks = choose(ranked).slice(0, most);
     for (const { author, fit, reason, profile } of ranked) {
@@ -56,7 +58,7 @@ export async function pickBestPosts(
   }
 }
 
-/** Small models hand the example back. */
+/** Small models repeat the prompt's example as their answer. */
 const EXAMPLE_REASON = 'short reason';
 
 function rank(rows: Record<string, unknown>[], candidates: Candidate[]): Ranked[] {
@@ -71,7 +73,7 @@ function rank(rows: Record<string, unknown>[], candidates: Candidate[]): Ranked[
   return ranked.sort((one, other) => other.fit - one.fit || other.postedAt.localeCompare(one.postedAt));
 }
 
-/** The newest fitting post of a person, not the best one. */
+/** Picks each person's newest fitting post, not the best one. */
 function choose(ranked: Ranked[]): Ranked[] {
   const ofAuthor = new Map<string, Ranked>();
   for (const post of ranked) {
@@ -84,7 +86,7 @@ function choose(ranked: Ranked[]): Ranked[] {
   return [...ofAuthor.values()].sort((one, other) => other.fit - one.fit);
 }
 
-/** The better the person fits, the less is asked of their post. */
+/** The score that a post needs: lower when its author fits well. */
 export function postOpportunityThreshold({ score }: Pick<WatchProfile, 'score'>): number {
   if ((score ?? 0) >= 85) return 25;
   return (score ?? 0) >= 75 ? 30 : 35;

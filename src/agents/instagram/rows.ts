@@ -1,2 +1,2 @@
-/** Enough for a line on each of so many things. */
+/** Enough tokens for one line on each of `count` things. */
 export const tokensFor = (count: number) => ({ maxTokens: 60 * count + 200 });

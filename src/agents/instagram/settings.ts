@@ -15,12 +15,12 @@ import type { Store } from '../../store/store.ts';
 import { countInstagramPeerAgents, say as sayTo } from '../common/common.ts';
 import type { Pages } from './pages.ts';
 
-/** The site never sees more of an account in an hour, whatever the user sets. */
+/** The most pages that an account loads in an hour, whatever the user sets. */
 const PAGES_PER_HOUR = 50;
 
 export interface InstagramServices {
   chat: LlmChat;
-  /** The account's agents are known from there. */
+  /** Tells which other agents use the account. */
   store: Pick<Store, 'loadAgents' | 'getStateFile'>;
   pageBudget: Outreach['pageBudget'];
 }

@@ -1,4 +1,4 @@
-// Posts that are worth a comment, as runs, drafts and trials take them over.
+// Finds posts that are worth a comment, for runs, drafts and trials.
 
 import type { Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
@@ -10,18 +10,18 @@ import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
 import { type InstagramWork, say } from './settings.ts';
 
-/** More than a run comments on: not everything that is found is worth it. */
+/** Posts looked for beyond those that a run comments on, since some are not worth it. */
 const SPARE = 2;
 const MOST_TO_CHOOSE_FROM = 5;
 
-/** For a run: each post as soon as it is found. `onEnd` hears when the search has come to its end. */
+/** For a run: yields each post as soon as it is found. `onEnd` is called when the search was completed. */
 export async function* streamTargets(work: InstagramWork, onEnd: () => void): AsyncGenerator<Target> {
   const { config } = work;
   for await (const post of discoverPosts(work, config.commentsPerCycle + SPARE)) {
-    // Before the post counts as tried.
+    // Checked before the post counts as tried.
     await confirmAccount(work, 'instagram', config.instagramHandle);
     const picks = await pickBestPosts(work, [post], 1);
-    // Without the model none would get a comment.
+    // Without the model's judgement, no post gets a comment.
     if (!picks) return;
     if (picks.length > 0) yield asTarget(post);
     else setAside(work, post.id);
@@ -55,7 +55,7 @@ function asTarget({ id, url: postUrl, author, hashtag, caption: postText, image 
   return { id, context: { author, postUrl, hashtag, postText }, image: image?.data };
 }
 
-/** Most pictures were taken when the post was found. */
+/** Adds the post's picture, unless it was taken when the post was found. */
 export async function lookAt(work: InstagramWork, target: Target): Promise<Target> {
   const { page, config, pages } = work;
   if (target.image || !visionEnabled(config) || !pages.take()) return target;

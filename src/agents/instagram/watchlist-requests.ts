@@ -1,4 +1,4 @@
-// What the user sees and changes of the people whom an agent watches.
+// Requests that show and change the people whom an agent watches.
 
 import type { RecordFeedback } from '../../generation/generation.ts';
 import {
@@ -17,7 +17,7 @@ import { nextUp, upsertWatchProfile, watchlistEntries } from './watchlist.ts';
 
 const LONGEST_NOTE = 2000;
 
-/** Stands before the error, so that a refusal changes nothing. */
+/** The answer to a request that was refused, and changed nothing. */
 type Refusal = { ok: false; error: string };
 const refuse = (error: string): Refusal => ({ ok: false, error });
 
@@ -31,7 +31,7 @@ export function createWatchlistRequests(
     agent?.platform === 'instagram' && !agent.isDraft;
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
 
-  /** Searches do not find these people again, whatever they were found by. */
+  /** Removes people for good: later searches skip them. */
   function remove(agent: Agent, handles: string[], feedback?: { note?: string; teach?: boolean }): void {
     const seeds = agent.instagramSeedProfiles;
     const isLeft = (seed: string) => !handles.includes(instagramHandle(seed));
@@ -94,7 +94,7 @@ export function createWatchlistRequests(
     if (!Object.hasOwn(loadState(file).profileWatchlist, handle)) return refuse('Profile not found.');
     changeState(file, ({ profileWatchlist, rejectedHandles }) => {
       Object.assign(profileWatchlist[handle], CHANGES[action as keyof typeof CHANGES]());
-      // The user's word counts for more than the model's.
+      // The user's decision overrides the model's.
       if (action === 'resume') delete rejectedHandles[handle];
     });
   }

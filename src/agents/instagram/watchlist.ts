@@ -1,5 +1,5 @@
-// The people whose posts the agent comments on: who is on the list, who has to leave it when it is full, and
-// who is looked at next.
+// The list of people whose posts the agent comments on: who is on it, who leaves it when it is full, and who
+// is looked at next.
 
 import {
   DAY,
@@ -10,7 +10,7 @@ import {
   type WatchProfile,
 } from '../../shared/shared.ts';
 
-/** Who fits so well is looked at every day. */
+/** People with this score are looked at every day. */
 const GREAT_FIT = 80;
 const LONGEST_PAUSE = 2 * DAY;
 
@@ -24,8 +24,8 @@ export function watchlistEntries({ profileWatchlist }: Pick<Watching, 'profileWa
 }
 
 /**
- * Puts a profile on the list, or changes what is given of the one that is there. Gives the profile as it is kept
- * now; undefined when the list has no room for it.
+ * Adds a profile to the list, or changes the given fields of a known one. Gives the profile as it is kept;
+ * undefined when the list has no room for it.
  */
 export function upsertWatchProfile(
   state: Watching,
@@ -35,7 +35,7 @@ export function upsertWatchProfile(
   const handle = instagramHandle(changes.handle);
   if (!handle) return undefined;
   const known = state.profileWatchlist[handle];
-  // What a page did not tell is kept as it was. Only a qualification can be taken back.
+  // Fields that a page did not show keep their value. Only `qualifiedAt` can be cleared.
   const given = Object.fromEntries(
     Object.entries(changes).filter(([name, value]) => value != null || name === 'qualifiedAt'),
   );
@@ -78,7 +78,10 @@ export function newProfile(handle: string): WatchProfile {
   };
 }
 
-/** Pinned profiles stay. Whom the user paused goes last: the agent would find and adopt them again. */
+/**
+ * Removes the least promising profiles from a full list. Pinned ones stay, and paused ones go last, since the
+ * agent would find and add them again.
+ */
 function makeRoom(state: Watching, max: number): void {
   const entries = watchlistEntries(state);
   const leaving = entries
@@ -98,7 +101,7 @@ export interface Patience {
   instagramAuthorCooldownDays: number;
 }
 
-/** Whether the agent commented on a post of this person so lately that it leaves them alone. */
+/** True while the agent leaves a person alone after a comment. */
 export function isCoolingDown(
   { interactedUsersAt }: Pick<Watching, 'interactedUsersAt'>,
   handle: string,
@@ -107,7 +110,7 @@ export function isCoolingDown(
   return Date.now() - timeOf(interactedUsersAt[handle]) < days * DAY;
 }
 
-/** Neither the user nor the model has turned the person down. */
+/** True unless the user or the model has turned the person down. */
 export function isWanted(
   { removedHandles, rejectedHandles }: Pick<Watching, 'removedHandles' | 'rejectedHandles'>,
   handle: string,
@@ -115,13 +118,13 @@ export function isWanted(
   return !Object.hasOwn(removedHandles, handle) && !Object.hasOwn(rejectedHandles, handle);
 }
 
-/** Whoever would wait longer than anybody has to was entered before the clock was set back. */
+/** A check that is further away than the longest pause was planned before the clock was set back. */
 function isDue(nextCheckAt: Iso): boolean {
   const left = timeOf(nextCheckAt) - Date.now();
   return left <= 0 || left > LONGEST_PAUSE;
 }
 
-/** Who is to be looked at now, the most promising first. */
+/** The people to look at now, the most promising first. */
 export function dueWatchProfiles(state: Watching, patience: Patience): WatchProfile[] {
   return watchlistEntries(state)
     .filter(
@@ -140,7 +143,9 @@ export function dueWatchProfiles(state: Watching, patience: Patience): WatchProf
     );
 }
 
-/** Somebody of whom nothing is known yet. A page that told nothing does not keep the others waiting. */
+/**
+ * The person without any data who was tried longest ago, so that an empty page does not hold up the others.
+ */
 export function neverRead(state: Watching): WatchProfile | undefined {
   return watchlistEntries(state)
     .filter(
@@ -168,12 +173,15 @@ export function nextUp(state: Watching, patience: Patience): string[] {
     .map(({ handle }) => handle);
 }
 
-/** After a look at the profile now. */
+/** When to look at a profile again, counted from now. */
 export function nextProfileCheck({ score }: Pick<WatchProfile, 'score'>): Iso {
   return new Date(Date.now() + ((score ?? 0) >= GREAT_FIT ? DAY : LONGEST_PAUSE)).toISOString();
 }
 
-/** Profiles of earlier versions get their first check, and whose rejection is over is judged anew. */
+/**
+ * Plans the first check of profiles from earlier versions, and has people judged anew when their rejection is
+ * over.
+ */
 export function afterUpdate(stored: unknown, rejectedHandles: Record<string, Iso>): Profiles {
   const profiles = { ...(stored as Profiles | undefined) };
   for (const [handle, profile] of Object.entries(profiles)) {

@@ -2,7 +2,7 @@ import { excerpt, type InstagramConfig } from '../../shared/shared.ts';
 import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
 const LIMITS = { maxChars: 150, maxSentences: 2 };
-/** More than the site lets anybody write. */
+/** More than a caption on Instagram can have. */
 const LONGEST_CAPTION = 2500;
 
 export interface Occasion {
