@@ -1,10 +1,10 @@
-// The agent works in one account alone: what it finds out about people holds for no other.
+// The agent works for one account only: what it learns about people holds for no other.
 
 import { instagram } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import type { InstagramDmWork } from './settings.ts';
 
-/** Whether the page belongs to it; the user hears why not. */
+/** Whether that account is logged in; if not, the user is told why. */
 export async function isOwnAccount(
   work: Pick<InstagramDmWork, 'page' | 'account' | 'emit'>,
 ): Promise<boolean> {

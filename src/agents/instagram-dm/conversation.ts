@@ -1,4 +1,4 @@
-// What the account knows of its conversations, whichever of its agents has looked.
+// What is known of the account's conversations, shared by all its agents.
 
 import type { SocialRelationship } from '../../outreach/outreach.ts';
 import type { instagram } from '../../sites/sites.ts';
@@ -8,7 +8,7 @@ import { kind } from './state.ts';
 const CLOSED_MS = 14 * 24 * 3_600_000;
 const KEPT = 8;
 
-/** A look may have shown it wrongly. */
+/** Forgets a conversation that may have been read wrongly. */
 export function forgetConversation(
   { outreach, account }: Pick<InstagramDmWork, 'outreach' | 'account'>,
   handle: string,
@@ -21,7 +21,7 @@ export function forgetConversation(
   });
 }
 
-/** Enters what a look has shown; `closed`: the person takes no messages. */
+/** Stores a conversation as it was read; `closed`: the person takes no messages. */
 export function enterConversation(
   { outreach, account }: Pick<InstagramDmWork, 'outreach' | 'account'>,
   handle: string,

@@ -1,4 +1,4 @@
-// One run: a few people who fit, each with a message that waits for the user.
+// One run: finds a few people who fit, and drafts a message to each for the user to review.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
@@ -53,7 +53,7 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
   try {
     const drafts = await takeOn(work, people, {
       target,
-      // Nobody can be judged without their conversation.
+      // Each person needs a look at their conversation.
       pagesLeft: () => pages.left() - PAGES_FOR_CONVERSATION,
       handleOf: ({ handle }) => handle,
       judge: (person) => qualify(work, person, pages),
@@ -79,7 +79,7 @@ function restAfter(error: unknown, work: InstagramDmWork): void {
   if (error instanceof RateLimitError) heedLimit(work, 'instagram');
 }
 
-/** One message to one person, for a trial; else where it looked in vain. */
+/** For a trial: drafts one message to one person, or tells where it searched in vain. */
 export async function findOne(
   work: InstagramDmWork,
 ): Promise<number | (FruitlessSearch & { error: string })> {

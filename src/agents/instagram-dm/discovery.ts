@@ -1,5 +1,5 @@
-// Whom to look at: people whom the account has met, then those whom its agents watch, and always somebody new from a
-// hashtag, so that acquaintances who do not fit keep nobody else out.
+// Chooses whom to look at: people whom the account has met, then those whom its agents watch. One place is
+// kept for somebody new from a hashtag, in case none of the others fits.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import {
@@ -21,7 +21,7 @@ const MOST_KEPT = 20;
 const MOST_TAGS = 30;
 const MOST_VISITS = 4;
 const MOST_POST_DAYS = 7;
-/** A hashtag, a post, its author's profile, the way back to it, and the conversation. */
+/** Pages for a hashtag, a post, its author's profile, the way back to it, and the conversation. */
 const PAGES_FOR_TOPICS = 5;
 const PAGES_FOR_ONE = 3;
 
@@ -86,7 +86,7 @@ export async function discoverCandidates(
   return people;
 }
 
-/** Whoever was found and not judged is not looked for again: finding people costs pages. */
+/** Keeps people who were found but not judged, since finding people costs pages. */
 export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]): void {
   changeState(work.stateFile, (state) => {
     const found = new Map([...state.found, ...people].map((one) => [one.handle, one]));
@@ -94,14 +94,16 @@ export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]
   });
 }
 
-/** Why the account must not write to somebody, as far as it knows their conversation. */
+/**
+ * Why the account must not write to a person, as far as it knows their conversation; undefined when it may.
+ */
 export function refusalOf({ outreach, account }: InstagramDmWork, identity: string): string | undefined {
   const question = { platform: kind.platform, identity, accountKey: account, proposedAction: 'dm' };
   const { allowed, reason } = outreach.social.checkRelationship(question);
   return allowed ? undefined : reason;
 }
 
-/** Goes on in the list where the last run stopped. Looking costs nothing, so it goes on until there are enough. */
+/** Goes on where the last run stopped, until there are enough people: a look at the list costs no page. */
 function nextOnes<Known, Found>(
   { stateFile }: InstagramDmWork,
   cursor: 'engagedOffset' | 'watchlistOffset',
@@ -123,7 +125,7 @@ function nextOnes<Known, Found>(
   return found;
 }
 
-/** Another hashtag each time, and in it posts that were not read yet. */
+/** Reads another hashtag each time, and only posts that were not read yet. */
 async function findAuthors(search: Search, tags: string[], most: number): Promise<InstagramCandidate[]> {
   const { work, pages } = search;
   const { page, config } = work;
@@ -160,7 +162,7 @@ async function findAuthors(search: Search, tags: string[], most: number): Promis
   return found;
 }
 
-/** Undefined when all of them rest. */
+/** The next hashtag; undefined when all of them rest. */
 function nextTag(work: InstagramDmWork, tags: string[]): string | undefined {
   const { topicOffset } = loadState(work.stateFile);
   const turn = tags.findIndex((_, index) => !rests(work, `#${tags[(topicOffset + index) % tags.length]}`));
@@ -196,7 +198,7 @@ async function readAuthor(
   };
 }
 
-/** Clocks differ: what was posted tomorrow is new. */
+/** Clocks differ, so a post from up to a day ahead counts as new. */
 function isRecentTopicPost(postedAt: Iso | null | undefined, days = MOST_POST_DAYS): boolean {
   const age = Date.now() - Date.parse(postedAt ?? '');
   return age >= -DAY && age <= days * DAY;

@@ -1,9 +1,9 @@
-// What a message may hold: the site hides first messages with links in a folder that nobody opens, and an answer
-// links only where somebody asked for it.
+// Rules for messages. The site hides first messages with links in a folder that nobody opens, and an answer
+// has a link only when the person asked for one.
 
 export interface DraftRules {
   isReply: boolean;
-  /** By the person, in their latest messages. */
+  /** The person asked for a link in their latest messages. */
   linkRequested: boolean;
   productUrl: string;
   maxWords: number;
@@ -12,7 +12,7 @@ export interface DraftRules {
 
 export const validDraft = (text: string, rules: DraftRules) => draftFlaws(text, rules).length === 0;
 
-/** In words that a model understands. */
+/** What is wrong with a text, in words for the model. */
 export function draftFlaws(text: string, rules: DraftRules): string[] {
   const { maxWords, maxChars } = rules;
   const draft = text.trim();
@@ -44,7 +44,7 @@ const REFUSAL = new RegExp(
   `\\b(?:do not|don['’]?t|never|no need to|without|stop)\\b.{0,35}?\\b${THING}\\b`,
   'i',
 );
-/** In other languages, without accents. */
+/** Refusals in other languages, without accents. */
 const REFUSAL_ELSEWHERE =
   /\b(?:kein\w*|nicht|no me|non mi|pas|geen)\b.{0,25}?\b(?:link|enlace|lien|web|website|site)\b/i;
 const REQUESTS = [
@@ -60,7 +60,7 @@ const REQUESTS = [
   '(?:stuur|heb je|heeft u) .{0,25}?(?:link|website)',
 ].map((request) => new RegExp(`\\b${request}\\b`, 'i'));
 
-/** Whether somebody wants to be sent to the product. */
+/** Whether a person asks for a link to the product. */
 export function inboundRequestsLink(text: string): boolean {
   const said = text.normalize('NFD').replace(/\p{M}/gu, '').replace(/\s+/g, ' ').trim();
   return (

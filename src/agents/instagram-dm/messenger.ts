@@ -1,5 +1,5 @@
-// How a reviewed message reaches a person on Instagram. A first message goes into an empty conversation, an answer
-// into the one that it answers.
+// Sends a reviewed message on Instagram: a first message into an empty conversation, an answer into the one
+// that it answers.
 
 import type { Page } from 'puppeteer-core';
 import type { Messenger, PageWork } from '../../engine/engine.ts';
@@ -66,7 +66,7 @@ export function createMessenger(
       const agent = findAgent(store, agentId);
       const cap = agent ? dmSendCapFor(agent) : 0;
       const sentToday = outreach.accountBook.sentToday({ site: 'instagram', account }, 'message');
-      // One that is out already is only looked after.
+      // For a message that was sent already, only its conversation is opened.
       if (agent && message.status !== 'sent' && sentToday >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }
@@ -115,7 +115,7 @@ export function createMessenger(
   };
 }
 
-/** What the user has sent by hand, also when he has added something since. */
+/** Finds the message that the user sent by hand, even if they have written more since. */
 async function findOwnMessage(page: Page, { draft, handle }: StoredMessage) {
   const chat = await instagram.conversationWith(page, handle).read();
   const own = chat?.bubbles.filter(({ direction }) => direction === 'outbound') ?? [];

@@ -1,5 +1,5 @@
-// The conversation into which a message is to go: whose it is, and whether the message still fits. When the person has
-// written meanwhile, the draft is written anew, and reviewed again.
+// Opens the conversation for a message, and checks that the message still fits. If the person has written
+// meanwhile, the draft is written anew and reviewed again.
 
 import type { StoredMessage } from '../../outreach/outreach.ts';
 import { type InstagramDmConfig, quietly } from '../../shared/shared.ts';
@@ -12,7 +12,7 @@ import { recipientOf } from './recipient.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { generateDm } from './writing.ts';
 
-/** What the user hears of a message that was to be sent, and of one that he wanted to send by hand. */
+/** Why a message was not sent: first the wording for automatic sending, then for sending by hand. */
 const REASONS = {
   unknownAccount: [
     'Instagram could not verify the signed-in account',
@@ -51,12 +51,12 @@ const REASONS = {
 
 export const isReply = ({ action_type }: StoredMessage) => action_type === 'dm_reply';
 
-/** Opens the person's conversation, into which the message still fits. */
+/** Opens the person's conversation; throws when the message does not fit there any more. */
 export async function openForMessage(work: InstagramDmWork, message: StoredMessage, { byHand = false } = {}) {
   const { page, account } = work;
   const { handle, draft } = message;
   const refuse = (reason: keyof typeof REASONS) => new SendError(REASONS[reason][Number(byHand)], reason);
-  // They count like all others, and keep no message back.
+  // These pages are counted, but sending never waits for the limit.
   openPages(work).take(2);
   await instagram.openPerson(page, handle);
   const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
@@ -69,7 +69,7 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   enterConversation(work, handle, chat);
   const { state, fingerprint, latestInboundText } = chat;
   if (state === 'direction_ambiguous') throw refuse(state);
-  // Its own words there are an earlier attempt that has reached the person.
+  // If the text is there already, an earlier attempt has reached the person.
   if (state === 'outbound_exists' && (byHand || !showsMessage(chat, draft))) throw refuse(state);
   if (state !== 'outbound_exists') {
     const hasChanged = isReply(message)
@@ -86,7 +86,10 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   return opened;
 }
 
-/** The draft as an answer to what the person has said by now, or as a first message when nothing is left of it. */
+/**
+ * Writes the draft anew: as an answer to what the person wrote, or as a first message if nothing of theirs is
+ * left.
+ */
 async function regenerateInstagramDraft(
   work: InstagramDmWork,
   message: StoredMessage,

@@ -1,4 +1,4 @@
-// What the account may still load: the site limits it, not the agent.
+// The pages that the account may still load: the site limits the account, not the agent.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import type { InstagramDmWork } from './settings.ts';

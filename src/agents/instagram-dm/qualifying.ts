@@ -1,5 +1,5 @@
-// One person at a time: who they are, whether the two have talked, how well they fit, and a message for those who do.
-// Whatever fails on the way without being about them leaves them for another day.
+// Looks at one person: who they are, whether the two have talked, how well they fit, and what to write to
+// them. If something fails that is not about them, they are kept for another day.
 
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts';
@@ -70,7 +70,7 @@ async function lookAtPerson(
   if (!name && !bio) return postpone(work, handle, 'The profile shows nothing.');
   if (isUnsafe(work, handle, { profile_bio: bio, profile_heading: name })) return 'next';
 
-  // The post that led to somebody stands for the others.
+  // For people found by a post, that post is enough.
   const most = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
   const latest = grid.filter(({ pinned }) => !pinned);
   const { summaries, missed } = await summarizePosts(work, latest.slice(0, most), pages);
@@ -87,7 +87,10 @@ async function lookAtPerson(
   return { candidate, profile: { name, bio, followers }, posts: summaries };
 }
 
-/** Until another day. Without a connection nothing loads, which says nothing about anybody. */
+/**
+ * Keeps a person for another day. Without a connection, the run ends: no page loads, so that tells nothing
+ * about them.
+ */
 async function postpone(work: InstagramDmWork, handle: string, reason: string): Promise<'next' | 'stop'> {
   if (await instagram.isUnreachable(work.page)) {
     sayUntilNextRun(work, 'Instagram does not load.');
@@ -103,7 +106,7 @@ function askForLogin(work: InstagramDmWork): 'stop' {
   return 'stop';
 }
 
-/** Whoever has heard from the account before gets no first message. */
+/** Reads the conversation: people who have got a message from the account before get no first message. */
 async function lookAtConversation(
   work: InstagramDmWork,
   handle: string,
@@ -140,7 +143,10 @@ const WHY_NOT: Record<string, string> = {
   conversation_direction_unknown: 'who wrote in your conversation cannot be told',
 };
 
-/** Nearly everybody has a button for messages. */
+/**
+ * Notes a person without a button for messages. Nearly everybody has one, so two in a row are a fault of the
+ * site.
+ */
 function leaveClosed(work: InstagramDmWork, handle: string): 'next' | 'stop' {
   say(work, `@${handle}: they take no messages — skipping.`);
   const enter = () => {

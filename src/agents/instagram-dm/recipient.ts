@@ -1,4 +1,4 @@
-// Whom a stored message is for, as the agent came to know them.
+// The person a stored message is for, with what the agent knows of them.
 
 import type { SocialRelationship, StoredMessage } from '../../outreach/outreach.ts';
 import type { InstagramCandidate } from '../../shared/shared.ts';
@@ -7,7 +7,7 @@ import type { InstagramDmWork } from './settings.ts';
 import { kind } from './state.ts';
 import type { Recipient } from './writing.ts';
 
-/** What is kept with the person. */
+/** The data stored with the person. */
 export type StoredProfile = Research['profile'] &
   Omit<Research, 'profile'> & { relationship: SocialRelationship };
 

@@ -1,4 +1,4 @@
-// What is known of a person, as the model reads it, and how well that fits.
+// Describes a person to the model, and asks how well they fit.
 
 import { material, oneLine } from '../../generation/generation.ts';
 import type { InstagramCandidate } from '../../shared/shared.ts';
@@ -9,11 +9,11 @@ import type { InstagramDmWork } from './settings.ts';
 export interface PostSummary {
   caption: string;
   url: string;
-  /** What its picture shows, for models that see. */
+  /** What the post's picture shows, for models that can see. */
   visualSummary: string;
 }
 
-/** It is kept with the person, so that another text can be written without another look. */
+/** What was found out about a person. Stored, so that another text can be written without another look. */
 export interface Research {
   candidate: InstagramCandidate;
   profile: Pick<instagram.InstagramProfile, 'name' | 'bio' | 'followers'>;

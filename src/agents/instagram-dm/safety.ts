@@ -1,4 +1,4 @@
-// People whose words no model should read, and whom a business should not write to.
+// Skips people whose texts have instructions for the model, or are about politics.
 
 import { hasSecurityThreat, isPartisanTopic, say } from '../common/common.ts';
 import { judge } from '../prospecting/prospecting.ts';
@@ -7,7 +7,10 @@ import { changeState } from './state.ts';
 
 const KEPT = 50;
 
-/** `texts` by what they are, such as `profile_bio`. Whoever wrote an unsafe one is not looked at again. */
+/**
+ * `texts` are named by their origin, such as `profile_bio`. The author of an unsafe one is not looked at
+ * again.
+ */
 export function isUnsafe(
   work: InstagramDmWork,
   handle: string,

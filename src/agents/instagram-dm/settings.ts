@@ -21,11 +21,11 @@ export interface InstagramDmServices extends ProspectingServices {
   store: Pick<Store, 'loadAgents' | 'getStateFile'>;
 }
 
-/** A run, or a search for one person. People are known to the account that writes to them. */
+/** A run, or a search for one person, with the account that writes. */
 export type InstagramDmWork = Prospecting<InstagramDmConfig> &
   Pick<InstagramDmServices, 'store'> & { account: string };
 
-/** The site never sees more of an account in an hour, whatever the user sets. */
+/** The most pages that an account loads in an hour, whatever the user sets. */
 const PAGES_PER_HOUR = 50;
 
 export function settings(

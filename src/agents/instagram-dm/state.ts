@@ -1,4 +1,4 @@
-// Where the agent's searches go on, and what it did today.
+// The agent's state: where its searches go on, and what it did today.
 
 import { DAY, type InstagramDmState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
@@ -6,7 +6,7 @@ import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<InstagramDmState>;
 
-/** Popular posts stay on top of a hashtag for weeks. */
+/** How long read posts are remembered: popular ones stay on top of a hashtag for weeks. */
 const POSTS_KEPT_MS = 60 * DAY;
 
 const file = stateFile<State>(asOfToday);

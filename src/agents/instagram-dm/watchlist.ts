@@ -4,7 +4,7 @@ import { instagramHandle, type WatchedHandle } from '../../shared/shared.ts';
 
 const MOST_SEEDS = 30;
 
-/** Those of its account's comment agents, then its own. */
+/** The profiles watched by the account's comment agents, then this agent's own. */
 export function mergeInstagramDmWatchlist(
   watched: readonly WatchedHandle[],
   seeds: readonly string[] | null | undefined,

@@ -1,4 +1,4 @@
-// The message to somebody on Instagram: the first one, or an answer to people who wrote to the user.
+// Writes a message on Instagram: a first one, or an answer to a person who wrote to the user.
 
 import type { Work } from '../../engine/engine.ts';
 import { buildDmContext, loadMemory, material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
@@ -39,7 +39,7 @@ export function generateDm(work: Writing, recipient: Recipient): Promise<string 
     config: {
       ...config,
       linkMode: linkRequested ? ('include' as const) : ('earn' as const),
-      // Every message would be refused for it.
+      // Lines with links are left out of the signature, or every message would be refused.
       dmSignature: config.dmSignature
         .split('\n')
         .filter((line) => !holdsLink(line))
