@@ -1,29 +1,29 @@
-// Which posts of a listing are worth opening, as far as the listing tells.
+// Decides which posts of a listing are worth opening, as far as the listing tells.
 
 import { KEYWORD_GATE, keywordScore } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 
-/** An agent that answers comments alone finds nothing to do below this. */
+/** The fewest comments that a post needs for an agent that answers only comments. */
 const COMMENTS_TO_ANSWER = 5;
 
-/** Why a post is passed over; others were dealt with before. */
+/** Why a post is skipped. Those that were dealt with before have no reason. */
 type Flaw = 'outside' | 'own' | 'thin';
 
 export interface Sieve {
-  /** Dealt with before, or offered already. */
+  /** True for a post that was dealt with before, or offered already. */
   isKnown(row: reddit.ListingRow): boolean;
-  /** Takes at most so many, and gives how many passed. */
+  /** Takes at most `most` posts, and gives how many passed. */
   offer(rows: reddit.ListingRow[], most?: number): number;
   passed: reddit.ListingRow[];
-  /** Addresses of posts that talk to the model. */
+  /** Addresses of posts with instructions for the model. */
   threats: string[];
   rejected: Record<Flaw, number>;
   leastComments: number;
 }
 
-/** `excluded` holds addresses. */
+/** `excluded` holds addresses of posts. */
 export function createSieve(
   config: Pick<RedditReplyConfig, 'subreddits' | 'useGlobalSearch' | 'replyTarget'>,
   {
@@ -41,7 +41,7 @@ export function createSieve(
 
   function flawOf({ subreddit = '', author, comments }: reddit.ListingRow): Flaw | undefined {
     if (scope && !scope.has(lowerCase(subreddit))) return 'outside';
-    // One's own posts rank high in one's own feed.
+    // The user's own posts rank high in their feed.
     if (reddit.sameUser(author, ownUsername)) return 'own';
     return comments !== undefined && comments < leastComments ? 'thin' : undefined;
   }
@@ -71,7 +71,7 @@ export function createSieve(
   };
 }
 
-/** Every post is on topic for an agent without keywords. */
+/** True when a post matches the keywords, or when there are none. */
 export function isOnTopic({ title, excerpt }: reddit.ListingRow, keywords: string[]): boolean {
   return keywordScore(`${title} ${excerpt}`, keywords) >= KEYWORD_GATE;
 }

@@ -1,4 +1,4 @@
-// One run: it makes sure that the account may write, finds posts, and answers the best of them.
+// One run: makes sure that the account may write, finds posts, and answers the best of them.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModule } from '../../engine/engine.ts';
@@ -69,8 +69,8 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
 }
 
 /**
- * The same work under the name of the account that is logged in; undefined when there is none, or when it has not
- * the standing that replies need, which is looked up once a day.
+ * Gives the work with the name of the logged-in account. Undefined when there is none, or when Reddit would
+ * hide its replies, which is checked once a day.
  */
 async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const { page, persona, config, emit, stateFile } = work;
@@ -95,7 +95,7 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   return result.eligible ? own : undefined;
 }
 
-/** Once a day. */
+/** Joins the agent's communities, once a day. */
 async function joinSubreddits({ page, config, emit, stateFile }: RedditWork): Promise<void> {
   const { date, joinedSubredditsDate } = loadState(stateFile);
   if (joinedSubredditsDate === date || config.subreddits.length === 0) return;

@@ -1,5 +1,5 @@
-// Looks for posts in the listings. Every page that is loaded is one that the site could take offence at, so
-// a search has few of them, and what a listing already rules out is never opened.
+// Searches the listings for posts. The site may object to every page that is loaded, so a search loads few,
+// and opens no post that its listing already rules out.
 
 import { reddit } from '../../sites/sites.ts';
 import { readOn, say, searchVariants } from '../common/common.ts';
@@ -7,19 +7,19 @@ import { createSieve, isOnTopic, type Sieve } from './candidates.ts';
 import type { RedditWork } from './settings.ts';
 
 const MOST_PAGES = 18;
-/** Its further posts are loaded by scrolling. */
+/** The home feed counts as two pages: it loads more posts by scrolling. */
 const HOME_FEED_PAGES = 2;
 
 export interface SearchPlan {
-  /** So many are enough, once a keyword was searched. */
+  /** The search ends with this many posts, once a keyword was searched. */
   wanted: number;
-  /** Addresses of posts that are not to be found again. */
+  /** Addresses of posts that must not be found again. */
   excluded: ReadonlySet<string>;
-  /** The account has written there. */
+  /** True when the account has written below the post. */
   isAnswered(post: reddit.ListingRow): boolean;
   /** Communities to leave alone today, in lower case. */
   closed: ReadonlySet<string>;
-  /** Where in the lists of the settings the search begins. */
+  /** Where the search begins in the lists of keywords and communities. */
   keywordIndex: number;
   subredditOffset: number;
 }
@@ -33,7 +33,7 @@ interface Search {
   hasSearched: boolean;
 }
 
-/** Pages that cannot be read count as empty, unless the site wants the account to read less. */
+/** Unreadable pages count as empty, unless the site shows that it wants the account to read less. */
 export async function collectCandidates(
   work: RedditWork,
   { wanted, excluded, isAnswered, closed, keywordIndex, subredditOffset }: SearchPlan,
@@ -74,7 +74,7 @@ async function readHomeFeed(search: Search): Promise<void> {
   say(work, 'Checking Reddit home feed...');
   const rows = await load(search, reddit.scrapeHomeFeed(work.page), HOME_FEED_PAGES);
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
-  // A generous feed would leave the user's keywords no turn.
+  // Limits the home feed, so that the user's keywords get their turn.
   const most = Math.max(1, Math.floor(search.wanted / 2));
   const kept = sieve.offer(matching, most);
   const others = rows.length - matching.length;
@@ -85,7 +85,7 @@ async function readHomeFeed(search: Search): Promise<void> {
   }
 }
 
-/** In all of Reddit when no community is named. */
+/** Searches all of Reddit when no community is given. */
 async function searchKeyword(search: Search, keyword: string, subreddit?: string): Promise<void> {
   const { work, sieve } = search;
   const { page } = work;
@@ -159,7 +159,8 @@ function sumUp({ work, sieve: { passed, rejected, leastComments }, pages, rowsRe
   const found = passed.length;
   const withText = passed.filter(({ excerpt }) => excerpt).length;
   say(work, `Discovery done: ${found} candidate(s) from ${pages} page load(s), ${withText} with body text.`);
-  // An agent that knows every post it reads is healthy, and so is one that has no place left for today.
+  // Counts the rows too: an agent that knows every post it reads is healthy. So is one that has no community
+  // left for today, and loads no page.
   if (pages > 0) work.emit('yield', { scraped: found || rowsRead, filtered: found });
 }
 

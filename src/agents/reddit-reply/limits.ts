@@ -1,4 +1,4 @@
-// What holds the agent back before it opens a page.
+// Reasons to wait that are known before a page is opened.
 
 import { MINUTE, type RedditReplyConfig } from '../../shared/shared.ts';
 import { heedLimit, leftOf, say } from '../common/common.ts';
@@ -7,7 +7,7 @@ import { loadState } from './state.ts';
 
 const BETWEEN_RUNS_MS = 30 * MINUTE;
 
-/** What the user has to set first. */
+/** The setting that the user has to fill in first; undefined when none is missing. */
 export function settingsFault({
   keywords,
   subreddits,
@@ -21,13 +21,13 @@ export function settingsFault({
     : undefined;
 }
 
-/** Why the agent waits after the run before this one; undefined when it may begin. */
+/** How long the agent waits after the last run, as a line for the user; undefined when it may begin. */
 export function cooldown({ stateFile, config }: RedditWork): string | undefined {
   const pause = Math.ceil(leftOf(BETWEEN_RUNS_MS, loadState(stateFile).lastRedditCycleAt) / MINUTE);
   return pause > 0 && !config.force ? `Reddit cooldown: ${pause} min until next cycle.` : undefined;
 }
 
-/** Also from runs that the user starts. */
+/** Begins a rest that holds for runs started by the user, too. */
 export function takeRest(work: Pick<RedditWork, 'book' | 'ownAccount' | 'emit'>): void {
   const until = new Date(heedLimit(work, 'reddit')).toISOString();
   say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');

@@ -1,4 +1,4 @@
-// How a reply gets below a post or a comment, and what the agent remembers of it.
+// Publishes a reply below a post or a comment, and notes what the agent remembers of it.
 
 import type { Outlet, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
@@ -7,7 +7,7 @@ import { ANSWERED_PERSON_REST_MS, isDrafted } from '../common/common.ts';
 import { enterReply, forgetPost, postKey, type State, subredditKey, takeBackReply } from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
-/** The same for every agent that answers on Reddit. */
+/** Sends and finds replies, the same for every agent that answers on Reddit. */
 export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'> = {
   site: 'reddit',
   async send({ page }, { context }, outgoing, account) {

@@ -1,11 +1,11 @@
-// Where the next search begins, and what it leaves out, follows from what the agent did before.
+// Searches for posts, going on from what the agent did before.
 
 import type { reddit } from '../../sites/sites.ts';
 import { collectCandidates } from './discovery.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, enterThreat, loadState } from './state.ts';
 
-/** Moves on to other keywords and communities, whatever was found. */
+/** The next search begins with other keywords and communities, whatever this one finds. */
 export async function findPosts(
   work: RedditWork,
   wanted: number,

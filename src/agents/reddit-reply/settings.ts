@@ -12,7 +12,7 @@ import type { AgentFiles } from '../common/common.ts';
 
 export interface RedditReplyServices {
   chat: LlmChat;
-  /** The account's agents are known from there. */
+  /** Tells which other agents use the account. */
   store: AgentFiles;
 }
 

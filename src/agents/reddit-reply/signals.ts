@@ -1,11 +1,11 @@
-// What a post shows at a glance: whether there is something to answer, and whether somebody did.
+// Quick signs of whether a post has something to answer, and whether somebody already did.
 
 import { KEYWORD_GATE, keywordScore } from '../../generation/generation.ts';
 import type { reddit } from '../../sites/sites.ts';
 
-/** Characters below the title from which a post says something. */
+/** The text below the title needs this many characters to say something. */
 const SUBSTANCE = 120;
-/** Characters from which a comment can be an answer. */
+/** A comment needs this many characters to be an answer. */
 const ANSWER = 160;
 const FRESH_MINUTES = 180;
 
@@ -23,9 +23,9 @@ const QUESTION = new RegExp(
 
 export interface Thread {
   title: string;
-  /** Who posted, in lower case. */
+  /** The post's author, in lower case. */
   author: string;
-  /** The title and what stands below it. */
+  /** The title and the text below it. */
   body: string;
   /** Unknown when the page gives no time. */
   ageMinutes?: number;

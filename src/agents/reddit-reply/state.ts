@@ -4,9 +4,9 @@ import { HOUR, type Iso, type RedditReplyState, todayKey } from '../../shared/sh
 import { reddit } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
-/** Posts that got an answer, and those that the user turned down. */
+/** How long posts are remembered that got an answer, or that the user turned down. */
 export const REPLIED_KEPT_MS = 30 * 24 * HOUR;
-/** Most reasons against a post pass: it was too new, or nobody had answered yet. */
+/** How long skipped posts are remembered. Most reasons pass: the post was too new, or had no comments yet. */
 const SKIPPED_KEPT_MS = 24 * HOUR;
 
 export type State = Required<RedditReplyState>;
@@ -16,7 +16,7 @@ export const { loadState, saveState, changeState } = stateFile<State>(asOfToday)
 function asOfToday(stored: Partial<State>): State {
   const today = todayKey();
   const replied = stored.repliedThreadUrls ?? {};
-  // Once it was a list without times.
+  // Older versions stored a list without times.
   const times = Array.isArray(replied) ? Object.fromEntries(replied.map((url) => [url, today])) : replied;
   const communities = Object.entries(stored.perSubredditCount ?? {});
   return {
@@ -46,7 +46,7 @@ export function subredditKey({ subreddit, url = '' }: { subreddit?: string; url?
   return (reddit.subredditName(subreddit || reddit.subredditOf(url) || '') || '?').toLowerCase();
 }
 
-/** What the agent wrote in a community today. */
+/** How many replies the agent wrote in a community today, and how many named the product. */
 export function writtenIn(
   { perSubredditCount }: State,
   subreddit: string,
@@ -61,7 +61,7 @@ export interface Reply {
   mentionsProduct: boolean;
 }
 
-/** A reply is on its way; the day's counter is not touched. */
+/** Notes a reply that is being sent. The day's counter is kept elsewhere. */
 export function enterReply(state: State, reply: Reply, at: Iso): void {
   count(state, reply, 1);
   enterPost(state, reply.url, at);
@@ -78,7 +78,7 @@ function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | 
   };
 }
 
-/** The post is not offered again. */
+/** Notes a post, so that it is not offered again. */
 export function enterPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
@@ -87,12 +87,12 @@ export function forgetPost(state: State, url: string | undefined): void {
   delete state.repliedThreadUrls[postKey(url)];
 }
 
-/** The post is of no use today. */
+/** Skips a post for a day. */
 export function enterSkipped(state: State, url: string, at: Iso): void {
   state.skippedPostUrls[postKey(url)] = at;
 }
 
-/** The post talks to the model. */
+/** Notes a post with instructions for the model. */
 export function enterThreat(state: State, url: string, at: Iso): void {
   state.securityThreats.push({ url, at });
   enterSkipped(state, url, at);

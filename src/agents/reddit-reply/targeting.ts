@@ -1,11 +1,11 @@
-// Whom to answer in a thread: the person who posted, somebody who commented, or nobody.
+// Decides whom to answer in a thread: the author of the post, a person who commented, or nobody.
 
 import { type ChatMessage, isDailyLimit, material, oneLine } from '../../generation/generation.ts';
 import { reddit } from '../../sites/sites.ts';
 import type { RedditWork } from './settings.ts';
 import { describeSignals, postSignals, type Thread } from './signals.ts';
 
-/** The reason is for the user. */
+/** `reason` is shown to the user. */
 export type ReplyTarget =
   | { kind: 'root'; reason: string }
   | { kind: 'comment'; comment: reddit.ScrapedComment; reason: string }
@@ -13,7 +13,7 @@ export type ReplyTarget =
 
 const MOST_SHOWN = 8;
 
-/** A model that fails or cannot be understood answers nobody. */
+/** When the model fails or cannot be understood, nobody is answered. */
 export async function pickReplyTarget(
   work: Pick<RedditWork, 'chat' | 'config' | 'persona'>,
   thread: Thread,
@@ -48,7 +48,7 @@ export async function pickReplyTarget(
     }
   };
   if (!canAnswerPost) {
-    // Only the bare word: whoever goes on after it, "None, but 2 is close" say, may name a comment.
+    // Only the word alone counts: an answer like "None, but 2 is close" may name a comment.
     const read = (answer: string) =>
       /^none$/i.test(answer)
         ? skip('no comment here was worth replying to')

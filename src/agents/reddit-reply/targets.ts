@@ -1,4 +1,4 @@
-// The posts that are worth a reply, and whom to answer there, as runs, drafts and trials take them over.
+// Finds the posts that are worth a reply, and whom to answer there, for runs, drafts and trials.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { FindOptions, Target } from '../../engine/engine.ts';
@@ -30,7 +30,7 @@ import {
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 
-/** In some posts everybody was answered lately: then the next one is opened. */
+/** The fewest posts to open: in some, everybody was answered lately. */
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
@@ -70,7 +70,7 @@ async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Targ
       hasFailed = false;
       if (target) targets.push(target);
     } catch (error) {
-      // The same trouble twice in a row is not the fault of a post.
+      // Trouble twice in a row is not the fault of one post.
       if (isOfTheSite(error) || !passOver(work, post, error) || hasFailed) throw error;
       hasFailed = true;
     }
@@ -85,7 +85,7 @@ const NO_FIT = 'None of the candidates were a good fit.';
 const isOfTheSite = (error: unknown) =>
   error instanceof reddit.SoftLimitError || error instanceof RateLimitError || isDailyLimit(error);
 
-/** The page of a post did not load. False when the browser has lost its own. */
+/** Skips a post whose page did not load. False when the browser's page is gone. */
 function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingRow, error: unknown): boolean {
   if (failsAgain(work, postKey(url), error)) {
     changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
@@ -94,7 +94,7 @@ function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingR
   return !page.isClosed();
 }
 
-/** Where the user wrote lately, whoever of their agents, or they themselves, did it. */
+/** The posts where the account wrote lately, by any agent or by hand. */
 async function findAnswered(work: RedditWork): Promise<{ account: string; posts: Set<string | undefined> }> {
   const { page, persona } = work;
   const posts = new Set<string | undefined>();
@@ -113,7 +113,7 @@ async function findAnswered(work: RedditWork): Promise<{ account: string; posts:
   return { account, posts };
 }
 
-/** Communities get so many replies a day. */
+/** Whether the community may get another reply today. */
 function hasRoom(work: RedditWork, post: reddit.ListingRow, found: Target[]): boolean {
   const limit = work.config.repliesPerSubredditPerDay;
   const place = subredditKey(post);
@@ -135,7 +135,7 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
       say(work, `Skipped (${refused}): "${title}"`);
     return undefined;
   }
-  // While the model thinks, whoever watches can go elsewhere.
+  // The user may have opened another page while the model was thinking.
   await reddit.returnToPost(page, url);
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   const rules = await reddit.scrapeSubredditRules(page);

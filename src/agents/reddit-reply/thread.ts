@@ -1,4 +1,4 @@
-// Opens a post that looked promising and finds out whether there is anybody to answer.
+// Opens a promising post, and finds out whether there is anybody to answer.
 
 import { reddit } from '../../sites/sites.ts';
 import { confirmAccount, hasSecurityThreat, isSensitiveTopic, isTaken, say } from '../common/common.ts';
@@ -17,9 +17,9 @@ import {
 import { pickReplyTarget } from './targeting.ts';
 
 export interface Opening extends Thread {
-  /** Whom to answer; without a comment it is the author. */
+  /** The comment to answer; without one, the post's author is answered. */
   comment?: reddit.ScrapedComment;
-  /** Why, for the user. */
+  /** Why this person is answered, in words for the user. */
   reason: string;
 }
 
@@ -30,7 +30,10 @@ export interface Refusal {
   reason?: string;
 }
 
-/** A post that is refused stays out of the searches for a while. Throws when it cannot be read. */
+/**
+ * Opens a post. One that is refused stays out of the searches for a while. Throws when the post cannot be
+ * read.
+ */
 export async function openThread(
   work: RedditWork,
   url: string,
@@ -43,15 +46,15 @@ export async function openThread(
     return { refused, reason };
   }
 
-  // The user may have turned it down since it was found.
+  // The user may have turned the post down since it was found.
   if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
   await reddit.openPost(page, url);
-  // It says nothing about the post, and further pages would make it worse.
+  // A block page says nothing about the post, and loading more pages would make it worse.
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
   const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername);
   const post = await reddit.inspectPost(page, redditUsername);
   if (post.skip) return refuse(post.skip);
-  // A reply that could not be confirmed may stand here all the same.
+  // An earlier reply that could not be confirmed may be here.
   if (await reddit.findOwnCommentSince(page, redditUsername, Date.now() - REPLIED_KEPT_MS)) {
     changeState(stateFile, (state) => enterPost(state, url, now));
     return { refused: 'already answered' };
@@ -69,7 +72,7 @@ export async function openThread(
   }
   if (isSensitiveTopic(body)) return refuse('sensitive topic');
 
-  /** Who got an answer lately is left alone in other threads, too. */
+  /** True for a person who got an answer lately: they are left alone in other threads, too. */
   const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
   const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
   if (isMet(author) && config.replyTarget === 'posts') return refuse('already answered');

@@ -1,4 +1,4 @@
-// Writes the reply.
+// Writes a reply to a post or a comment on Reddit.
 
 import type { Target, Written } from '../../engine/engine.ts';
 import {
@@ -30,7 +30,7 @@ import {
 } from '../common/common.ts';
 import { loadState, subredditKey, writtenIn } from './state.ts';
 
-/** What writing a reply takes of an agent's settings. */
+/** The agent's settings that a reply depends on. */
 export type ReplyStyle = Pick<
   RedditReplyConfig,
   'replyTone' | 'agentGoal' | 'brandMentionMode' | 'mentionPhrase'
@@ -41,7 +41,7 @@ export interface Occasion {
   post: string;
   /** The agent wrote the post itself. */
   isOwnPost?: true;
-  /** Who is answered. */
+  /** The person who is answered. */
   author?: string;
   /** The comment to answer; without one the answer goes to the post. */
   comment?: string;
@@ -54,7 +54,10 @@ export interface Occasion {
 
 const SHORTEST = 5;
 
-/** For a post that was found. In a run, where nobody else could ask once more, an empty text is a failure. */
+/**
+ * Writes a reply to a found post. In a run, where the user cannot ask again, an empty text is tried once
+ * more, and then fails.
+ */
 export async function writeFor(
   work: Writing<RedditReplyConfig>,
   { context, image, around }: Omit<Target, 'id'>,
@@ -89,7 +92,7 @@ export async function writeReply(
   const { config, memoryFile } = work;
   const { post, comment = '', author = '' } = occasion;
   const answered = [author && `u/${author}`, post, comment].join('\n');
-  // What talks to the model in a post does so in its picture, too.
+  // A post with instructions for the model may have them in its picture, too.
   const image = hasSecurityThreat(answered) ? null : occasion.image;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
