@@ -3,8 +3,9 @@
 import type { Browser, CDPSession } from 'puppeteer-core';
 
 /**
- * Every client stands in the browser's list as one more "browser", and the library takes the first for our own.
- * It may belong to another program that is just leaving. A session that was opened outlives whoever it belongs to.
+ * Opens a session to the browser as a whole. Every connected client appears as one more "browser" in its
+ * list, and the library takes the first for our own, though it may belong to another program that is just
+ * leaving. An open session lives on when that client has gone.
  */
 export async function browserSession(browser: Browser): Promise<CDPSession> {
   const clients = browser.targets().filter((target) => target.type() === 'browser');

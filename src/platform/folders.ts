@@ -14,7 +14,10 @@ export function userDataFolder(name: string): string {
   return join(XDG_CONFIG_HOME || join(home, '.config'), name);
 }
 
-/** For a browser's profile: companies copy the folder of an application on Windows from computer to computer. */
+/**
+ * The folder for a browser's profile. On Windows it lies apart: companies copy the folder with the other data
+ * from computer to computer.
+ */
 export function profileFolder(userDataDir: string, name: string): string {
   const { APPDATA, LOCALAPPDATA } = process.env;
   const isUsual = process.platform === 'win32' && APPDATA && LOCALAPPDATA && userDataDir.startsWith(APPDATA);
@@ -25,7 +28,7 @@ export function downloadsFolder(): string {
   return (process.platform === 'linux' && chosenDownloadsFolder()) || join(homedir(), 'Downloads');
 }
 
-/** Linux desktops translate the folder's name and let the user move it. */
+/** The downloads folder on Linux, where desktops translate its name and let the user move it. */
 function chosenDownloadsFolder(): string | undefined {
   const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'user-dirs.dirs');
   try {

@@ -10,28 +10,28 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface InstanceLock {
-  /** For an application that is about to end: whoever starts now waits for that in place of calling it. */
+  /** For an application that is about to end: a second start then waits for the end instead of calling it. */
   hangUp(): void;
   release(): void;
 }
 
-/** Null when the application already runs on this folder; that one's `onSecondStart` has been called then. */
+/** Null when the application already runs on this folder; its `onSecondStart` has then been called. */
 export async function takeInstanceLock(
   dataDir: string,
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
   mkdirSync(dataDir, { recursive: true });
   try {
-    // What lies in it is the user's alone, also where an earlier version left the folder open.
+    // The folder is for this user alone, even if an earlier version left it open to others.
     chmodSync(dataDir, 0o700);
   } catch {
-    // It belongs to somebody else, who lets the user write there.
+    // The folder belongs to somebody else, who lets the user write there.
   }
   const file = join(dataDir, 'instance.lock');
   let lock = lockFile(file);
   while (!lock) {
     if (await withAddress(dataDir, reachFirst)) return null;
-    // It does not listen yet, or no longer.
+    // The first application does not listen yet, or no longer.
     await pause(50);
     lock = lockFile(file);
   }
@@ -55,7 +55,7 @@ export async function takeInstanceLock(
   };
 }
 
-/** A lock that ends with the process, however it ends: SQLite knows how on every system. */
+/** A lock that ends with the process, however the process ends: SQLite has one for every system. */
 function lockFile(path: string): DatabaseSync | null {
   const database = new DatabaseSync(path);
   try {
@@ -78,7 +78,7 @@ async function reachFirst(address: string): Promise<boolean> {
   return reached;
 }
 
-/** A socket's address may have a hundred characters, a folder's path has no such limit: a link shortens it. */
+/** Uses a link where a folder's path is too long: a socket's address may have only a hundred characters. */
 async function withAddress<T>(dataDir: string, use: (address: string) => Promise<T>): Promise<T> {
   const folder = realpathSync(dataDir);
   if (process.platform === 'win32') {

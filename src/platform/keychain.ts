@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import { Entry } from '@napi-rs/keyring';
 
 const [service, account] = process.argv.slice(2);
-// The other store of Linux forgets everything when the computer restarts.
+// Linux also has a store that forgets everything when the computer restarts.
 const entry = new Entry(service, account, { linux: { store: 'secret-service' } });
 
 // Null means that there is no key yet; a keychain that stays locked throws.

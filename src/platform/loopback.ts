@@ -10,27 +10,27 @@ export interface LoopbackRequest {
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
   body: string;
-  /** The body was longer than what is taken, so it is missing here. */
+  /** The body was too long, and is missing here. */
   isTooLong: boolean;
 }
 
 export interface LoopbackOptions {
   longestBody?: number;
-  /** Asked before anything else of a request is looked at; whoever may not come in gets this answer. */
+  /** Asked before anything else in a request is read; a caller that may not come in gets this answer. */
   refuse?(caller: { isLocal: boolean; headers: IncomingHttpHeaders }): LoopbackAnswer | undefined;
   /** The server does not listen, or could not take a connection. */
   onError?(error: Error): void;
 }
 
 export interface LoopbackAnswer {
-  /** 200 when absent. */
+  /** Status of the answer; 200 when absent. */
   status?: number;
   headers?: Record<string, string>;
   body?: string;
 }
 
 export interface LoopbackServer {
-  /** Without a slash at the end. */
+  /** Address of the server, without a slash at the end. */
   url: string;
   /** Takes no more requests; answers under way are finished. */
   close(): Promise<void>;
@@ -52,7 +52,7 @@ export async function serveLoopback(answer: Answer, options: LoopbackOptions = {
     }
   });
   await new Promise<void>((resolve, reject) => {
-    // Also while it listens, when the program has too many files open: that must not end it.
+    // Errors also come later, when the program has too many files open: they must not end it.
     server.on('error', (error) => {
       options.onError?.(error);
       reject(error);
@@ -92,7 +92,7 @@ async function admit(
   });
 }
 
-/** Null when it is too long; it is read to its end all the same, or the sender would not hear the answer. */
+/** Null when the body is too long. It is still read to its end, or the sender would not get the answer. */
 async function readBody(incoming: IncomingMessage, longest: number): Promise<string | null> {
   const chunks: Buffer[] = [];
   let length = 0;

@@ -6,7 +6,7 @@ import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { findBrowser, rootSwitches } from './chromium.ts';
 
-/** A program that cannot open anything has said so by then; others may run as long as what they opened. */
+/** A program that cannot open anything has ended by then; others may run as long as what they opened. */
 const REFUSAL_MS = 10_000;
 
 /** Opens an address in the user's own browser; false when it is no web address or nothing opens it. */
@@ -28,8 +28,8 @@ export function openFolder(path: string): Promise<boolean> {
 }
 
 /**
- * On macOS the program that shows our window may be the user's own browser as well. `open` would hand the address to
- * whichever of the two runs; started without a profile of ours, the program finds the user's.
+ * The user's own browser, when it is the program that also shows our window (on macOS). `open` might hand the
+ * address to our window; started without our profile, the program uses the user's.
  */
 async function sharedBrowser(address: string): Promise<string[][]> {
   const script = `ObjC.import('AppKit');
@@ -54,7 +54,7 @@ function chosenBrowsers(address: string): string[][] {
   });
 }
 
-/** For small desktops that know no browser, and for root, whom a browser refuses when it is started as usual. */
+/** For small desktops without a default browser, and for root, whom a browser refuses without switches. */
 function anyBrowser(address: string): string[][] {
   try {
     return [[findBrowser(), ...rootSwitches(), address]];
@@ -63,7 +63,7 @@ function anyBrowser(address: string): string[][] {
   }
 }
 
-/** True once one of the commands has done it; what it started lives on without us. */
+/** True once one of the commands has worked; what it started lives on without us. */
 async function startFirst(commands: string[][]): Promise<boolean> {
   for (const [program, ...args] of commands) {
     const child = spawn(program, args, { detached: true, stdio: 'ignore' });
@@ -77,7 +77,7 @@ function opens(child: ChildProcess): Promise<boolean> {
   return new Promise((done) => {
     setTimeout(done, REFUSAL_MS, true).unref();
     child.once('error', () => done(false));
-    // The file manager of Windows ends with 1 whatever happened.
+    // The file manager of Windows exits with 1 even after a success.
     child.once('exit', (code) => done(code === 0 || process.platform === 'win32'));
   });
 }

@@ -7,7 +7,7 @@ const BEAT_MS = 5_000;
 const LATE_MS = 30_000;
 
 export interface SleepWatch {
-  /** Notices a sleep at once, and waits until what came after the last one is done. */
+  /** Notices a sleep at once, and waits until the work that follows a sleep is done. */
   look(): Promise<void>;
   stop(): void;
 }
@@ -38,8 +38,8 @@ export interface SleepBlocker {
 }
 
 /**
- * Keeps the idle computer from going to sleep; the display may. `name` and `reason` are shown to the
- * user by the desktop. A system that knows no such thing is left as it is.
+ * Keeps the idle computer from going to sleep; the display may. The desktop shows `name` and `reason` to the
+ * user. Does nothing on a system without such a feature.
  */
 export function createSleepBlocker(name: string, reason: string): SleepBlocker {
   let helper: ChildProcess | null = null;

@@ -1,5 +1,5 @@
-// Seals short texts, so that the files they are kept in are worth nothing elsewhere: the key lies in
-// the operating system's keychain.
+// Seals short texts with a key from the operating system's keychain, so that the files that hold them are
+// worth nothing elsewhere.
 
 import { execFile } from 'node:child_process';
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
@@ -49,7 +49,7 @@ export async function openSecretBox(entry: { service: string; account: string })
   };
 }
 
-// A keychain that hangs would hold this process for as long as it likes, so another one asks.
+// Another process asks the keychain, since one that hangs would block this process.
 async function readKey(service: string, account: string): Promise<Buffer | null> {
   const script = join(import.meta.dirname, 'keychain.ts');
   const options = { timeout: KEYCHAIN_MS, killSignal: 'SIGKILL', windowsHide: true } as const;

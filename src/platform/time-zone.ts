@@ -1,11 +1,11 @@
 // The computer's time zone. Node keeps the one in which it started, however long it runs.
 
-/** Takes over the present one, and answers whether that is another than before. */
+/** Takes over the computer's present time zone; true when it has changed. */
 export function followTimeZone(): boolean {
-  // Somebody has chosen one for this process.
+  // A time zone was chosen for this process.
   if (process.env.TZ) return false;
   const before = timeZone();
-  // Any change of this variable makes Node ask the computer again, also when there was none.
+  // Any change of this variable makes Node ask the computer again, even deleting one that was not set.
   delete process.env.TZ;
   return timeZone() !== before;
 }

@@ -29,9 +29,9 @@ export interface BackgroundBrowser {
   /** Starts the process and connects where that is not done; throws a sentence for the user. */
   start(): Promise<void>;
   openView(options: ViewOptions): Promise<View>;
-  /** A lasting view after the connection was lost; null when its tab is gone or does not answer. */
+  /** Finds a lasting view after the connection was lost; null when its tab is gone or does not answer. */
   findView(targetId: string, options: ViewOptions): Promise<View | null>;
-  /** Ends a lasting view whatever it is doing, also after the connection was lost. */
+  /** Ends a lasting view whatever it is doing, even after the connection was lost. */
   closeView(view: View): Promise<void>;
   /** Ends the windows that pages were allowed to open, unless the user works in the browser's own window. */
   closePopups(): Promise<void>;
@@ -41,9 +41,9 @@ export interface BackgroundBrowser {
   setCookies(cookies: CookieData[]): Promise<void>;
   /** Shows a view in the browser's own window, where everything works that pictures cannot carry. */
   bringToFront(view: View): Promise<void>;
-  /** Puts that window out of sight again. */
+  /** Puts the browser's own window out of sight again. */
   sendToBack(): Promise<void>;
-  /** Has every view paint again that stands still. */
+  /** Makes every view that stands still paint again. */
   wakeViews(): Promise<void>;
   /** Full version of the engine, once it has run. */
   version(): string | undefined;
@@ -56,7 +56,7 @@ export interface BackgroundBrowser {
 interface Connection {
   browser: Browser;
   session: CDPSession;
-  /** Null after the user has closed it. */
+  /** The minimised window with the views; null after the user has closed it. */
   host: Promise<HostWindow> | null;
   views: Map<string, ManagedView>;
   /** Windows that pages were allowed to open. */
@@ -88,7 +88,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     try {
       return await prepare(browser);
     } catch (error) {
-      // Half a connection would go on closing windows.
+      // Without its preparation a connection would be left half working, and go on closing windows.
       await browser.disconnect();
       throw error;
     }
@@ -111,7 +111,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     session.on('Target.targetDestroyed', ({ targetId }) => forget(current, targetId));
 
     version = (await browser.version()).split('/')[1];
-    // Whoever opened these lost them with the connection.
+    // These tabs were each opened for one task, which lost them with the connection.
     for (const targetId of passing) session.send('Target.closeTarget', { targetId }).catch(() => {});
     passing.clear();
     if (anchorId && !known.has(anchorId)) anchorId = undefined;
@@ -149,7 +149,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
 
   function drop(lost: Connection): void {
     if (active !== lost) return;
-    // First this: who hears that a view is lost may want another at once.
+    // Reset before the views hear of the loss: their owners may ask for a new one at once.
     active = null;
     connecting = null;
     inFront = null;
@@ -169,7 +169,9 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     if (view) wakeViews(current).catch(() => {}); // the browser has gone
   }
 
-  /** The end of a view keeps all others from painting until any page gains the focus anew: here the empty one does. */
+  /**
+   * When a view ends, the others stop painting until a page gains the focus anew: here the empty tab does.
+   */
   async function wakeViews({ browser }: Connection): Promise<void> {
     const anchor = anchorId && (await pageOf(browser, anchorId));
     if (anchor) await renewFocusEmulation(anchor);
@@ -183,7 +185,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   async function receiveWindow(current: Connection, window: Protocol.Target.TargetInfo): Promise<void> {
     const { targetId, openerId = '' } = window;
     const opener = current.views.get(openerId);
-    // A click with a key held down names no opener. Tabs of our own are no web pages.
+    // A click with a key held down names no opener. Our own tabs show no web page.
     const isOurs = opener || current.popups.has(openerId) || (!openerId && isWebPage(window.url));
     if (!isOurs) return;
     const asked = opener ? [opener] : [...current.views.values()];
@@ -192,7 +194,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       return;
     }
     park(current);
-    // Only where it was asked for: a page that nobody sees must not lead another one away.
+    // Only the view that asked loads the address: a page that nobody sees must not lead another away.
     const asker = opener ?? lastToWish(asked, window.url);
     const address = asker?.popups === 'here' ? await addressFor(current, asker, targetId) : undefined;
     await current.session.send('Target.closeTarget', { targetId });
@@ -204,7 +206,8 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     const url = asker.wish?.url;
     asker.wish = undefined;
     if (isWebPage(url)) return url;
-    // Another site's frame asks unheard, and some pages set the address later: the window itself tells it.
+    // A frame of another site asks without our hearing it, and some pages set the address later. So the new
+    // window is watched for it.
     const address = firstAddress(current.session, targetId);
     current.host?.then((host) => host.minimise(targetId)).catch(() => {}); // it has closed by itself
     return address;
@@ -257,7 +260,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async closeView(view) {
       await view.close();
       const { session } = await connection();
-      // A view that was let go of with its connection has only forgotten its tab.
+      // A view whose connection was lost has only forgotten its tab, which is still open.
       await session.send('Target.closeTarget', { targetId: view.targetId }).catch(() => {});
     },
     async closePopups() {
@@ -343,7 +346,7 @@ async function firstAddress(session: CDPSession, targetId: string): Promise<stri
 
 const isWebPage = (url?: string): url is string => /^https?:/.test(url ?? '');
 
-/** The page of a tab that was there before this connection. A page that does not answer counts as gone. */
+/** The page of a tab that was open before this connection. A page that does not answer counts as gone. */
 async function pageOf(browser: Browser, targetId: string): Promise<Page | null> {
   for (const target of browser.targets()) {
     if (target.type() !== 'page') continue;

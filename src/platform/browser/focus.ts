@@ -1,11 +1,11 @@
-// A page that nobody looks at believes that it has the keyboard, so that editors accept text.
+// Makes a page that nobody looks at believe that it has the keyboard, so that editors accept text.
 
 import type { CDPSession, Page } from 'puppeteer-core';
 
 const ANSWER_MS = 5_000;
 const sessions = new WeakMap<Page, CDPSession>();
 
-/** The one session of a page on which lives what ends with its session: focus, layout, painting. */
+/** A page's one session for settings that end with their session: focus, layout, painting. */
 export async function lastingSession(page: Page): Promise<CDPSession> {
   const known = sessions.get(page);
   if (known && !known.detached) return known;
@@ -14,16 +14,16 @@ export async function lastingSession(page: Page): Promise<CDPSession> {
   return session;
 }
 
-/** A page on which somebody works would lose what is open there. */
+/** Takes the focus away and gives it back. Not for a page on which somebody works: open menus would close. */
 export async function renewFocusEmulation(page: Page): Promise<void> {
   try {
     const session = await lastingSession(page);
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: false }, { timeout: ANSWER_MS });
-  } catch {} // then it is the one below that finds a new session
+  } catch {} // enabling it below finds a new session
   await enableFocusEmulation(page);
 }
 
-/** Never throws; tries twice. */
+/** Makes the page believe that it has the focus. Never throws; tries twice. */
 export async function enableFocusEmulation(page: Page): Promise<void> {
   for (let attempt = 1; attempt <= 2; attempt++) {
     try {

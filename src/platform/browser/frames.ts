@@ -13,25 +13,25 @@ export interface Rectangle {
 }
 
 export interface CaptureOptions {
-  /** 1 to 100; 80 when absent. */
+  /** Quality of the JPEG, 1 to 100; 80 when absent. */
   quality?: number;
-  /** In pixels of the page; the whole view when absent. */
+  /** The part to capture, in pixels of the page; the whole view when absent. */
   clip?: Rectangle;
-  /** The rectangle reaches past the view: the page is laid out larger for a moment, which a user who looks may see. */
+  /** The rectangle reaches past the view: the page grows for a moment, which a user who looks may see. */
   beyondView?: boolean;
   timeout?: number;
 }
 
 /**
- * Has the page paint as if it were shown, for as long as the session lives or until it is switched off:
- * three tiny frames arrive, none is acknowledged, and no more come.
+ * Makes the page paint as if it were shown, until the session ends or this is switched off. The browser sends
+ * three tiny frames; since none is acknowledged, no more come.
  */
 export function askForFrames(session: CDPSession, on: boolean): Promise<void> {
   if (!on) return session.send('Page.stopScreencast');
   return session.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 });
 }
 
-/** JPEG as base64. Unlike the client's own way it fails in time, and holds up no other page meanwhile. */
+/** A JPEG as base64. Unlike the client's own way it fails in time, and holds up no other page meanwhile. */
 export async function capturePage(
   page: Page,
   { quality = 80, clip, beyondView, timeout = CAPTURE_MS }: CaptureOptions = {},

@@ -6,11 +6,11 @@ import type { CDPSession } from 'puppeteer-core';
 
 export interface HostWindow {
   anchorId: string;
-  /** Opens a tab that nobody sees. Its address is its own, so that the client's page for it can be told. */
+  /** Opens a tab that nobody sees. Its address is unique, so that the client's page for it can be found. */
   openTab(): Promise<{ targetId: string; url: string }>;
-  /** Puts the window out of sight; also after a page brought it up. */
+  /** Puts the window out of sight, even after a page brought it up. */
   park(): Promise<void>;
-  /** Puts whatever window a tab is in out of sight. */
+  /** Puts the window that a tab is in out of sight, whichever it is. */
   minimise(targetId: string): Promise<void>;
   /** Shows the window as an ordinary one with this tab in front. */
   show(targetId: string): Promise<void>;
@@ -18,7 +18,7 @@ export interface HostWindow {
 
 const UNSEEN = { newWindow: true, windowState: 'minimized' };
 
-/** `anchorId` names the tab of a window that is there already. */
+/** `anchorId` names a tab of the window when there is one already. */
 export async function openHostWindow(session: CDPSession, anchorId?: string): Promise<HostWindow> {
   const create = async (url: string, options: object = {}) => {
     const { targetId } = await session.send('Target.createTarget', { url, background: true, ...options });
@@ -37,12 +37,12 @@ export async function openHostWindow(session: CDPSession, anchorId?: string): Pr
     async openTab() {
       const tab = await create(`data:,${randomUUID()}`);
       if ((await windowOf(tab.targetId)) === host) return tab;
-      // The user has opened a window of this browser, and new tabs go there.
+      // The user has opened a window of this browser, and the new tab went there.
       await session.send('Target.closeTarget', { targetId: tab.targetId });
       return create(`data:,${randomUUID()}`, UNSEEN);
     },
     async park() {
-      // First the tab: a view in front of a minimised window would count as the one being looked at.
+      // First the empty tab: a view in front of a minimised window would count as the one being looked at.
       await session.send('Target.activateTarget', { targetId: anchor });
       await setState(host, 'minimized');
       if (shown !== host) await setState(shown, 'minimized');

@@ -1,5 +1,5 @@
-// What pages may do without asking. A question would wait unseen in a window that nobody looks at, and
-// files would pile up among the user's downloads.
+// What pages may do without asking. A question would wait in a window that nobody looks at, and files would
+// pile up among the user's downloads.
 
 import type { CDPSession } from 'puppeteer-core';
 
@@ -18,7 +18,7 @@ const ASKED_FOR = [
 /** Lasts as long as the session. Only `clipboardSites` may read and write the clipboard. */
 export async function restrictPages(session: CDPSession, clipboardSites: string[]): Promise<void> {
   const set = (name: string, setting: 'denied' | 'granted', origin?: string) =>
-    // An engine that does not know one of them asks nothing about it either.
+    // An engine that does not know a permission never asks for it either.
     session.send('Browser.setPermission', { permission: { name }, setting, origin }).catch(() => {});
   await session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   await Promise.all(ASKED_FOR.map((name) => set(name, 'denied')));
@@ -29,7 +29,7 @@ export async function restrictPages(session: CDPSession, clipboardSites: string[
   );
 }
 
-/** For a user who looks at the page: what it asks for is theirs to answer, and files are theirs to keep. */
+/** Lets the user decide what a page may do, and keep files, while they look at it. */
 export async function trustUser(session: CDPSession): Promise<void> {
   await session.send('Browser.resetPermissions');
   await session.send('Browser.setDownloadBehavior', { behavior: 'default' });

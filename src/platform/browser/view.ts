@@ -12,14 +12,17 @@ const ANSWER_MS = 2_000;
 /** A load that takes longer than this no longer excuses a page that does not answer. */
 const LOADING_MS = 30_000;
 
-/** What becomes of a window that the page asks for: opened, loaded in this view, or refused. */
+/** What happens with a window that the page asks for: opened, loaded in this view, or refused. */
 export type Popups = 'allow' | 'here' | 'refuse';
 
 export interface ViewOptions {
   /** `page.close()` does nothing, and the tab outlives a lost connection. */
   lasting?: boolean;
   popups: Popups;
-  /** Answers the page's dialogs; without it each is accepted at once. Leaving a page is never asked about. */
+  /**
+   * Answers the page's dialogs; without it each is accepted at once. The question whether to leave a page is
+   * always accepted.
+   */
   onDialog?: (dialog: Dialog) => void;
   /** The tab is gone though nobody closed the view: its window was closed, or the browser was lost. */
   onLost?: () => void;
@@ -34,9 +37,9 @@ export interface View {
   page: Page;
   popups: Popups;
   isOpen(): boolean;
-  /** Its renderer died: only loading a page brings it back. */
+  /** The page's renderer has died: only loading a page brings it back. */
   isCrashed(): boolean;
-  /** A page is on its way, or another one has come since `before` (a value of `navigations`). */
+  /** A page is being loaded, or another one has come since `before` (a value of `navigations`). */
   isBusyLoading(before?: number): boolean;
   navigations(): number;
   /**
@@ -53,7 +56,7 @@ export interface View {
 /** What the browser does for its views. */
 interface Keeper {
   closeTarget(targetId: string): Promise<void>;
-  /** A question brought the browser's window up. */
+  /** Puts the browser's window out of sight again, after a question brought it up. */
   park(): void;
   refusesFiles(): boolean;
 }
@@ -65,7 +68,7 @@ export interface ManagedView extends View {
   load(url: string): Promise<void>;
   /** The tab is gone or out of reach. */
   markClosed(): void;
-  /** We leave the tab ourselves: nobody needs to hear that it is lost. */
+  /** Marks a tab that we leave ourselves: nobody needs to hear that it is lost. */
   letGo(): void;
 }
 
@@ -77,7 +80,7 @@ export async function manageView(
 ): Promise<ManagedView> {
   const client = await lastingSession(page);
   const load = followLoading(client, targetId, options.onNavigated);
-  // Whoever hears of a crash from the page may ask for the view before our own session has told.
+  // The page may tell of a crash before our own session does, and listeners may ask for the view at once.
   page.on('error', () => {
     load.crashed = true;
   });
@@ -138,7 +141,7 @@ export async function manageView(
   client.on('Page.downloadWillBegin', () => keeper.refusesFiles() && options.onFileRefused?.());
   page.on('dialog', (dialog) => {
     const leaving = dialog.type() === 'beforeunload';
-    // Code that works on the page may bring a handler of its own: it goes first.
+    // Code that works on the page may have its own handler, which goes first.
     setImmediate(() => {
       if (!dialog.handled) {
         if (options.onDialog && !leaving) options.onDialog(dialog);
@@ -148,9 +151,9 @@ export async function manageView(
     });
   });
   nameCauses(page);
-  // The client does not know it of a page whose connection was let go of.
+  // The client does not notice that a page is closed once its connection was let go of.
   page.isClosed = () => !view.isOpen();
-  // These two would take the user's focus, or end what others still use.
+  // The client's own versions of these two would take the user's focus, or end a page that others still use.
   page.bringToFront = async () => {};
   page.close = options.lasting ? async () => {} : () => view.close();
 
@@ -167,7 +170,7 @@ async function patiently(work: Promise<void>): Promise<void> {
   await Promise.race([work.catch(() => {}), pause(ANSWER_MS, undefined, { ref: false })]);
 }
 
-/** Callers know failures by their words, as in "Target closed". Of a wait the client tells them in the cause only. */
+/** Callers look for words such as "Target closed". When a wait fails, the client has them in the cause. */
 export function nameCauses(page: Page): void {
   for (const method of ['waitForFunction', 'waitForSelector'] as const) {
     const wait = page[method].bind(page) as (...args: unknown[]) => Promise<unknown>;
@@ -193,7 +196,7 @@ function followLoading(client: CDPSession, mainFrame: string, onNavigated?: (url
   client.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrame) return;
     load.navigations++;
-    // In place of a page that cannot be reached the browser shows one of its own.
+    // For a page that cannot be reached the browser shows an error page with an address of its own.
     onNavigated?.(frame.unreachableUrl ?? frame.url);
   });
   client.on('Page.navigatedWithinDocument', ({ frameId, url }) => {

@@ -6,7 +6,7 @@ import type { InputMessage } from './input.ts';
 const IS_MAC = process.platform === 'darwin';
 const [ALT, META] = [1, 4];
 
-/** Where the keys lead: a page back, a page forward, or nowhere. */
+/** The step that a key asks for: a page back, a page forward, or none. */
 export function stepOf(message: InputMessage): -1 | 0 | 1 {
   if (message.type !== 'key' || message.kind !== 'rawKeyDown') return 0;
   const [held, back, forward] = IS_MAC ? [META, '[', ']'] : [ALT, 'ArrowLeft', 'ArrowRight'];
@@ -14,7 +14,7 @@ export function stepOf(message: InputMessage): -1 | 0 | 1 {
   return message.key === back ? -1 : message.key === forward ? 1 : 0;
 }
 
-/** Null where there is no page: each view begins with an empty one. */
+/** The page that many steps away; null where there is none. Each view begins with an empty one. */
 async function entryAt(client: CDPSession, step: number) {
   const { currentIndex, entries } = await client.send('Page.getNavigationHistory');
   const entry = entries[currentIndex + step];

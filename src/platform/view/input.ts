@@ -6,7 +6,7 @@ import type { SurfaceMessage } from './surface-parts.ts';
 export type InputMessage = Extract<SurfaceMessage, { type: 'mouse' | 'wheel' | 'key' | 'text' }>;
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
-/** What each counts in a set of pressed buttons. */
+/** The value of each button in a set of pressed buttons. */
 const BUTTON_BITS = [1, 4, 2, 8, 16];
 /** On a Mac the system turns chords into editing commands before a page sees them. */
 const MAC_COMMANDS: Record<string, string> = {
@@ -17,14 +17,14 @@ const MAC_COMMANDS: Record<string, string> = {
   z: 'undo',
 };
 
-/** Letters and pasted text; keys that only move about are none. */
+/** Whether the user writes: letters and pasted text count, keys that only move about do not. */
 export function isWriting(message: InputMessage): boolean {
   if (message.type !== 'key') return message.type === 'text';
   const isPasting = message.key.toLowerCase() === 'v' && (message.modifiers & 6) !== 0;
   return message.text !== undefined || (isPasting && message.kind !== 'keyUp');
 }
 
-/** `factor` leads from pixels of the surface to pixels of the page. */
+/** `factor` converts pixels of the surface to pixels of the page. */
 export function sendInput(client: CDPSession, message: InputMessage, factor: number): void {
   const sent =
     message.type === 'text'

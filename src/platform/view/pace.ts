@@ -1,8 +1,8 @@
-// How soon a drawn picture is followed by the next. A page that moves by itself would keep several
-// processors busy where no graphics card helps; while the user only looks on, fewer pictures do.
+// How soon one drawn picture follows another. A page that moves by itself would keep several processors busy
+// where no graphics card helps; fewer pictures are enough while the user only looks on.
 
 const REST_MS = 125;
-/** What a click or a turn of the wheel sets in motion is still seen smoothly. */
+/** For so long after a click or a turn of the wheel, what it set in motion is shown smoothly. */
 const LIVELY_MS = 1_500;
 
 export interface Pace {
@@ -20,7 +20,7 @@ export function createPace(): Pace {
     next() {
       const now = performance.now();
       if (now < livelyUntil) return Promise.resolve();
-      // The browser sends a few ahead: each waits for its own turn, or they would come in bursts.
+      // The browser sends a few pictures ahead: each waits for its own turn, or they would come in bursts.
       lastTurn = Math.max(now, lastTurn + REST_MS);
       if (lastTurn === now) return Promise.resolve();
       return new Promise((resolve) => {

@@ -1,5 +1,5 @@
-// What a shown view must tell that pictures do not: the mouse pointer's look and drop-down lists, which
-// the browser draws outside the page. Asked in a world of its own, so that the page notices nothing.
+// Asks a shown page what pictures do not tell: the mouse pointer's look and drop-down lists, which the
+// browser draws outside the page. It asks in a world of its own, so that the page notices nothing.
 
 import type { CDPSession } from 'puppeteer-core';
 import type { OpenList } from './surface-parts.ts';
@@ -10,7 +10,7 @@ export interface PageProbe {
   cursorAt(x: number, y: number): Promise<string | undefined>;
   /** The drop-down list at a place, when there is one. */
   listAt(x: number, y: number): Promise<OpenList | null>;
-  /** A field there offers a calendar, colours or suggestions. */
+  /** Whether a field there offers a calendar, colours or suggestions. */
   hasPickerAt(x: number, y: number): Promise<boolean>;
   /** Chooses in the list that was found last. */
   choose(index: number): Promise<void>;
@@ -18,7 +18,7 @@ export interface PageProbe {
 
 export function createPageProbe(client: CDPSession, frameId: string): PageProbe {
   const run = async (call: string): Promise<unknown> => {
-    // The same world each time, a new one after the page has changed.
+    // The call gives the same world each time, and a new one after the page has changed.
     const { executionContextId } = await client.send('Page.createIsolatedWorld', {
       frameId,
       worldName: WORLD,
@@ -41,7 +41,7 @@ export function createPageProbe(client: CDPSession, frameId: string): PageProbe 
   };
 }
 
-/** Sent as text: uses nothing from outside itself. */
+/** This function is sent as text, so it uses nothing from outside itself. */
 function probe() {
   let chosen: HTMLSelectElement | null = null;
   const elementAt = (x: number, y: number) => {
@@ -55,7 +55,7 @@ function probe() {
   return {
     cursorAt(x: number, y: number): string {
       const element = elementAt(x, y);
-      // Before the name may stand pictures, which our window would load from wherever the page says.
+      // Pictures may come before the pointer's name: our window would load them from wherever the page says.
       const cursor = (element && getComputedStyle(element).cursor.match(/[\w-]+$/)?.[0]) ?? 'default';
       if (cursor !== 'auto') return cursor;
       return element instanceof HTMLElement && element.isContentEditable ? 'text' : 'default';
@@ -79,7 +79,7 @@ function probe() {
     choose(index: number): void {
       if (!chosen || chosen.selectedIndex === index) return;
       chosen.selectedIndex = index;
-      // Once, as the browser does; arrow keys would tell of every option on the way.
+      // One event, as the browser does; arrow keys would tell the page of every option on the way.
       chosen.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
       chosen.dispatchEvent(new Event('change', { bubbles: true }));
     },

@@ -1,4 +1,4 @@
-// From the area that a page measured for a view to where the view goes and how it is laid out.
+// Works out where a view goes and how it is laid out, from the area that a page measured for it.
 
 export interface Area {
   x: number;
@@ -14,13 +14,13 @@ export interface MeasuredArea extends Area {
 }
 
 export interface Placement {
-  /** In the page's present pixels, cut at its edges; null when nothing of it is visible. */
+  /** In the page's present pixels, cut at its edges; null when nothing of the view is visible. */
   area: Area | null;
-  /** The last scale that both directions agreed on, to be handed in next time. */
+  /** The last scale on which both directions agreed; pass it in next time. */
   scale?: number;
 }
 
-/** Directions that differ by more than this come from the middle of a window's animation. */
+/** When the two directions differ by more than this, the window is in the middle of an animation. */
 const TOLERANCE = 0.02;
 
 export function place(

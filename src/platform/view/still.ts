@@ -1,12 +1,12 @@
-// Notices what pictures of a shown page do not tell: that they have stopped, and that the last one was lost.
+// Notices what a shown page's pictures do not tell: that they have stopped, or that the last one was lost.
 
-/** A page that shows something new gives a picture of it by then. */
+/** A page that has changed gives a picture by then. */
 const STILL_MS = 3_000;
 /** Longer than a text cursor takes to blink. */
 const QUIET_MS = 700;
 
 export interface StillWatch {
-  /** The page shows something new. */
+  /** The page has changed, so a picture should come. */
   expect(): void;
   /** A picture has come. */
   see(picture: string): void;
@@ -15,7 +15,7 @@ export interface StillWatch {
 
 export interface StillOptions {
   onStill(): void;
-  /** Asks for one more picture: on a busy computer the browser drops some, and nobody would see the page's last change. */
+  /** Asks for one more picture: a busy computer drops some, and the page's last change would stay unseen. */
   askAgain(): void;
 }
 
@@ -31,7 +31,7 @@ export function watchForStill({ onStill, askAgain }: StillOptions): StillWatch {
     see(picture) {
       clearTimeout(still);
       clearTimeout(quiet);
-      // The same once more: nothing was lost.
+      // The same picture once more means that nothing was lost.
       if (picture !== last) quiet = setTimeout(askAgain, QUIET_MS).unref();
       last = picture;
     },

@@ -61,7 +61,7 @@ export function sendPointer({ stage, canvas, keys }: Parts, post: Post): void {
   );
 }
 
-/** Characters come from what the text field would insert, since only that knows the user's layout and input method. */
+/** Takes characters from what a text field would insert: only that knows the user's layout and input. */
 export function sendKeys({ keys }: Parts, post: Post): void {
   const modifiersOf = (event: KeyboardEvent) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0);
@@ -81,7 +81,7 @@ export function sendKeys({ keys }: Parts, post: Post): void {
       return;
     }
     held.set(event.code, event);
-    // On a Mac that key types further characters.
+    // On a Mac the Alt key types further characters.
     const alt = event.altKey && !/^Mac/.test(navigator.platform);
     const chord = (event.ctrlKey || event.metaKey || alt) && !event.getModifierState('AltGraph');
     pressed = event;

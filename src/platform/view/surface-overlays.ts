@@ -1,5 +1,4 @@
-// What the browser would draw outside the page: an open drop-down list, and what the page asks. See
-// surface.ts.
+// What the browser would draw outside the page: an open drop-down list, and questions. See surface.ts.
 
 import type { ListOption, OpenList, Parts, Post, Question } from './surface-parts.ts';
 
@@ -15,7 +14,7 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
 
   const closeList = () => {
     const open = list;
-    // Removing it takes the focus from it, which closes it as well.
+    // Removing the list takes the focus from it, which would close it a second time.
     list = null;
     open?.remove();
   };
@@ -104,7 +103,7 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
     const ok = element('button', 'primary', 'OK');
     const cancel = button('Cancel', '', () => answer(false));
     cancel.hidden = kind === 'alert';
-    // In the application's look a stranger's question would pass for its own.
+    // A question from a site must not look like one of the application's own.
     const asker = element('b', '', `${site || 'This page'} says`);
     const buttons = element('div', '', '', cancel, ok);
     const form = element('form', '', '', asker, element('p', '', text), field, buttons);

@@ -2,7 +2,7 @@
 
 import type { Area } from './placement.ts';
 
-/** What the surface tells. Places are in pixels of the window's page, from the view's corner. */
+/** Messages from the surface. Places are in pixels of the window's page, from the view's corner. */
 export type SurfaceMessage =
   | {
       type: 'mouse';
@@ -36,7 +36,7 @@ export type SurfaceMessage =
 export interface ListOption {
   text: string;
   disabled: boolean;
-  /** Label of its group. */
+  /** Label of the group that the option belongs to. */
   group?: string;
 }
 
@@ -48,7 +48,7 @@ export interface OpenList extends Area {
 
 export interface Question {
   kind: 'alert' | 'confirm' | 'prompt';
-  /** The site that asks; empty for a page of none. */
+  /** The site that asks; empty for a page without a site. */
   site: string;
   text: string;
   value?: string;
@@ -59,7 +59,7 @@ export interface Parts {
   root: ShadowRoot;
   stage: HTMLElement;
   canvas: HTMLCanvasElement;
-  /** Has the keyboard while the view has it. */
+  /** The field that has the keyboard while the view has it. */
   keys: HTMLTextAreaElement;
   element<K extends keyof HTMLElementTagNameMap>(
     tag: K,
@@ -127,7 +127,7 @@ export function buildParts(style: string): Parts {
   };
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
-  // Letters typed here are shortcuts to the page around it, which cannot see into what field they go.
+  // The page around the view would take letters typed here for shortcuts: it cannot see the field.
   for (const type of ['keydown', 'keyup']) root.addEventListener(type, (event) => event.stopPropagation());
   const sheet = document.createElement('style');
   sheet.textContent = style;
@@ -138,7 +138,7 @@ export function buildParts(style: string): Parts {
   keys.setAttribute('aria-label', 'Browser page. Press F6 to leave it.');
   keys.autocapitalize = 'off';
   keys.spellcheck = false;
-  // Who comes with the keyboard sees where it is, and how it gets away again.
+  // A user who comes by keyboard sees where the focus is, and how to leave again.
   keys.addEventListener('focus', () => stage.classList.add('by-key'));
   keys.addEventListener('blur', () => stage.classList.remove('by-key'));
   stage.append(canvas, keys);

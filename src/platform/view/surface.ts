@@ -16,24 +16,24 @@ import {
 } from './surface-parts.ts';
 
 export interface Look {
-  /** Below the view a line leads to the browser's own window; null where there is no display for one. */
+  /** A line below the view that leads to the browser's own window; null where there is no display for one. */
   hint: string | null;
-  /** Somebody else works on the page: what the user is told who clicks or types there. */
+  /** The notice for a user who clicks or types while somebody else works on the page. */
   busy: string;
-  /** The view is to be found in that window now. */
+  /** The view is shown in the browser's own window now. */
   away: boolean;
-  /** The page has died; its last picture would pass for it. */
+  /** The page has crashed, and its last picture would look as if it still worked. */
   crashed: boolean;
-  /** Nothing but the last picture. */
+  /** Only the last picture is shown. */
   rests?: boolean;
 }
 
 export interface PageMeasures {
   width: number;
   height: number;
-  /** From pixels of the page to those of the screen. */
+  /** Converts pixels of the page to pixels of the screen. */
   ratio: number;
-  /** Of the window on the screen. */
+  /** Place of the window on the screen. */
   left: number;
   top: number;
   visible: boolean;
@@ -118,7 +118,7 @@ function buildSurface(
     }),
     place(wanted, look) {
       const rests = look?.rests === true;
-      // Without a picture there is nothing that could stay.
+      // Before the first picture there is nothing to leave in place.
       const area = rests && lastDrawn === 0 ? null : wanted;
       host.toggleAttribute('data-rests', rests);
       if (!area || rests) {
@@ -128,7 +128,7 @@ function buildSurface(
       if (rests) canvas.style.opacity = '';
       if (!area) {
         host.removeAttribute('data-shown');
-        // What stood here last must not show before the next picture has come.
+        // The last picture must not show again before the next one has come.
         canvas.style.opacity = '0';
         return { width: 0, height: 0 };
       }
@@ -152,17 +152,17 @@ function buildSurface(
     },
     async draw(jpeg) {
       const turn = ++lastCome;
-      // The quick way is not in every browser of the last years.
+      // Not every browser of the last years has this quicker way.
       const quick = Uint8Array as { fromBase64?(text: string): Uint8Array<ArrayBuffer> };
       const bytes =
         quick.fromBase64?.(jpeg) ?? Uint8Array.from(atob(jpeg), (character) => character.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
-      // Several are unpacked at a time, and an older one must not stay.
+      // Several pictures are unpacked at a time, and an older one must not replace a newer.
       if (turn < lastDrawn) return image.close();
       lastDrawn = turn;
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
-      // Pixel for pixel where the picture fits; a stretch by half a pixel would blur all text.
+      // A picture that fits is drawn pixel for pixel: stretching it by half a pixel would blur all text.
       const [width, height] = [image.width / devicePixelRatio, image.height / devicePixelRatio];
       const fits = Math.abs(width - stage.clientWidth) < 1 && Math.abs(height - stage.clientHeight) < 1;
       canvas.style.width = fits ? `${width}px` : '100%';

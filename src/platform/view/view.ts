@@ -21,11 +21,11 @@ export type { MeasuredArea } from './placement.ts';
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
 const HISTORY_MS = 250;
-/** How the browser says that there is nothing left to work on. */
+/** The browser's messages that the page or the view is gone. */
 const GONE =
   /closed|detached|destroyed|not attached|navigated|cannot find context|contextid not found|no (target|session|dialog)/i;
 
-/** That the page or the view has just gone is no failure; anything else leaves a trace. */
+/** Leaves a trace of a failure, unless the page or the view has just gone. */
 function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
   return work?.catch((error) => {
     if (!GONE.test(messageOf(error))) leaveTrace('view', error);
@@ -41,7 +41,7 @@ export interface ViewScreenOptions {
   onWriting?(): void;
   /** The user wants something of the page that only the browser's own window can show. */
   onMissing?(what: Missing): void;
-  /** The page shows something new, of which no picture comes. */
+  /** The page has changed, but no picture of the change arrives. */
   onStill?(): void;
 }
 
@@ -52,11 +52,11 @@ export interface ViewScreen {
   show(view: View, measured: MeasuredArea): Promise<boolean>;
   /** Takes the view off and gives the keyboard back to the page. */
   hide(): Promise<void>;
-  /** The same, but its last picture stays in the area. */
+  /** Takes the view off, but leaves its last picture in the area. */
   rest(measured: MeasuredArea): Promise<void>;
   /** A sentence beside the way to the browser's own window. */
   setHint(hint: string): void;
-  /** Somebody else works on the page: the user can only scroll, and is told this sentence. Empty when that is over. */
+  /** Somebody else works on the page: the user can only scroll, and is told this sentence. Empty ends it. */
   setBusy(busy: string): void;
   /** Gives the shown view the keyboard, unless the user writes somewhere else. */
   focus(): void;
@@ -67,14 +67,14 @@ export interface ViewScreen {
 interface Shown {
   view: View;
   measured: MeasuredArea;
-  /** Session that carries the pictures; its end ends them. */
+  /** Session that carries the pictures; they end with it. */
   cast: CDPSession;
   probe: PageProbe;
-  /** From pixels of the surface to pixels of the page. */
+  /** Converts pixels of the surface to pixels of the page. */
   factor: number;
   dialog?: Dialog;
   crashed: boolean;
-  /** Of its pictures, in pixels of the screen. */
+  /** Size of the pictures, in pixels of the screen. */
   size: { width: number; height: number };
   still: StillWatch;
 }
@@ -145,7 +145,7 @@ export async function createViewScreen(
       unlessGone(call('ask', null));
     });
     const tellHistory = async () => {
-      // The page tells of a step before the browser has noted it.
+      // The page tells of a step before the browser has noted it in the history.
       await pause(HISTORY_MS, undefined, { ref: false });
       const can = await canGoBack(cast);
       if (shown === next) await call('allowBack', can);
@@ -172,7 +172,7 @@ export async function createViewScreen(
     const last = shown;
     shown = null;
     if (!last) return;
-    // Nobody has said yes.
+    // An open question counts as refused, since nobody has said yes.
     unlessGone(last.dialog?.dismiss());
     last.still.stop();
     unlessGone(last.cast.detach());
@@ -182,7 +182,7 @@ export async function createViewScreen(
   async function bringBack(): Promise<void> {
     if (!away) return;
     away = false;
-    // With the browser that window has gone too, and the view must leave the page all the same.
+    // When the browser has ended, its own window has gone too. The view must leave the page all the same.
     await unlessGone(ownWindow?.close());
   }
 
@@ -212,7 +212,7 @@ export async function createViewScreen(
     return zoom;
   }
 
-  /** Asks for the pointer's look now and then, and once more where it has come to rest. */
+  /** Asks now and then which pointer the page wants, and once more when the pointer has come to rest. */
   async function followPointer(look: () => Promise<string | undefined>): Promise<void> {
     lookUp = look;
     if (following) return;
@@ -293,7 +293,7 @@ export async function createViewScreen(
     world = null;
     stopShowing();
   });
-  // Pictures for a window that has closed would be drawn for ever.
+  // Without this, pictures would be drawn for ever for a window that has closed.
   window.page.browser().once('disconnected', () => {
     world = null;
     stopShowing();
@@ -324,12 +324,12 @@ export async function createViewScreen(
     shown.measured = measured;
     const look = { hint: ownWindow ? busy || hint : null, busy, away, crashed: shown.crashed };
     const size = await call('place', placement.area, look);
-    // The whole browser would end if it were asked for pictures of a page that has crashed.
+    // Asking for pictures of a crashed page would end the whole browser.
     if (size && !away && !shown.crashed) shown.factor = await draw(shown, size, page);
     return true;
   }
 
-  /** In the browser's own window the browser asks by itself. */
+  /** Shows the page's question to the user. In the browser's own window the browser does that itself. */
   async function askUser(): Promise<void> {
     const { dialog, view } = shown ?? {};
     if (!dialog || away) return;
@@ -352,7 +352,7 @@ export async function createViewScreen(
     await call('place', area, { hint: null, busy: '', away: false, crashed: false, rests: true });
   }
 
-  // What is asked for last must be what stands in the end.
+  // Calls run one after another, so that the last one decides what is shown.
   let turn: Promise<unknown> = Promise.resolve();
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
     const result = turn.then(work);
@@ -381,7 +381,7 @@ export async function createViewScreen(
     setBusy(next) {
       if (busy === next) return;
       busy = next;
-      // Whoever works there cannot wait for an answer, and nobody has said yes.
+      // An agent at work there cannot wait for an answer, and nobody has said yes.
       if (busy) unlessGone(shown?.dialog?.dismiss());
       unlessGone(showAgain());
     },

@@ -21,11 +21,11 @@ export interface Bridge {
 
 export interface PageListeners {
   onResized(): void;
-  /** The page has gone, and every request of it has been heard. */
+  /** The page has gone, and all its requests have been received. */
   onPageLeft(): void;
 }
 
-/** The session must outlive the pages: its end takes the object away from the next one. */
+/** The session must outlive the pages: when it ends, the next page gets no object to call. */
 export async function connectBridge(
   client: CDPSession,
   options: BridgeOptions,
@@ -40,7 +40,7 @@ export async function connectBridge(
   let page: { id: number; uniqueId: string } | null = null;
 
   const tell = (context: { uniqueId: string }, message: string) => {
-    // Half the time that a call with an argument takes.
+    // This call takes half the time of one with an argument.
     const expression = `${receiver}(${JSON.stringify(message)})`;
     client.send('Runtime.evaluate', { uniqueContextId: context.uniqueId, expression }).catch(() => {}); // the page has gone
   };
@@ -60,7 +60,7 @@ export async function connectBridge(
   client.on('Runtime.executionContextCreated', ({ context }) => {
     const { frameId, isDefault } = context.auxData ?? {};
     if (frameId !== mainFrame || !isDefault) return;
-    // A page that comes back from the history tells its context before its address.
+    // A page that comes back from the history announces its context before its address.
     page = context.origin === 'file://' ? context : null;
   });
   client.on('Runtime.executionContextsCleared', () => {

@@ -10,13 +10,13 @@ export interface Clipboard {
 }
 
 export async function createClipboard(page: Page): Promise<Clipboard> {
-  // The permission ends with this session.
+  // The permission ends with the session that grants it.
   const browser = await browserSession(page.browser());
   for (const name of ['clipboard-read', 'clipboard-write']) {
     await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
   }
 
-  // Only a page with the focus may ask; the emulation ends with its session.
+  // Only a page with the focus may use the clipboard; the emulated focus ends with its session.
   const withFocus = async <T>(use: () => Promise<T>): Promise<T> => {
     const session = await page.createCDPSession();
     try {

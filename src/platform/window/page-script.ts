@@ -101,14 +101,14 @@ function stayOnPage(): void {
   for (const type of ['dragover', 'drop'] as const) {
     addEventListener(type, (event) => {
       const target = event.composedPath()[0];
-      // Words may be dragged into a field; a link or a file would be opened.
+      // Text may be dragged into a field. A link or a file would be opened in place of the page.
       const isText = event.dataTransfer?.types.every((kind) => kind === 'text/plain' || kind === 'text/html');
       if (!event.defaultPrevented && !(isText && target instanceof Element && target.matches(':read-write')))
         event.preventDefault();
     });
   }
 
-  // The browser's menu offers to reload, print and inspect; for text it is worth having.
+  // The browser's menu offers to reload, print and inspect, so it opens only where it helps with text.
   addEventListener('contextmenu', (event) => {
     const target = event.composedPath()[0];
     const editable =
@@ -120,7 +120,7 @@ function stayOnPage(): void {
     'keydown',
     (event) => {
       const chord = mac ? event.metaKey : event.ctrlKey && !event.getModifierState('AltGraph');
-      // On a Russian or Greek keyboard the shortcuts are those of the Latin letters on the same keys.
+      // On a Russian or Greek keyboard, shortcuts are those of the Latin letters on the same keys.
       const key = /^[ -~]+$/.test(event.key) ? event.key : String.fromCharCode(event.keyCode);
       const harmless = editing.test(key) || more.test(key);
       const browserChord = chord && (!harmless || (event.shiftKey && /^(a|c|Delete)$/i.test(key)));

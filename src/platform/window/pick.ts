@@ -27,7 +27,7 @@ export function createPicker(client: CDPSession): Picker {
           if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return null; // cancelled
         }
       }
-      // The browser's own dialog speaks of an upload, so it comes last. It tells files, not the folder.
+      // The browser's own dialog speaks of an upload, so it comes last. It gives files, not the folder.
       const [file] = await chooseInPage(client, { webkitdirectory: true });
       if (!file) return null;
       const depth = file.relativePath.split('/').length - 1;
@@ -47,7 +47,7 @@ function folderDialogs(title: string): [command: string, args: string[]][] {
       '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
       `$dialog.Description = '${title.replaceAll("'", "''")}'`,
       '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
-      // Without an owner it opens behind the window.
+      // Without an owner the dialog opens behind the window.
       '$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
       "if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath }",
     ];
@@ -73,7 +73,7 @@ interface ChosenFile {
   relativePath: string;
 }
 
-/** Opens the dialog of a file input. The page knows names only; the path comes from the browser. */
+/** Opens the dialog of a file input. The page learns only names; the path comes from the browser. */
 async function chooseInPage(client: CDPSession, input: FileInput): Promise<ChosenFile[]> {
   const expression = `(${openFileInput})(${JSON.stringify(input)})`;
   const forever = { timeout: 0 };

@@ -19,7 +19,7 @@ export interface Place extends Bounds {
   maximized: boolean;
 }
 
-/** As high as the lowest ones are: of a higher one enough can be seen to take hold of it. */
+/** Height of the lowest title bars. Where one is higher, enough of it can be seen to drag the window. */
 const TITLE_BAR = 20;
 
 export function readPlace(file: string): Place | null {
@@ -70,7 +70,7 @@ export async function keepPlace(
         availWidth,
         availHeight,
       } = screen as Screen & Partial<Record<string, number>>;
-      // Where the desktop draws the title bar around the window, it needs room above it.
+      // Where the desktop draws the title bar around the window, it needs room above.
       const above = outerHeight === innerHeight ? titleBar : 0;
       return { left: availLeft, top: availTop + above, width: availWidth, height: availHeight - above };
     }, TITLE_BAR);
@@ -104,7 +104,7 @@ export async function keepPlace(
   return {
     settled() {
       clearTimeout(pause);
-      // Once the mouse has rested: correcting earlier would fight with it.
+      // Corrected only once the mouse has rested: earlier, we would fight with the user's hand.
       pause = setTimeout(async () => {
         try {
           const { place, state } = await read();
@@ -117,7 +117,7 @@ export async function keepPlace(
   };
 }
 
-/** Not above where the window manager has put it: its title bar needs room too. */
+/** Centres the window, but not above where the window manager has put it: its title bar needs room. */
 function centre(area: Bounds, { top, width, height }: Bounds): Bounds {
   return {
     left: area.left + Math.round((area.width - width) / 2),

@@ -31,20 +31,20 @@ export interface AppWindow extends Picker {
   isOpen(): boolean;
   /** After a resize, maximise, restore, full screen or zoom has settled. */
   onResized(listener: () => void): void;
-  /** Another page takes the place of this one, of which nothing more is heard. */
+  /** The page is being replaced by another, and nothing more is heard of it. */
   onPageLeft(listener: () => void): void;
   /** The page's process has ended; `load` brings the window back. */
   onCrashed(listener: () => void): void;
-  /** `wasQuit`: the user has ended the whole program, and not only closed its window, which is the same but on macOS. */
+  /** `wasQuit`: the user has ended the program, not only closed its window. This differs only on macOS. */
   onClosed(listener: (wasQuit: boolean) => void): void;
 }
 
 export interface WindowOptions extends BridgeOptions {
   browserPath: string;
-  /** Belongs to this window alone: nobody else may be using it. */
+  /** Profile folder of this window alone: no other browser may use it. */
   profileDir: string;
   pagesDir: string;
-  /** At the first start; later the window comes back where it was. */
+  /** Size at the first start; later the window comes back where it was. */
   size: Size;
   minimum: Size;
   /** Window class, by which a Linux desktop finds the application's icon. */
@@ -57,10 +57,10 @@ export interface WindowOptions extends BridgeOptions {
   log(message: string): void;
 }
 
-/** What the environment calls a display does not answer. */
+/** The environment names a display that does not answer. */
 export class UnreachableDisplayError extends Error {}
 
-/** A busy computer takes its time. */
+/** How long a start may take on a busy computer. */
 const START_MS = 120_000;
 
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
@@ -95,7 +95,7 @@ async function launch(options: WindowOptions): Promise<Browser> {
       handleSIGTERM: false,
       handleSIGHUP: false,
       args: [
-        // A page of ours loaded here would run before the bridge is there.
+        // The start page is not one of ours, which would run before the bridge is there.
         `--app=${pathToFileURL(startPage(options)).href}`,
         `--class=${options.iconClass}`,
         `--window-size=${width},${height}`,
@@ -111,8 +111,8 @@ async function launch(options: WindowOptions): Promise<Browser> {
 }
 
 /**
- * Where there is room for it, pages share memory there and not in the folder for temporary files: on a full disk the
- * window would end with the first click. Containers often have next to none.
+ * Whether /dev/shm has room, so that pages share memory there and not in the folder for temporary files: on a
+ * full disk the window would end with the first click. Containers often have next to none.
  */
 function hasSharedMemory(): boolean {
   try {
@@ -123,7 +123,7 @@ function hasSharedMemory(): boolean {
   }
 }
 
-/** The client library explains itself to people who write programs. */
+/** Rewords errors of the client library, which are meant for programmers. */
 function inOwnWords({ message }: Error, browserPath: string): Error {
   if (message.startsWith('Missing X server')) {
     return new UnreachableDisplayError(`The display ${process.env.DISPLAY} cannot be reached.`);
@@ -136,7 +136,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const { log } = options;
   const pagesDir = resolve(options.pagesDir);
   const [page] = await browser.pages();
-  // On a busy computer the start page arrives late, and would end whatever is asked of the page before.
+  // On a busy computer the start page arrives late, and would cut off anything asked of the page before.
   const started = () => location.protocol === 'file:' && document.readyState === 'complete';
   const isThere = await page.evaluate(started).catch(() => false); // one question in place of ten
   if (!isThere) await page.waitForFunction(started, { polling: 20 });
@@ -194,7 +194,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
       await page.goto(pathToFileURL(path).href, { waitUntil: 'domcontentloaded' });
       await forgetHistory(client);
     } catch (error) {
-      // When the window is being closed, the page goes first.
+      // When the window is being closed, its page ends before the browser does.
       await Promise.race([gone, pause(1000, undefined, { ref: false })]);
       if (browser.connected) throw error;
     }
@@ -228,8 +228,8 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
 const placeFile = ({ profileDir }: WindowOptions) => join(profileDir, 'window-place.json');
 
 /**
- * A file, because the pages that follow are files too and are there sooner in the same process. An empty title would
- * show the address.
+ * Writes the page that the window opens with. It is a file, because the pages that follow are files too and
+ * load sooner in the same process. An empty title would show the address.
  */
 function startPage({ profileDir, background = 'white' }: WindowOptions): string {
   const file = join(profileDir, `start-${background.replace(/\W/g, '')}.html`);
@@ -237,7 +237,7 @@ function startPage({ profileDir, background = 'white' }: WindowOptions): string 
   return file;
 }
 
-/** Takes the way back from the mouse's button. The browser may learn of a new page later than we do. */
+/** Leaves the mouse's back button nothing to go back to. The browser may learn of a new page late. */
 async function forgetHistory(client: CDPSession): Promise<void> {
   for (let attempt = 0; attempt < 50; attempt++) {
     const forgotten = await client.send('Page.resetNavigationHistory').then(
