@@ -120,9 +120,7 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   };
 }
 
-/**
- * Starts Chrome as a plain process: the automation client's own launcher would add switches that announce it.
- */
+/** Starts Chrome as a plain process: the automation client's launcher would add switches that announce it. */
 function startChrome(profileDir: string, port: number): void {
   let program: string;
   try {

@@ -127,9 +127,7 @@ export function createInAppPages(
       ?.paint(false)
       .catch(() => {}); // the view has gone
   };
-  /**
-   * To be called first: a question that still waits for the user would block the page, and is dismissed here.
-   */
+  /** To be called first: a question that still waits for the user would block the page. It is dismissed. */
   const beginWork = () => {
     clearTimeout(working);
     working = setTimeout(restAgentPage, WORK_MS).unref();

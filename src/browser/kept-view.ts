@@ -7,9 +7,7 @@ import { isAlive } from './painting.ts';
 export interface KeptView {
   /** Waits while the view is being opened or replaced. */
   get(): Promise<View>;
-  /**
-   * Like `get`, for callers about to load a page: a view whose scripts no longer answer is replaced first.
-   */
+  /** Like `get`, for callers about to load a page: replaces a view whose scripts no longer answer. */
   getAlive(): Promise<View>;
   /** The view as long as it is open. */
   current(): View | null;

@@ -37,9 +37,7 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
   };
 }
 
-/**
- * Loads the link and tells whether it leads to a file. A page that is slow, or is missing, is shown as it is.
- */
+/** Loads the link; true when it leads to a file. A page that is slow, or is missing, is shown as it is. */
 async function leadsToFile(page: Page, url: string): Promise<boolean> {
   const answer = followAnswer(page);
   try {

@@ -127,10 +127,7 @@ export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cook
   return session ? `${session} ${read(nameCookie) ?? ''}` : '';
 }
 
-/**
- * Whether one of `loggedOutPaths` stands in the address. People, groups and tags can be called the same, or
- * begin alike.
- */
+/** Whether one of `loggedOutPaths` stands in the address. People, groups and tags can have similar names. */
 export function isLoginAddress(address: string, loggedOutPaths: string[]): boolean {
   const path = URL.parse(address)?.pathname ?? '';
   const places = loggedOutPaths.join('|');

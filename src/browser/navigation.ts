@@ -141,9 +141,7 @@ export function showsTarget(shown: string, wanted: string): boolean {
 const plainHost = (url: URL) => url.host.replace(/^www\./, '');
 const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
 
-/**
- * Follows what the site answers, since the browser also gives up a load when a file comes in place of a page.
- */
+/** Follows the site's answers: the browser also gives up a load when a file comes in place of a page. */
 export function followAnswer(page: Page) {
   let last: HTTPResponse | undefined;
   const note = (response: HTTPResponse) => {

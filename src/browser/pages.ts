@@ -47,9 +47,7 @@ export interface BrowserPages {
   recycleView(reason: RecycleReason): Promise<void>;
   /** Opens a hidden page beside the shared one. Throws "Hidden browser page not found.". */
   newHiddenPage(): Promise<HiddenPage>;
-  /**
-   * Gives a handle whose `newPage` is the agent page while a visible task holds it, else a new hidden page.
-   */
+  /** Gives a handle: its `newPage` is the agent page while a visible task holds it, else a hidden one. */
   launchOrConnectBrowser(): Promise<BrowserHandle>;
   setTaskVisible(on: boolean): void;
   /** Before the computer sleeps: the next request for a page connects again. */

@@ -45,8 +45,7 @@ export function createTrialView(
       hasPage = () => !session.done || session.refused === true;
       showTaskWhile(() => {
         if (!hasPage()) return false;
-        // Shown only when the trial works on the page: the user would take earlier work of others for the
-        // trial's.
+        // Shown only once the trial works on the page: earlier work there is by others.
         display.display('agent');
         display.holdBack(false);
         return true;
@@ -55,8 +54,7 @@ export function createTrialView(
   };
   return {
     begin() {
-      // Another agent may be at work on the page until the trial's turn comes. Until then the trial works on
-      // hidden pages.
+      // Until the trial's turn comes, others may be at work on the page, and the trial works on hidden ones.
       display.holdBack(true);
       const before = timesLeft;
       timesBegun++;

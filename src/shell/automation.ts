@@ -21,9 +21,7 @@ export type Automation = Pick<
 export function createLiveAgents(store: Store, automation: Automation) {
   const known = new Map<string, { version: string; state: LiveState }>();
 
-  /**
-   * What the pages see of an agent's day. Worked out again only when the state file or the day has changed.
-   */
+  /** What the pages see of an agent's day, worked out again when the state file or the day has changed. */
   function stateOf(agent: Pick<Agent, 'id' | 'platform'>): LiveState {
     const version = `${todayKey()} ${agent.platform} ${fileStamp(store.getStateFile(agent.id, agent.platform))}`;
     const last = known.get(agent.id);

@@ -65,10 +65,7 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
   };
 }
 
-/**
- * Log lines contain links and titles of strangers' posts, and a terminal would obey control characters in
- * them.
- */
+/** Log lines quote links and titles of strangers' posts, and a terminal obeys control characters. */
 function print(line: string): void {
   console.log(line.replace(/\p{Cc}+/gu, ' '));
 }

@@ -5,8 +5,7 @@ import { join } from 'node:path';
 import { loadEnvFile } from './env-file.ts';
 
 const root = join(import.meta.dirname, '../..');
-// The `.env` file wins over the environment, so a second application that runs beside the first needs a file
-// of its own.
+// The `.env` file wins over the environment, so a second application beside the first needs its own file.
 const trouble = loadEnvFile(process.env.TARVO_ENV_FILE ?? join(root, '.env'));
 
 // Imported only now, since modules may read the environment when they load.

@@ -77,8 +77,8 @@ export function createPages(host: Host, options: PagesOptions): Pages {
   };
 
   /**
-   * Agents pause while the user edits them. They go on when the user leaves without saving, and after a
-   * crash.
+   * Agents pause while the user edits them, and go on when the user leaves without saving or the page
+   * crashes.
    */
   const endEditing = () => {
     const left = changeAgents(host.store, ({ pausedForEditing }) =>

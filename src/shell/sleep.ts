@@ -1,5 +1,4 @@
-// What happens to agents after the computer has slept: an agent that missed a run waits for the user's
-// answer.
+// What happens to agents after the computer has slept. One that missed a run waits for the user's answer.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';

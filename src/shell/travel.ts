@@ -1,5 +1,4 @@
-// When the user travels to another time zone, their agents keep the hours they were given, by the clock
-// there.
+// When the user travels to another time zone, their agents keep their hours, by the clock there.
 
 import type { TimedJob } from '../engine/engine.ts';
 import { followTimeZone } from '../platform/platform.ts';

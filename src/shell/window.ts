@@ -11,10 +11,7 @@ import {
 import { methodChannels, subscriptionEvents } from '../shared/shared.ts';
 import type { Registry } from './registry.ts';
 
-/**
- * Opening the window takes longer than anything else at a start. Fails with a sentence when there is no
- * browser for it.
- */
+/** Takes longer than anything else at a start. Fails with a sentence when there is no browser to show it. */
 export async function openAppWindow(
   registry: Registry,
   folders: { userDataDir: string; pagesDir: string },

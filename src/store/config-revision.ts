@@ -1,6 +1,5 @@
 // A short digest of an agent's settings. A program that changes an agent names the revision it saw, so that
-// it overwrites nobody else's change. Programs keep revisions: the same settings must always give the same
-// digest.
+// it overwrites nobody else's change. Programs keep revisions: equal settings must give equal ones for good.
 
 import { createHash } from 'node:crypto';
 import {

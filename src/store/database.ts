@@ -60,8 +60,7 @@ export interface DatabaseOptions {
   holds?: string;
   /**
    * The file lists people who must never be written to. After damage the new file begins with what can still
-   * be read of the old one, which blocks the calling thread for a while, and automation waits until the user
-   * has looked.
+   * be read of the old one, which blocks the calling thread, and automation waits until the user has looked.
    */
   protects?: boolean;
 }
@@ -75,9 +74,7 @@ const PAGE = 4096;
 /** Readers go through much of the file and come back to the same parts, so they get a large cache. */
 const READER_CACHE_KB = 32 * 1024;
 
-/**
- * The one connection of a subject. It opens with the first operation, and again after a failure or `close`.
- */
+/** The one connection of a subject: opens with the first operation, and again after a failure or `close`. */
 export function keepDatabase(file: string, options?: DatabaseOptions) {
   let db: Database | undefined;
   return {
@@ -91,10 +88,7 @@ export function keepDatabase(file: string, options?: DatabaseOptions) {
   };
 }
 
-/**
- * A damaged file is kept aside and replaced by a new one. When the disk merely failed to deliver it, it is
- * tried again.
- */
+/** Keeps a damaged file aside and begins a new one. A file that the disk failed to deliver is tried again. */
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
   const open = () => {
     try {
@@ -152,10 +146,7 @@ function showLoss(file: string): void {
   if (isOld) truncateSync(file, PAGE);
 }
 
-/**
- * SQLite makes files that other users of this computer can read; the files beside the database take over its
- * mode.
- */
+/** SQLite makes files that all users of a computer can read; files beside this one take over its mode. */
 function hideFromOthers(file: string): void {
   if (process.platform === 'win32') return; // Windows has no modes; the user's folder is closed to others
   if (!existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });

@@ -18,9 +18,7 @@ import { DiskTrouble } from './disk-trouble.ts';
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
-/**
- * Arguments for `leaveAlone` when only a part of the file could be read: the next write keeps just that part.
- */
+/** For `leaveAlone`, when only a part of the file could be read: the next write keeps just that part. */
 export const IN_PART = ['can only be read in part', 'the rest'] as const;
 
 const DISK_FULL = 'The disk is full.';
@@ -33,8 +31,7 @@ const unread = new Set<string>();
 /**
  * The object or list that a file holds; undefined when it is missing or spoilt. Every call gives a new
  * object, which the caller may change. `holds` says what the user misses. Throws `DiskTrouble` when the disk
- * does not answer and the content is not known from before: a caller that took the file for empty would
- * overwrite it.
+ * does not answer and the content is not known: a caller that took the file for empty would overwrite it.
  */
 export function readJson<T>(file: string, holds?: string): T | undefined {
   const text = readText(file);
@@ -59,10 +56,7 @@ export function readRecord<T>(file: string, holds?: string): T | undefined {
 /** Whether the file exists but cannot be read, or only in part. */
 export const isUnreadable = (file: string): boolean => unread.has(file);
 
-/**
- * Warns the user once that a file cannot be read. Its content is kept beside it when the file is written
- * again.
- */
+/** Warns the user once about a file that cannot be read. The next write keeps its content beside it. */
 export function leaveAlone(file: string, reason: string, holds = 'what it holds'): void {
   if (!unread.has(file)) {
     const told = `${file} ${reason}. It is kept as it is, and work goes on without ${holds}.`;
@@ -90,9 +84,7 @@ export function writeJson(file: string, value: object, { compact = false } = {})
   replaceJson(file, text, { text });
 }
 
-/**
- * Like `writeJson`, for a value whose text comes in pieces; `readKept` gives this value itself from then on.
- */
+/** Like `writeJson`, for a value whose text comes in pieces. From then on `readKept` gives this value. */
 export function writeKept(file: string, value: object, pieces: Uint8Array[]): void {
   replaceJson(file, pieces, { value });
 }
@@ -199,9 +191,7 @@ export function fileStamp(file: string): string {
   return stat ? `${stat.ino} ${stat.size} ${stat.mtimeNs}` : '';
 }
 
-/**
- * Renames a file. Windows refuses while another program, such as a virus scanner, has one of the two open.
- */
+/** Renames a file. Windows refuses while another program, say a virus scanner, has one of the two open. */
 function replace(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {

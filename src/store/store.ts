@@ -46,10 +46,7 @@ export type FlagName =
   | 'reviewSchedulerMigrated'
   | 'browserProfileMigrated'
   | 'mcpEnabled'
-  /**
-   * The list of people who must not be written to may have lost some, and the user has not resumed automation
-   * since.
-   */
+  /** People who must not be written to may be forgotten, and the user has not resumed automation since. */
   | 'protectionLost';
 
 export interface Store {
@@ -58,15 +55,10 @@ export interface Store {
   /** The folder `tarvo-ai` inside it. */
   dataDir: string;
 
-  /**
-   * Agents may have worked since the last start in an earlier version, which kept no book of the user's
-   * accounts.
-   */
+  /** Agents may have worked since the last start in a version without a book of the user's accounts. */
   wasWithoutBook: boolean;
   loadAgents(): Agent[];
-  /**
-   * False when the file of agents cannot be read: an agent missing from `loadAgents` may then still exist.
-   */
+  /** False when the file of agents cannot be read: an agent that `loadAgents` lacks may still exist. */
   knowsAgents(): boolean;
   saveAgents(agents: Agent[]): void;
   loadDefaults(): AgentDefaults;

@@ -10,9 +10,7 @@ export interface Backend {
   get: Session['apiGet'];
   /** Without a token the body proves who asks. Fails with "session_expired" when the backend refuses the session. */
   post<T = Record<string, unknown>>(path: string, body: unknown, token?: string): Promise<T>;
-  /**
-   * The user whose session it is; null when the backend refuses it. Fails when the backend gives no verdict.
-   */
+  /** The user whose session it is; null when the backend refuses it. Fails when there is no verdict. */
   validate(token: string): Promise<AccountUser | null>;
 }
 
