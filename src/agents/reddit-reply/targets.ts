@@ -30,7 +30,7 @@ import {
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 
-/** The fewest posts to open: in some, everybody was answered lately. */
+/** Posts to open before giving up: in some, everybody was answered lately. */
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
