@@ -1,5 +1,5 @@
-// One run. Whoever was found earlier comes first: messages to those who fit, then a look at those who might, and only
-// when nobody is left a search for more.
+// One run. People found earlier come first: messages to those who fit, then a look at those who might. Only
+// when nobody is left, it searches for more.
 
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
@@ -27,7 +27,10 @@ export async function runCycle(work: OutreachWork): Promise<void> {
   }
 }
 
-/** Gives the messages that were drafted. `isHasty`: somebody waits, and looks at no more people than it takes. */
+/**
+ * Gives the ids of the drafted messages. `isHasty`: the user waits, so no more people are looked at than
+ * needed.
+ */
 export async function findPeople(
   work: OutreachWork,
   target: number,
@@ -68,7 +71,7 @@ export async function findPeople(
   return drafts;
 }
 
-/** How many messages may be drafted now, or why none. */
+/** How many messages may be drafted now, or why none may. */
 function roomFor({ agentId, outreach, config }: OutreachWork): { target: number; reason?: string } {
   const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle, dailyDraftGoal: goal } = config;
   const waiting = outreach.waitingForUser(agentId);
@@ -84,7 +87,7 @@ function roomFor({ agentId, outreach, config }: OutreachWork): { target: number;
   };
 }
 
-/** Everybody in the pool is worked through, and the last search is some time ago. */
+/** True when the pool has nobody left, and the last search was long enough ago. */
 function shouldReplenish({ agentId, outreach, config, stateFile }: OutreachWork): boolean {
   if (outreach.linkedinCandidateStats(agentId).usable > 0) return false;
   const latest = outreach.latestLinkedInDiscoveryAt(agentId) ?? loadState(stateFile).lastTopicMinedAt;
@@ -98,9 +101,9 @@ function beginRun(
   const { agentId, outreach, config, stateFile, emit } = work;
   let profilesLeft = config.researchPerRun;
   let isReady = false;
-  /** Those about whom the model had nothing to say are not asked about twice. */
+  /** People who were asked about in this run, so that none is asked about twice. */
   const asked = new Set<string>();
-  /** Something is wrong today: everybody else would only cost pages. */
+  /** True when something is wrong today, and looking at others would only cost pages. */
   let isOver = false;
   const mayGoOn = () => !isOver && drafts.length < target && !config.shouldStop?.();
   const enter = async () => {
@@ -162,7 +165,7 @@ function beginRun(
   };
 }
 
-/** Whether LinkedIn can be read now. Asked only when somebody needs it: messages to people in the pool do not. */
+/** Whether LinkedIn can be read now. Asked only when needed: drafts for people in the pool need no page. */
 async function getReady(work: OutreachWork): Promise<boolean> {
   const { outreach, config, emit, page } = work;
   const check = outreach.linkedinSafety.checkResearch(config);
@@ -181,7 +184,7 @@ async function getReady(work: OutreachWork): Promise<boolean> {
   );
   try {
     await linkedin.visit(page, linkedin.feedUrl);
-    // Somebody else is connected to other people.
+    // Another account has other connections.
     await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
     return true;
   } catch (error) {

@@ -1,5 +1,5 @@
-// A search for new people. Each costs pages, of which the account has few, so one place is looked at a time, and
-// whatever a list tells decides before anybody's profile is opened.
+// Searches for new people. The account has few pages, so one source is searched at a time, and people are
+// sorted out by what the list shows before a profile is opened.
 
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
@@ -13,11 +13,11 @@ import { shortlist } from './shortlist.ts';
 import { changeState, loadState, type State } from './state.ts';
 
 const ENOUGH = 16;
-/** After a page of a search on which everybody is known. */
+/** Further pages to read when everybody on a search page is known. */
 const MOST_FURTHER_PAGES = 2;
 const MOST_KEPT = 12;
 
-/** Undefined when there is nothing to search by. */
+/** One way to find people. Gives undefined when the settings have nothing to search by. */
 type Source = (work: OutreachWork) => Promise<Lead[] | undefined>;
 
 const SOURCES: Record<string, Source> = {
@@ -85,7 +85,7 @@ const SOURCES: Record<string, Source> = {
   },
 };
 
-/** Whom the agent neither knows nor, without Premium, has no way to write to. */
+/** True for new people whom the agent can write to. */
 function isOfUse(work: OutreachWork, lead: Lead): boolean {
   return isNew(work, lead) && !isOutOfReach(work, lead);
 }
@@ -93,12 +93,12 @@ function isOfUse(work: OutreachWork, lead: Lead): boolean {
 const isOutOfReach = ({ config }: OutreachWork, { degree }: Lead) =>
   !config.linkedinPremium && degree !== undefined && degree !== '1st';
 
-/** Where nobody at all was shown, the page may be to blame. */
+/** Lets a source rest when it showed only people of no use. If it showed nobody, the page may be to blame. */
 function restIfSpent(work: OutreachWork, source: string, leads: Lead[]): void {
   if (leads.length > 0 && !leads.some((lead) => isOfUse(work, lead))) letRest(work, source);
 }
 
-/** People whom the agent does not know yet, the warmest first. */
+/** New people, the warmest first. */
 export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
   const { config } = work;
   const warm = config.explicitSourceRun ? [] : engagedLeads(work);
@@ -128,7 +128,7 @@ export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
 
 const warmth = ({ sourceType }: Lead) => Number(sourceType === 'engaged');
 
-/** Those whom the agent may write to, does not know, and can reach. */
+/** The people whom the agent may write to, does not know, and can reach. */
 function screened(work: OutreachWork, found: Lead[]): Lead[] {
   const { config } = work;
   const filter = createFilter(work, {
@@ -151,7 +151,7 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
     say(work, `Skipped ${counted(filter.suppressed())} on your suppression list.`);
   }
   if (strangers > 0) {
-    // With nobody else left, this is what the user can change.
+    // With nobody left, this is the setting that the user can change.
     const tell = kept.length === 0 ? sayHeldBack : say;
     tell(
       work,
@@ -165,7 +165,7 @@ const counted = (count: number) => `${count} ${count === 1 ? 'person' : 'people'
 
 type Offset = 'sourceOffset' | 'keywordOffset' | 'postOffset';
 
-/** The next of these things that does not rest, a run each; undefined when there are none. */
+/** The next item of a list that does not rest, one for each run; undefined when there is none. */
 function next(work: OutreachWork, offset: Offset, all: string[]): string | undefined {
   const list = all.filter((one) => !rests(work, one));
   if (list.length === 0) return undefined;

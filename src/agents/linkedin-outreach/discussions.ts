@@ -1,4 +1,5 @@
-// People who talk about the user's subject. The model chooses the discussions worth opening, since each one costs pages.
+// Finds people who talk about the user's subject. The model chooses the discussions worth opening, since each
+// one costs pages.
 
 import { material, oneLine, readJsonObject } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
@@ -13,7 +14,10 @@ const MOST_TO_CHOOSE_FROM = 24;
 const MOST_CHOSEN = 3;
 const FALLBACK = 2;
 
-/** What a first message should not begin with. Whole words: people at work select, pivot and write for magazines. */
+/**
+ * Subjects that a first message should not begin with. Whole words only: people at work select, pivot and
+ * write for magazines.
+ */
 const POLITICAL = /\b(election|politic(al)?|war crime|genocide|racial|religion|protest|boycott)s?\b/i;
 export const isPolitical = (text: string): boolean => POLITICAL.test(text);
 
@@ -31,7 +35,8 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
 
   const searchUrl = page.url();
   const leads: Lead[] = [];
-  // Whoever is read on the page of the search comes first: it has to be loaded again after every other page.
+  // Posts without an address are read on the search page, and come first: it would have to be loaded again
+  // after any other page.
   for (const post of chosen.toSorted((one, other) => Number(Boolean(one.url)) - Number(Boolean(other.url)))) {
     if (config.shouldStop?.()) break;
     try {
@@ -40,7 +45,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
         : await linkedin.readCommenters(page, post, config.commentsPerPost);
       leads.push(...fromDiscussion(people, { sourceType: 'topic', topic }, post.url ?? searchUrl));
     } catch (error) {
-      // Those who were found so far are worth keeping.
+      // People found so far are kept.
       if (!(error instanceof PageBudgetError) || error.isPause || leads.length === 0) throw error;
       break;
     }
@@ -48,7 +53,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
   return leads;
 }
 
-/** The same for one post that the user names. */
+/** The author and commenters of a post that the user named. */
 export async function findInPost(work: OutreachWork, url: string): Promise<Lead[]> {
   say(work, 'Reading the supplied LinkedIn post and its comments...');
   const people = await linkedin.readPostPeople(work.page, url, work.config.commentsPerPost);

@@ -1,4 +1,4 @@
-// A person on LinkedIn, and what models read of them.
+// A person on LinkedIn, and how they are described to the model.
 
 import { oneLine } from '../../generation/generation.ts';
 import type { linkedin } from '../../sites/sites.ts';
@@ -6,11 +6,11 @@ import type { Lead } from './leads.ts';
 
 export type Profile = linkedin.LinkedInProfile & { companyInfo?: linkedin.LinkedInCompany };
 
-/** Everybody else can only be invited. */
+/** True for people who can get a message. Others can only be invited. */
 export const isMessageable = ({ degree, messageAvailable }: Partial<Profile>): boolean =>
   degree === '1st' && messageAvailable === true;
 
-/** Lines without a value are left out. */
+/** The description of a person, without empty lines. */
 export function dossier(lead: Lead, profile: Partial<Profile>): string {
   const { company, tenure, companyInfo } = profile;
   const row = (title: string, value: string | undefined) => value && `${title}: ${oneLine(value)}`;

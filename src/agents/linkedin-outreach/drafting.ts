@@ -1,4 +1,4 @@
-// A first message to somebody in the pool who fits.
+// Drafts a first message to a person in the pool who fits.
 
 import { parseJson } from '../../generation/generation.ts';
 import { isSuppressed, type LinkedInCandidate } from '../../outreach/outreach.ts';
@@ -11,7 +11,10 @@ import type { OutreachWork } from './settings.ts';
 import { changeState } from './state.ts';
 import { generateDraft } from './writing.ts';
 
-/** The model found nothing to say to them; asked once more another time, and then no more. */
+/**
+ * The outcome when the model found nothing to say to a person. It is asked once more another time, then no
+ * more.
+ */
 const SPEECHLESS = 'no_message';
 
 /** Gives the message's id; undefined when the person gets none now, `stop` when nobody would. */
@@ -23,14 +26,15 @@ export async function draftQualified(
   const lead = candidateFromPool(row);
   const { key, name } = lead;
   const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
-  // Links by an id lead to the address that bears the name, under which everybody else knows the person.
+  // Some links hold an id in place of the name. The profile's own address has the name, by which other agents
+  // know the person.
   const handle = linkedinSlug(profile.profileUrl) ?? key;
   const become = outreach.updateLinkedInCandidate;
   if (outreach.hasContacted(agentId, handle, kind.platform)) {
     become(agentId, key, 'contacted');
     return undefined;
   }
-  // The user may put them there while the run reads about them.
+  // Checked twice: the user may put the person on the list while the draft is written.
   const isListed = () => {
     if (!isSuppressed(handle, store.loadDefaults().linkedinSuppression)) return false;
     judge(work, key, 'suppressed');

@@ -1,4 +1,4 @@
-// What a model's judgement of a person comes to: nobody fits who lacks what the user requires, however high the score.
+// Limits the model's score: people who lack what the user requires do not fit, however high it is.
 
 export interface IcpFitResult {
   /** 0 to 100. */
@@ -12,7 +12,7 @@ const LONGEST = 300;
 const DISQUALIFIED = 39;
 const UNPROVEN = 49;
 
-/** Models write these where they mean false. */
+/** Answers of models that mean false. */
 const NO_MATCH = /^\W*(none\b.*|no|false|null|n\/a)?\W*$/i;
 
 export function enforceIcpFit(answer: Record<string, unknown>): IcpFitResult {

@@ -1,4 +1,4 @@
-// Whom the comment agents of the account met.
+// People whom the comment agents of the account answered.
 
 import {
   type EngagedLinkedInProfile,
@@ -33,7 +33,7 @@ export function collectEngagedLinkedInProfiles(
   );
   const met = gatherMemories(store, others, (state: LinkedinCommentState) =>
     [
-      // Older states have only the day's log.
+      // Older versions kept only the day's log.
       ...state.log.map(({ at, author, targetText, postUrl, profileUrl, thread }) => ({
         at,
         name: author,

@@ -1,4 +1,4 @@
-// People whom a search has found, on their way into the agent's pool and out of it again.
+// People found by a search, as they are put into the agent's pool and taken out again.
 
 import type { LinkedInCandidate } from '../../outreach/outreach.ts';
 import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
@@ -32,7 +32,7 @@ export function leadsFrom(people: linkedin.FoundPerson[], source: Source): Lead[
   });
 }
 
-/** Those to whom the user's comment agents have spoken in the last weeks, the latest first. */
+/** People whom the user's comment agents answered in the last weeks, the latest first. */
 export function engagedLeads(work: OutreachWork): Lead[] {
   const leads = work.config.engagedLinkedInProfiles.flatMap(({ profileUrl, name, hook, sourceUrl }) =>
     leadsFrom([{ profileUrl, name: name.trim(), hook, headline: '' }], {
@@ -46,7 +46,7 @@ export function engagedLeads(work: OutreachWork): Lead[] {
   return leads.filter((lead) => isNew(work, lead) && !suppressedProfiles.includes(lead.key));
 }
 
-/** Whom the agent has neither judged nor written to. */
+/** True for people whom the agent has neither judged nor written to. */
 export function isNew({ agentId, outreach, kind, config }: OutreachWork, lead: Lead): boolean {
   return (
     !isOwn(lead, config.linkedinHandle) &&
@@ -55,7 +55,7 @@ export function isNew({ agentId, outreach, kind, config }: OutreachWork, lead: L
   );
 }
 
-/** Users enter their name or the address of their profile. */
+/** True for the user. Their settings may hold their name or the address of their profile. */
 export function isOwn({ key, name }: Pick<Lead, 'key' | 'name'>, own: string): boolean {
   const known = linkedin.plainSlug(own);
   return known !== '' && (known === key || known === linkedin.plainSlug(name));

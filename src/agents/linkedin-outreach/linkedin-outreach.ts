@@ -32,7 +32,7 @@ export function createLinkedInOutreach(
     async write(work, { handle, action_type, source_type, source_url, source_context }) {
       const prospect = outreach.getProspect(handle, kind.platform);
       const read = JSON.parse(prospect?.profile_json || '{}') as Partial<Profile>;
-      // Who was invited when the profile was read may be connected by now.
+      // The profile may be older than the connection: people who were invited may be connected by now.
       const isConnected = action_type === 'direct_message';
       const profile = isConnected ? { ...read, degree: '1st' as const, messageAvailable: true } : read;
       const lead = {

@@ -1,5 +1,5 @@
-// How a reviewed message or invitation reaches a person on LinkedIn: a message goes to people to whom the user is
-// connected, an invitation with a note to everybody else.
+// Sends a reviewed message or invitation on LinkedIn: a message to the user's connections, an invitation with
+// a note to everybody else.
 
 import type { Messenger, OpenComposer, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
@@ -11,7 +11,7 @@ type Work = PageWork<LinkedinOutreachConfig>;
 
 const PASTE = 'Draft copied. Paste only when you are ready to send.';
 
-/** For a user who is at the page himself. */
+/** Errors for a user who has the page open. */
 const UNAVAILABLE: Record<string, string | undefined> = {
   'no-connect': 'Connect is unavailable or an invitation is already pending',
   'no-message': 'Message is unavailable for this LinkedIn profile',
@@ -38,7 +38,7 @@ export function createMessenger({
 
   const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
 
-  /** Nobody can be invited who is connected by now. The words are there, and the user looks at them again. */
+  /** Turns an invitation into a message if the person is connected by now. The user reviews it again. */
   const orMessage =
     (work: Work, { id, draft }: StoredMessage) =>
     async (error: unknown): Promise<never> => {

@@ -1,14 +1,14 @@
-// What a run may load. LinkedIn watches how much an account reads, so every page is taken from the account's own
-// allowance before it is loaded.
+// Counts the pages that a run loads. LinkedIn watches how much an account reads, so each page is taken from
+// the account's allowance before it is loaded.
 
 import type { GoToOptions } from 'puppeteer-core';
 import type { PageCeiling } from '../../outreach/outreach.ts';
 import { pageWith } from '../common/common.ts';
 import type { OutreachWork } from './settings.ts';
 
-/** No more pages for now. Whoever was found waits in the pool. */
+/** Thrown when no more pages may be loaded for now. People found so far wait in the pool. */
 export class PageBudgetError extends Error {
-  /** The site objected to something earlier. */
+  /** True when the account is paused, since the site objected to something earlier. */
   readonly isPause: boolean;
 
   constructor(message: string, { isPause = false } = {}) {
@@ -18,7 +18,7 @@ export class PageBudgetError extends Error {
   }
 }
 
-/** The same work on a page that keeps to it. */
+/** The same work, with a page that keeps to the allowance. */
 export function onBudget(work: OutreachWork): OutreachWork {
   const { page, config, outreach } = work;
   const budget = outreach.pageBudget({ site: 'linkedin', agent: config, run: config.maxPagesPerCycle });

@@ -1,5 +1,6 @@
-// Which searches for people the agent goes through: those that the user pasted, or one for each job title that the
-// ideal customer may have. A search that gives nobody rests until tomorrow; a good one is read page after page.
+// Chooses the agent's next search for people: one that the user pasted, or one for each job title that the
+// ideal customer may have. A search that gives nobody rests until tomorrow; a good one is read page after
+// page.
 
 import { isDailyLimit, material, readJsonObject } from '../../generation/generation.ts';
 import type { LinkedinOutreachConfig, PeopleSearchOutcome } from '../../shared/shared.ts';
@@ -26,7 +27,7 @@ Give 4 to 8 short job titles, 1 to 3 words each, as these buyers write them belo
 Cover the range that the profile implies, from the most senior people to those who do the work themselves. No seniority word alone, no company names, no sentences.
 Answer ONLY with JSON: {"titles": ["...", "..."]}`;
 
-/** The next one, and which of its pages comes now; undefined when there is nothing to search for. */
+/** The next search and its next page; undefined when there is nothing to search for. */
 export async function nextSearch(
   work: OutreachWork,
 ): Promise<(PeopleSearchSource & { page: number }) | undefined> {
@@ -48,19 +49,19 @@ export async function nextSearch(
   return picked && { ...picked, page: peopleSearch.outcomes[picked.base].page };
 }
 
-/** Enters what a page of a search gave. */
+/** Notes how many people a page of a search gave. */
 export function noteFound(work: OutreachWork, base: string, count: number): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);
     peopleSearch.lastQueried = base;
     outcome.scraped += count;
     outcome.exhausted ||= count === 0;
-    // After its last page a search begins anew another day: others may match by then.
+    // After its last page, a search begins anew another day: others may match by then.
     outcome.page = count === 0 ? 1 : outcome.page + 1;
   });
 }
 
-/** A search whose people are nobody to look at, twice in a row, is left alone for today. */
+/** Drops a search for today when nobody it found was worth a look, twice in a row. */
 export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void {
   let isWeak = false;
   changeState(work.stateFile, ({ peopleSearch }) => {
@@ -77,7 +78,7 @@ export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void 
   }
 }
 
-/** So is one of whom several were looked at closely, and none fit. */
+/** Drops a search for today when several of its people were looked at closely, and none fit. */
 export function noteResearched(work: OutreachWork, base: string, isQualified: boolean): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);

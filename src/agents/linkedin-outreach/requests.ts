@@ -1,5 +1,5 @@
-// What the user asks this agent alone: to search where they say, where it searches by itself, and how the account
-// stands with LinkedIn.
+// Requests that only this agent has: to search where the user says, to show where it searches by itself, and
+// to show how the account stands with LinkedIn.
 
 import { type AgentTools, peopleWanted, type RunOptions } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
@@ -22,7 +22,10 @@ export interface RequestServices {
   store: Store;
 }
 
-/** On LinkedIn the queue's limit also holds for people whom the user asks for, and a run would end at once. */
+/**
+ * Why the queue has no room. On LinkedIn its limit also holds for people whom the user asks for, or the run
+ * would end at once.
+ */
 export function fullQueue(outreach: Pick<Outreach, 'waitingForUser'>, agent: Agent): string | undefined {
   const waiting = outreach.waitingForUser(agent.id);
   const cap = draftsCap(agent);
@@ -47,7 +50,7 @@ export function linkedinRequests(
     return full ? { ok: false, error: full } : searchNow(agent.id, options);
   }
 
-  /** Of an earlier run. */
+  /** The job titles that an earlier run found. */
   function foundTitles({ id }: Agent): string[] {
     const { peopleSearch } = loadState(store.getStateFile(id, kind.platform));
     return (peopleSearch?.titleQueries ?? []).filter(Boolean);
@@ -94,7 +97,7 @@ export function linkedinRequests(
       ok: true,
     })),
 
-    // Every agent of the account rests meanwhile, so that each may end it.
+    // The pause holds for all agents of the account, so each of them may end it.
     'linkedin-safety-resume': orRefusal(({ agentId }) => {
       const agent = findAgent(store, agentId);
       if (!agent || platformChannel(agent.platform) !== 'linkedin') {

@@ -1,5 +1,5 @@
-// One person at a time: who they are, whether the user can reach them, and how well they and their company fit.
-// Whatever fails on the way without being about them puts them back into the pool.
+// Looks at one person: who they are, whether the user can reach them, and how well they and their company
+// fit. If something fails that is not about them, they go back into the pool.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat, material } from '../../generation/generation.ts';
@@ -24,17 +24,17 @@ import type { OutreachWork } from './settings.ts';
 const COMPANY_DAYS = 14;
 const NO_FIT = 'Could not establish ICP fit';
 
-/** What a look at somebody came to. */
+/** The result of a look at a person. */
 interface Finding {
   status: CandidateStatus;
-  /** How the person is remembered. */
+  /** The outcome noted for the person. */
   outcome: string;
-  /** For the user. */
+  /** The line for the user. */
   line: string;
   details?: Pick<CandidateDetails, 'score' | 'reasoning' | 'actionType' | 'relationship'>;
 }
 
-/** What became of the person; undefined when nobody could tell today. */
+/** The person's new status; undefined when it could not be found out today. */
 export async function researchOne(work: OutreachWork, lead: Lead): Promise<CandidateStatus | undefined> {
   const { agentId, outreach, page } = work;
   const { key, name, sourceType } = lead;
@@ -60,7 +60,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
     become(agentId, key, status, { ...details, profile: { ...profile }, researched: true });
     return status;
   } catch (error) {
-    // A profile that ends one run after the other would keep everybody behind it waiting.
+    // A profile that fails twice is given up, or it would end every run and hold up everybody behind it.
     const isLost = !profile && isAboutPage(error) && noteUnread(work, key);
     become(agentId, key, isLost ? 'unreachable' : 'discovered', { researched: isLost });
     throw error;
@@ -70,7 +70,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
 const isBlank = ({ name, headline, title, about, posts }: Profile) =>
   !name || ![headline, title, about, ...posts].some(Boolean);
 
-/** The person, unless the next one shows that it is not about them. */
+/** Gives up a person, unless the next one meets the same trouble. */
 function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): CandidateStatus | undefined {
   const become = (status: CandidateStatus, researched: boolean) => {
     work.outreach.updateLinkedInCandidate(work.agentId, key, status, { researched });
@@ -92,13 +92,13 @@ function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): Candi
   return verdict === 'stop' ? undefined : status;
 }
 
-/** And neither about the account nor about what it may load. */
+/** True when an error is about the page, not about the account or its allowance. */
 const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
 /**
- * Undefined when the user stopped the agent or the model does not answer, `score` when it answers with something else.
- * The company is read and the model asked only about people in reach.
+ * Undefined when the user stopped the agent or the model does not answer; `score` when the answer cannot be
+ * read. Only for people in reach, the company is read and the model asked.
  */
 async function decide(
   work: OutreachWork,
@@ -155,7 +155,10 @@ async function decide(
   };
 }
 
-/** Many people share a company, so its page is kept for a while. A thin page is no reason to give a person up. */
+/**
+ * The company's page, kept for a while since many people share it. Without it, the person is judged by their
+ * profile.
+ */
 async function companyOf(
   work: OutreachWork,
   who: string,

@@ -43,7 +43,7 @@ export function settings(
   };
 }
 
-/** Where the user wants this one run to look, in place of the agent's own places. */
+/** The source that the user chose for this one run, in place of the agent's own. */
 function onlySource(options: RunOptions): Partial<LinkedinOutreachConfig> {
   const only = (source: string) => ({ discoverySources: [source], explicitSourceRun: true });
   const { linkedinPostOverride: post, linkedinPeopleUrlOverride: search } = options;

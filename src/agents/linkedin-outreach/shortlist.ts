@@ -1,4 +1,4 @@
-// One question to the model about everybody whose headline is known: a profile that nobody opens costs no page.
+// Asks the model once about all people whose headline is known: a profile that is not opened costs no page.
 
 import { isDailyLimit, material, oneLine, readJsonObject } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
@@ -13,9 +13,9 @@ Drop clear non-fits: other industries, lead generation, loans, agencies and "DM 
 A headline says little: when unsure, keep.
 Answer ONLY with JSON: {"keep": [<numbers>]}`;
 
-/** Without those whom the model rules out; all of them when it gives no clear answer. */
+/** The people left when the model has ruled some out; all of them when it gives no clear answer. */
 export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead[]> {
-  // Who wrote a post that was chosen has been chosen, too.
+  // Authors of chosen posts are not asked about: they were chosen with their post.
   const asked = leads.filter(({ headline, sourceRole }) => headline.trim() && sourceRole !== 'author');
   if (asked.length < 2) return leads;
   say(
@@ -56,7 +56,10 @@ export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead
   return left;
 }
 
-/** Undefined also for names and for numbers that nobody has: whoever is dropped for them does not come back. */
+/**
+ * The numbers in the answer. Undefined if any of them is wrong, since people who are dropped do not come
+ * back.
+ */
 function keptIn(answer: string, count: number): number[] | undefined {
   const keep = readJsonObject(answer)?.keep;
   const kept = Array.isArray(keep) ? keep.map((place) => Number(String(place).replace(/[[\]]/g, ''))) : [-1];

@@ -1,4 +1,4 @@
-// Where the agent's searches for people go on, and what it did today.
+// The agent's state: where its searches for people go on, and what it did today.
 
 import { DAY, type LinkedinOutreachState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
@@ -41,7 +41,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Searches that gave nobody yesterday get another chance, where they left off. */
+/** Gives searches without results another chance, from the page where they left off. */
 export function asFresh(outcomes: State['peopleSearch']['outcomes'] = {}): State['peopleSearch']['outcomes'] {
   return Object.fromEntries(
     Object.entries(outcomes).map(([base, outcome]) => [

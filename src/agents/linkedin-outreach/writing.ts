@@ -1,5 +1,5 @@
-// The first words to somebody on LinkedIn: a message to a connection, or the note of an invitation, which has room for
-// two sentences.
+// Writes the first words to a person on LinkedIn: a message to a connection, or the note of an invitation,
+// which has room for two sentences.
 
 import type { Work } from '../../engine/engine.ts';
 import { buildDmContext, loadMemory, material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
@@ -17,7 +17,7 @@ import type { Lead } from './leads.ts';
 import { kind } from './state.ts';
 
 const MOST_IN_MESSAGE = 700;
-/** In words, for those who count better in them. */
+/** Limits in words, which models count better. */
 const LONGEST_MESSAGE = 80;
 const LONGEST_NOTE = 34;
 
@@ -30,7 +30,7 @@ const MESSAGE = {
   ],
 };
 
-/** As `writeMessage` gives it. */
+/** `draft` is what `writeMessage` gives. */
 export async function generateDraft(
   work: Work<LinkedinOutreachConfig> & Pick<ProspectingServices, 'chat'>,
   { lead, profile, reasoning }: { lead: Lead; profile: Partial<Profile>; reasoning: string },
