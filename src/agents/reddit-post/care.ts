@@ -1,5 +1,5 @@
-// What happens around the agent's posts by the clock and at the user's wish: looks at them, news of removals,
-// and promising commenters for the agent that writes messages.
+// Looks after the agent's posts, by the clock and on request: checks them, tells of removals, and hands
+// promising commenters to the agent that writes messages.
 
 import type { AgentServices, AgentTools, RunAnswer } from '../../engine/engine.ts';
 import { createBadHours, type LlmChat } from '../../generation/generation.ts';
@@ -31,7 +31,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   const { host, drafts } = tools;
   const { store } = host;
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
-  /** Until when an agent that took nobody on is left alone. */
+  /** Until when a message agent that did not take people on is left alone. */
   const waitUntil = new Map<string, Ms>();
   const badHours = createBadHours();
   const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
@@ -51,13 +51,13 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     }
   }
 
-  /** Nobody has paused it, and the site has not asked it to rest. */
+  /** True while the agent is not paused, and the site has not asked it to rest. */
   function mayLook(id: string): boolean {
     const { schedulerOn = false, rateLimitedUntil } = findAgent(store, id) ?? {};
     return schedulerOn && (rateLimitedUntil ?? 0) <= Date.now() && !tools.isPaused();
   }
 
-  /** Never rejects. What fails is due again next time. */
+  /** Never rejects. Posts that could not be checked are due again next time. */
   async function check(agent: Agent): Promise<void> {
     const { id } = agent;
     const shouldStop = () => tools.isStopRequested(id) || !mayLook(id);
@@ -65,7 +65,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       tools.withPage(
         agent,
         async (work) => {
-          // The engine hands each kind its own settings.
+          // The engine gives each kind of agent its own settings.
           const own = { ...work, chat } as PostWork & { config: RedditPostConfig };
           await checkPosts(own, deskFor(agent));
           return { ok: true };
@@ -73,7 +73,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
         { shouldStop },
       );
     const answer = await tools.enqueueBrowserJob(id, job, { keepPage: true });
-    // The agent's card tells when it looks again.
+    // The agent's card shows when it checks again.
     host.broadcastCalendarUpdate({ agentId: id, agentsChanged: true });
     if ('error' in answer) console.warn(`[reddit-post] ${id}: ${answer.error}`);
   }
@@ -99,7 +99,10 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
   }
 
-  /** What is on file survives an end of the application in between. */
+  /**
+   * Tells of removals and hands over people, both read from the state file, so that none is lost when the
+   * application ends.
+   */
   async function followUp(agent: Agent): Promise<void> {
     const { untoldRemovals, handOffs } = loadState(fileOf(agent));
     if (untoldRemovals.length > 0) {
@@ -135,8 +138,8 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   }
 
   /**
-   * One post at a time: the other agent finishes with its people before it takes on those of the next post. They stay
-   * on file until that agent has them on its own: runs can be left out for many reasons.
+   * Hands over the people of one post at a time: the other agent finishes with them before it takes on the
+   * next. They stay on file until that agent has stored them, since a run can be left out for many reasons.
    */
   async function handOver(agent: Agent): Promise<void> {
     const linked = findAgent(store, agent.linkedRedditDmAgentId ?? '');
@@ -173,7 +176,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     void run.then((answer) => {
       const taken = batchOf();
       const isTaken = taken && Date.parse(taken.startedAt) >= since && reddit.isSamePost(taken.url, url);
-      // Without an answer the user stopped the run before it began.
+      // Without an answer, the user stopped the run before it began.
       if (isTaken || !answer) isDone();
       waitUntil.set(linked.id, isTaken ? 0 : Date.now() + HOUR);
     });

@@ -1,5 +1,5 @@
-// Drafts for the communities that may get a post now. Studies are kept for a month, so that most of the time
-// nothing but the writing is left to do.
+// Writes drafts for the communities that may get a post now. Studies are kept for a month, so mostly only the
+// writing is left to do.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { NewDraft } from '../../engine/engine.ts';
@@ -56,7 +56,7 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
       drafts.push(asDraft(work, study, post, drafts.length));
     } catch (error) {
       if (isDailyLimit(error)) {
-        // What was written before that is worth keeping.
+        // Drafts written before the limit are kept.
         if (drafts.length === 0) throw error;
         break;
       }
@@ -115,7 +115,7 @@ async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
   return found;
 }
 
-/** As many as there will be drafts. */
+/** Studies as many communities as there will be drafts. */
 async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditResearch[]> {
   const { config, stateFile } = work;
   const wanted = Math.min(Math.max(config.redditPostDraftsPerRun || MOST_DRAFTS, 1), MOST_DRAFTS);
@@ -124,7 +124,8 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     if (usable.length >= wanted || config.shouldStop?.()) break;
     const key = placeKey(place);
     let study: SubredditResearch | undefined = loadState(stateFile).research[key];
-    // A page that did not load must not keep the agent from a community for a month.
+    // A study that is not usable is made again: a page that did not load must not block a community for a
+    // month.
     if (study && researchFresh(study) && researchUsable(study)) {
       recall(work, place, study);
     } else {

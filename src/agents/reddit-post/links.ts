@@ -1,4 +1,4 @@
-// Links in posts: whether a text holds one, whether a community wants them, and how its best posts use them.
+// Finds out whether a text has a link, whether a community wants links, and how its best posts use them.
 
 import type { LinkPolicy, PostExample } from '../../shared/shared.ts';
 import { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
@@ -10,7 +10,7 @@ export function containsUrl(text: string): boolean {
   return URL_RE.test(text);
 }
 
-/** The user's product as it may stand in a post; empty when the setting is no web address. */
+/** The address of the user's product as it is written in a post; empty when the setting is no web address. */
 export function normalizeProductUrl(address = ''): string {
   const text = address.trim();
   const url = text ? URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`) : null;
@@ -43,14 +43,14 @@ const DEMAND = new RegExp(
     `\\bwithout an? (?:\\w+ ){0,2}${LINK}(?: \\w+){0,6} (?:removed|deleted|rejected)`,
   ].join('|'),
 );
-/** Such a sentence demands nothing of every post. */
+/** Sentences with these words do not ask every post for a link. */
 const NO_DEMAND =
   /\b(?:not|no|never|before|if|when|unless|sources?|articles?|news|jobs?|hiring|surveys?|images?|videos?)\b|n['’]t\b/;
-/** Others ask for a picture, a recipe or a repository: a link to a product is no answer to that. */
+/** Only these ask for a link to a product. Others want a picture, a recipe or a repository. */
 const OF_PRODUCT =
   /\b(?:products?|sites?|websites?|launch(?:es)?|startups?|apps?|landing pages?|business(?:es)?|compan(?:y|ies))\b/;
 
-/** What the rules say, sentence by sentence. What others link to makes a link allowed, and never required. */
+/** The community's rule on links. Links in its best posts make a link allowed, never required. */
 export function inferLinkPolicy(
   rules: string[],
   posts: Pick<PostExample, 'body' | 'outboundUrls'>[],
@@ -82,13 +82,13 @@ export function inferLinkPolicy(
 
 const QUOTED = 240;
 
-/** The user reads beside the draft what the community says. */
+/** A rule as it is quoted to the user beside the draft. */
 export const quoted = (rule: string): string => {
   const text = rule.replace(/\s+/g, ' ').trim();
   return `The rules say: “${text.length > QUOTED ? `${text.slice(0, QUOTED)}…` : text}”`;
 };
 
-/** The shape of a post, without what it says. */
+/** The shape of a post, without its content. */
 export interface PostPattern {
   hasUrl: boolean;
   placement: 'none' | 'opening' | 'middle' | 'closing' | 'present, position unavailable';

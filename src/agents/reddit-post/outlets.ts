@@ -1,4 +1,4 @@
-// How what the user approved gets out: posts, and replies to people who commented on them.
+// Publishes what the user approved: posts, and replies to people who commented on them.
 
 import type { Outlet, PageWork, PublishItem } from '../../engine/engine.ts';
 import { type Agent, DAY, type RedditPostConfig } from '../../shared/shared.ts';
@@ -52,7 +52,7 @@ export const postOutlet: Outlet<RedditPostConfig, State> = {
 
 export const replyOutlet: Outlet<RedditPostConfig, State> = {
   ...replying,
-  // Below one post everybody gets one answer, whatever they got elsewhere.
+  // Each person gets one answer below each post, whatever they got elsewhere.
   answers: ({ postUrl, targetCommentAuthor }) => ({
     person:
       targetCommentAuthor && `${reddit.userName(targetCommentAuthor)} below ${reddit.postIdOf(postUrl)}`,
@@ -61,7 +61,7 @@ export const replyOutlet: Outlet<RedditPostConfig, State> = {
     try {
       return await replying.send(work, item, outgoing, account);
     } catch (error) {
-      // Then the draft has done its duty.
+      // The user has answered by hand, so the draft is no longer needed.
       if (error instanceof SendError && error.code === 'already-answered')
         return { skipped: 'owner_already_replied' };
       throw error;
@@ -94,7 +94,10 @@ function postOf({ title, content: body, context }: Text): reddit.NewPost {
   };
 }
 
-/** Where it breaks the rules of its community, as sentences. The user may have set another address since it was written. */
+/**
+ * Where a draft breaks the rules of its community, as sentences. The user may have changed the product's
+ * address since it was written.
+ */
 export function flawsOf(item: Text, { productUrl: present }: Pick<Agent, 'productUrl'>): string {
   const { content, context } = item;
   const { linkPolicy, productUrl: then = '', flairRequired, flairId } = context;
@@ -104,7 +107,7 @@ export function flawsOf(item: Text, { productUrl: present }: Pick<Agent, 'produc
   return validateDraft(draft, { linkPolicy, productUrl, flairRequired }).errors.join(' ');
 }
 
-/** The post, if its study still holds and it keeps to the rules of its community. */
+/** The post to send. Throws when its study is too old, or it breaks the rules of its community. */
 function checked(item: PublishItem, config: RedditPostConfig): reddit.NewPost {
   const { researchAt: researchedAt, rulesLoaded, linkPolicy } = item.context;
   const post = postOf(item);
@@ -114,10 +117,10 @@ function checked(item: PublishItem, config: RedditPostConfig): reddit.NewPost {
   return post;
 }
 
-/** Only another draft, another setting or the user can mend that. */
+/** An error that only another draft, another setting or the user can mend. */
 const refusal = (error: string) => new SendError(error, 'withheld');
 
-/** Some posts are gone, or held back, before anybody has seen them. */
+/** Checks a new post at once: some are removed, or held back, before anybody has seen them. */
 async function lookAtPost(
   work: PageWork<RedditPostConfig>,
   url: string,
@@ -139,7 +142,7 @@ async function lookAtPost(
         : `The moderators of r/${subreddit} look at the post before anybody else sees it`;
     say(work, `${what}: “${verdict.message}”.`, 'warn');
   } catch {
-    // It is looked at again in two hours.
+    // The post is checked again in two hours.
   }
 }
 

@@ -1,5 +1,5 @@
-// Whether a community forbids to speak of one's own products there. Usual wordings are known here; the others the model
-// finds when it reads the rules before it writes (`writing.ts`).
+// Finds rules against speaking of one's own products. Usual wordings are known here; the model finds the
+// others when it reads the rules before it writes (`writing.ts`).
 
 const PROMOTION = [
   'self[ -]?promo\\w*',
@@ -30,11 +30,11 @@ const FORBIDS = new RegExp(
     `\\b(?:${PROMOTION})(?: \\w+){0,4} (?:in|into|to) (?:the|our) (?:\\w+ ){0,3}thread\\b`,
   ].join('|'),
 );
-/** "Keep self-promotion to a minimum", "No job ads". */
+/** Wordings that forbid nothing, such as "Keep self-promotion to a minimum" or "No job ads". */
 const ALLOWS =
   /\b(?:job ad\w*|to a minimum|no need|no problem|no limits?|feel free|are fine|is fine|is ok(?:ay)?)\b/;
 
-/** In other languages than English such a word and a "no" in one sentence are clear enough. */
+/** In other languages, such a word and a "no" in one sentence are clear enough. */
 const ELSEWHERE = [
   [/werbung|reklame/, /\bkein|verboten|nicht|unerwünscht|untersagt/],
   [/publicidad|auto ?promoci[oó]n|promocionar/, /\bno\b|prohibid|\bsin\b|\bnada de\b/],
@@ -45,7 +45,7 @@ const ELSEWHERE = [
   [/reklam|autopromoc/, /zakaz|\bbez\b|\bnie\b|yasak|f[öo]rbjud|\bingen\b/],
 ] as const;
 
-/** The rule that forbids it, as the community wrote it. */
+/** The rule against promotion, as the community wrote it. */
 export function ruleAgainstPromotion(rules: string[]): string | undefined {
   return rules.find((rule) => sentencesOf([rule]).some(forbids));
 }
@@ -55,7 +55,7 @@ function forbids(sentence: string): boolean {
   return ELSEWHERE.some(([word, no]) => word.test(sentence) && no.test(sentence));
 }
 
-/** Nothing about links in posts: how they are tagged, shortened, or named in titles. */
+/** Phrases that are not about links in posts, but about their tags, short addresses or titles. */
 const ABOUT_OTHERS =
   /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
 

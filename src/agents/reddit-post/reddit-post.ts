@@ -1,5 +1,5 @@
-// Writes posts for communities that it has studied, for the user to review, and stays with them once they are out:
-// it notices when one is taken down, learns from that, and drafts answers to people who comment.
+// Writes posts for communities that it has studied, for the user to review. Once they are published, it
+// notices when one is taken down, learns from that, and drafts answers to people who comment.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';

@@ -1,4 +1,5 @@
-// What the agent knows of its communities, which posts it watches, and what is still to be told about them.
+// The agent's state: what it knows of its communities, which posts it watches, and what the user must still
+// be told about them.
 
 import {
   DAY,
@@ -46,7 +47,7 @@ function asOfToday(stored: Partial<State>): State {
 /** The key of a community in the state. */
 export const placeKey = (subreddit = '') => reddit.subredditName(subreddit).toLowerCase();
 
-/** Communities that may get a post now: one each in a while, and no second draft while one waits. */
+/** Communities that may get a post now: those that had none lately, and have no draft waiting. */
 export function eligibleSubreddits(
   { subreddits, redditPostCooldownDays }: Pick<RedditPostConfig, 'subreddits' | 'redditPostCooldownDays'>,
   { lastPublishedBySubreddit }: Pick<State, 'lastPublishedBySubreddit'>,
@@ -64,7 +65,7 @@ export function eligibleSubreddits(
   return [...places].filter(isFree).map(([, name]) => name);
 }
 
-/** A post stands on Reddit, and is watched from now on. */
+/** Notes a published post, which is watched from now on. */
 export function enterPublished(
   state: State,
   post: Pick<PublishedRedditPost, 'url' | 'subreddit' | 'title' | 'body' | 'linkedRedditDmAgentId'>,

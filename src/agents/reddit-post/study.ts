@@ -1,5 +1,5 @@
-// Studies a community before the agent writes there: its rules, its flairs, and what its best posts of the month
-// have in common. Texts that talk to the model are left out of everything that is kept.
+// Studies a community before the agent writes there: its rules, its flairs, and what its best posts of the
+// month have in common. Texts with instructions for the model are left out.
 
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
@@ -25,7 +25,7 @@ const COMMENT_LENGTH = 500;
 
 type Dated = Partial<Pick<SubredditResearch, 'researchedAt' | 'rulesLoaded' | 'linkPolicy'>>;
 
-/** What the rules say about links is read afresh: only what moderators said about a post does not stand in them. */
+/** Works out the rule on links anew, unless a moderator's notice gave it: that is not in the rules. */
 export function asReadToday(study: SubredditResearch): SubredditResearch {
   const { rules, examples, linkPolicy } = study;
   return linkPolicy?.source === 'moderation'
@@ -33,7 +33,7 @@ export function asReadToday(study: SubredditResearch): SubredditResearch {
     : { ...study, linkPolicy: inferLinkPolicy(rules, examples) };
 }
 
-/** Rules change, and a study without verified ones is made again each time. */
+/** True while a study can be used: rules change, and a study without verified rules is always made again. */
 export function researchFresh(
   study: Dated | undefined,
   now: Ms = Date.now(),
@@ -43,12 +43,12 @@ export function researchFresh(
   return Boolean(researchedAt) && rulesLoaded === true && !!linkPolicy && now - (researchedAt ?? 0) < ttl;
 }
 
-/** Whether it is enough to write a post that stays. */
+/** Whether a study is enough to write a post that stays. */
 export function researchUsable({ rulesLoaded, examples, flairRequired, flairs }: SubredditResearch): boolean {
   return rulesLoaded && examples.length > 0 && (!flairRequired || flairs.length > 0);
 }
 
-/** Throws when the best posts, or the page on which one writes a post, cannot be loaded. */
+/** Throws when the best posts, or the page for writing a post, cannot be loaded. */
 export async function researchSubreddit(
   work: Pick<PostWork, 'page' | 'emit'>,
   subreddit: string,
@@ -111,7 +111,7 @@ export async function researchSubreddit(
   };
 }
 
-/** A post that the user wants the agent's posts to be like. Throws when it cannot be read. */
+/** Reads a post that the user gave as a model for the agent's own. Throws when it cannot be read. */
 export async function researchInspiration(page: Page, address: string): Promise<InspirationPost> {
   const url = reddit.normalizeRedditUrl(address);
   if (!url) throw new Error('Use a Reddit post URL for inspiration.');
@@ -133,7 +133,7 @@ export async function researchInspiration(page: Page, address: string): Promise<
   };
 }
 
-/** Undefined for a post that is none to learn from. */
+/** Reads one of the best posts; undefined when there is nothing to learn from it. */
 async function readExample(
   page: Page,
   row: reddit.ListingRow,

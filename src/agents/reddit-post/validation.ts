@@ -1,4 +1,5 @@
-// Whether a post keeps to what is known of its community; asked when it was written, and again right before it goes out.
+// Checks a post against the rules of its community: once when it was written, and again right before it is
+// sent.
 
 import type { LinkPolicy } from '../../shared/shared.ts';
 import { containsUrl, normalizeProductUrl } from './links.ts';

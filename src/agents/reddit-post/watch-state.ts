@@ -1,4 +1,5 @@
-// How long a post is watched, how often it is looked at, and what each look changes. Values in, values out.
+// Decides how long and how often a post is checked, and what each check changes. These functions only change
+// values: the caller reads and writes the state.
 
 import { HOUR, type Ms, type PublishedRedditPost, type RedditRemoval } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -8,7 +9,7 @@ import { placeKey, type State } from './state.ts';
 const NURTURE_MAX_IDLE_MS = 72 * HOUR;
 const ID_LENGTH = 500;
 
-/** The longer nobody new writes, the seldomer a post is looked at. */
+/** The longer no new person comments, the less often a post is checked. */
 export function nurtureIntervalHrs(emptyChecks = 0): 2 | 4 | 8 {
   return emptyChecks >= 4 ? 8 : emptyChecks >= 2 ? 4 : 2;
 }
@@ -45,19 +46,22 @@ export function resumeNurture(post: PublishedRedditPost, now: Ms = Date.now()): 
   post.nextNurtureCheckAt = now;
 }
 
-/** The user has ended the watch, or the moderators took the post down: nobody below it is written to any more. */
+/**
+ * True when the user stopped watching the post, or moderators removed it: its commenters are no longer
+ * written to.
+ */
 export const isGivenUp = ({ moderationStatus, nurtureStopReason }: PublishedRedditPost): boolean =>
   moderationStatus === 'removed' || nurtureStopReason === 'manual';
 
 export interface Commenters {
   /** One comment of each new person. */
   dmCandidates: reddit.HarvestedComment[];
-  /** Those whom the user has not answered. */
+  /** Comments that the user has not answered. */
   replyCandidates: reddit.HarvestedComment[];
   answeredByOwner: reddit.HarvestedComment[];
 }
 
-/** Of several comments of one person one without an answer is preferred. */
+/** Takes one comment of each person, if possible one without an answer. */
 export function partitionCommenters(
   comments: reddit.HarvestedComment[],
   ownUsername: string,
@@ -84,17 +88,17 @@ export function commentId({ id, author, text }: reddit.HarvestedComment): string
   return id || `${reddit.userName(author)}:${text}`.slice(0, ID_LENGTH);
 }
 
-/** What a look at a post's page showed. */
+/** What a check of a post's page showed. */
 export interface Sighting {
   verdict: reddit.ModerationVerdict;
-  /** It takes no comments any longer. */
+  /** Why the post takes no more comments. */
   closed?: 'locked' | 'archived';
-  /** Who wrote the post. */
+  /** The post's author. */
   owner: string;
   comments: reddit.HarvestedComment[];
 }
 
-/** Gives how many people are new, and how many of them the user has answered. */
+/** Stores what a check showed. Gives how many people are new, and how many of them the user has answered. */
 export function enterSighting(
   state: State,
   url: string,
@@ -104,7 +108,7 @@ export function enterSighting(
   const nobody = { fresh: 0, answered: 0 };
   const post = enterVerdict(state, url, verdict, now);
   if (!post || verdict.status !== 'active' || post.moderationStatus === 'removed') return nobody;
-  // The user may have stopped the watch meanwhile.
+  // The user may have stopped watching the post meanwhile.
   if (post.nurtureStatus === 'stopped') return nobody;
   if (closed) {
     stopNurture(post, closed, now);
@@ -113,7 +117,7 @@ export function enterSighting(
 
   const people = partitionCommenters(comments, owner, state.seenCommentIds);
   const fresh = people.dmCandidates.length;
-  // Also the other comments of the same people.
+  // Notes all comments, also further ones of the same people.
   for (const comment of comments) state.seenCommentIds[commentId(comment)] ??= now;
   for (const { id, text } of people.replyCandidates) {
     if (!hasSecurityThreat(text) && !isSensitiveTopic(text)) state.awaitingReply[id] = url;
@@ -130,7 +134,9 @@ export function enterSighting(
   return { fresh, answered: people.answeredByOwner.length };
 }
 
-/** A removal is final: a later page that shows nothing of it may not have loaded. */
+/**
+ * Stores what the moderators did. A removal is final: a later page that does not show it may not have loaded.
+ */
 export function enterVerdict(
   state: State,
   url: string,
@@ -156,7 +162,7 @@ export function enterVerdict(
   return post;
 }
 
-/** Every later post there carries a link. */
+/** Notes that every later post in this community needs a link. */
 function learnRequirement(
   { research }: Pick<State, 'research'>,
   subreddit: string,
@@ -177,7 +183,7 @@ function learnRequirement(
   };
 }
 
-/** What the agent learns from it. */
+/** What the agent learns from a removal. */
 export function lessonOf({ reason, message }: RedditRemoval): string {
   return reason === 'relevant_url_required'
     ? `Reddit reported the exact requirement: ${message}. Future posts in this subreddit must include the configured product URL.`

@@ -1,5 +1,5 @@
-// Looks at the agent's own posts: whether they still stand, and who wrote below them. Everything is entered after
-// each post, so that a check that is cut off goes on where it was.
+// Checks the agent's own posts: whether they are still up, and who commented. The state is saved after each
+// post, so that a check that was cut off goes on from there.
 
 import type { NewDraft } from '../../engine/engine.ts';
 import { messageOf, type PublishedRedditPost } from '../../shared/shared.ts';
@@ -13,27 +13,27 @@ import { commentId, enterSighting, nurtureDecision, type Sighting, stopNurture }
 
 const MOST_ROUNDS = 4;
 const MOST_COMMENTS = 50;
-/** Questions to the model. */
+/** The most questions to the model in one check. */
 const MOST_REPLIES = 5;
 
-/** A post whose watch has ended, and why. */
+/** A post that is no longer watched, and why. */
 export interface Stop {
   post: PublishedRedditPost;
   reason: string;
 }
 
-/** What a check needs of the rest of the application. */
+/** The functions that a check needs from the rest of the application. */
 export interface CheckDesk {
   tellStop(stop: Stop): void;
-  /** A draft for an answer below this post waits for the user, or there is no room for another one. */
+  /** True when a draft for this post waits for the user already, or the queue is full. */
   isFull(postUrl: string): boolean;
   /** False when it was not kept. */
   persistDraft(draft: NewDraft): boolean;
-  /** The model wrote nothing usable to this comment, and not for the first time: hours have passed since. */
+  /** True when the model has failed on this comment before, hours ago. */
   isHopeless(commentId: string): boolean;
 }
 
-/** Throws when a post does not load: the rest is due again next time. */
+/** Throws when a post does not load: the others are due again next time. */
 export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void> {
   const { config, stateFile } = work;
   let answered = 0;
@@ -66,7 +66,7 @@ function findPost(stateFile: string, url: string): PublishedRedditPost | undefin
 
 async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sighting> {
   const { page, config } = work;
-  // Only so many comments are read.
+  // Newest first, since only some of the comments are read.
   await reddit.visit(page, reddit.newestFirst(url));
   await reddit.waitForPost(page);
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('looking at a post');
@@ -75,18 +75,18 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
   if (verdict.status !== 'active') return nothing;
   const post = await reddit.inspectPost(page, '').catch(() => undefined);
   if (post?.skip === 'locked' || post?.skip === 'archived') return { ...nothing, closed: post.skip };
-  // Whoever wrote the post is the user, also when the settings do not tell.
+  // The post's author is the user, even if the settings name nobody.
   const owner = (post && !post.skip && post.author) || config.redditUsername;
   const comments = await reddit.scrapeAllCommenters(page, owner, config.keywords, {
     maxRounds: MOST_ROUNDS,
     cap: MOST_COMMENTS,
     dedupeByAuthor: false,
   });
-  // Whoever came first gets an answer first.
+  // People who commented first get an answer first.
   return { verdict, owner, comments: comments.reverse() };
 }
 
-/** One draft a post waits at a time; who comes after that gets a reply after a later look. */
+/** Drafts one reply for each post at a time. People who comment later get theirs after a later check. */
 async function draftReplies(
   work: PostWork,
   post: PublishedRedditPost,
@@ -98,12 +98,12 @@ async function draftReplies(
   let left = most;
   for (const comment of comments) {
     const id = commentId(comment);
-    // The user may end the watch at any time.
+    // The user may stop watching the post at any time.
     const isWatched = findPost(stateFile, post.url)?.nurtureStatus === 'active';
     if (!isWatched || left === 0 || config.shouldStop?.() || desk.isFull(post.url)) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
     const author = reddit.userName(comment.author);
-    // Nobody is asked about twice, unless the model only has a bad hour.
+    // Each comment is asked about once, unless the model wrote nothing usable.
     const settle = () => changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
     if (isTaken(work, replyOutlet, contextOf(post, comment), config.redditUsername)) {
       settle();
@@ -121,7 +121,7 @@ async function draftReplies(
   return left;
 }
 
-/** Empty when the model has nothing to say to it. */
+/** Writes an answer to a comment; empty when the model has nothing to say to it. */
 export function answerComment(
   work: PostWriting,
   { title, body, subreddit }: Pick<PublishedRedditPost, 'subreddit' | 'title' | 'body'>,
@@ -177,7 +177,7 @@ function contextOf(
   };
 }
 
-/** Ends the watch over posts that need no look for that. */
+/** Stops watching posts that are over, which needs no page. */
 export function stopIdlePosts(stateFile: string): Stop[] {
   const now = Date.now();
   const isOver = (post: PublishedRedditPost) =>
