@@ -1,4 +1,5 @@
-// What an agent is at, decided in this one place: the sidebar, the agent's card and its banners say the same.
+// What an agent is doing, decided in this one place: the sidebar, the agent's card and its banners say the
+// same.
 
 import type { AgentStatus, AutomationSchedule, LiveAgent, TemporaryWindow } from '../../shared/shared.ts';
 import { type Run, state } from './state.ts';
@@ -15,7 +16,7 @@ export type Condition =
   | 'paused'
   | 'off';
 
-/** In one word, and as a `dot`. */
+/** Each condition as a word and as a `dot`. */
 export const CONDITIONS: Record<Condition, { word: string; look: string; needsUser?: true }> = {
   stopping: { word: 'Stopping…', look: 'good live' },
   working: { word: 'Working…', look: 'good live' },
@@ -29,10 +30,10 @@ export const CONDITIONS: Record<Condition, { word: string; look: string; needsUs
   off: { word: 'Off', look: '' },
 };
 
-/** What the agent's record does not tell. */
+/** What is known about an agent besides its record. */
 export interface LiveStatus {
   run?: Run;
-  /** The last that a run told. */
+  /** The latest status that a run reported. */
   status?: AgentStatus;
   /** One-time windows with runs to come. */
   windows?: TemporaryWindow[];
@@ -48,21 +49,21 @@ export function conditionOf(
   now = Date.now(),
 ): Condition {
   if (run === 'stopping') return run;
-  // It waits for the user in the middle of its run.
+  // The agent waits for the user in the middle of its run.
   if (run === 'running') return status === 'needs-login' ? 'logged-out' : 'working';
   if (run) return run === 'held' ? run : 'waiting';
   if ((agent.rateLimitedUntil ?? 0) > now) return 'resting';
 
   const isOn = keepsSchedule(agent);
-  // Whoever rests by the user's will needs no login, unless its last run has asked for one.
+  // An agent that the user has paused needs no login, unless its last run has asked for one.
   if (status === 'needs-login' || (isOn && agent.loggedIn === false)) return 'logged-out';
-  // A pause that the user has ended may still be on record.
+  // A pause may still be on record after the user has ended it.
   if ((agent.healthPausedAt || agent.healthReason) && !agent.schedulerOn) return 'finds-nothing';
   if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
   return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
 }
 
-/** Of an agent that the page shows, as it is now. */
+/** The present condition of an agent on this page. */
 export function condition(agent: LiveAgent): Condition {
   const { runs, agentStatuses, windows } = state;
   const { id } = agent;
@@ -80,7 +81,7 @@ export function keepsSchedule(agent: Planned): boolean {
   return agent.schedulerOn && recurringRule(agent)?.enabled !== false;
 }
 
-/** The agent runs in one-time windows and at no other time, so these are what its buttons act on. */
+/** True for an agent that runs in one-time windows only: its buttons then act on these. */
 export function isOneTimeOnly(agent: Planned, windows: TemporaryWindow[]): boolean {
   return windows.length > 0 && !agent.schedulerOn && !recurringRule(agent);
 }

@@ -1,4 +1,4 @@
-// What concerns the whole application stands above the page, not over it.
+// Banners about the whole application, above the page and not over it.
 
 import { html, nothing } from 'lit-html';
 import { isDone, region, workButton } from '../kit/kit.ts';
@@ -25,7 +25,7 @@ export const expiredBanner = region(() =>
 export function startBanners(): void {
   const look = () => tarvo.getAutomationSessionState().then((session) => setPaused(session.paused));
   look();
-  // What the user is warned of may have stopped automation.
+  // A warning may mean that automation has stopped.
   tarvo.onWarnings(look);
   tarvo.onSessionExpired(() => {
     syncBrowserBounds(false);

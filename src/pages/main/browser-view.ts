@@ -1,5 +1,5 @@
-// The live browser is laid over the page from outside, at the rectangle that the page reports. Here it
-// is kept inside its frame on the Actions tab, and away from everything else.
+// The live browser is a view of its own, laid over the page at the rectangle that the page reports. This
+// keeps it inside its frame on the Actions tab, and hides it everywhere else.
 
 import { html } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
@@ -15,14 +15,16 @@ const view = { shown: false, aiActive: false };
 let settling: ReturnType<typeof setTimeout>[] = [];
 let fading: ReturnType<typeof setTimeout> | undefined;
 
-/** The frame; while the browser shows no page, it says what will appear here. */
+/** The frame of the browser; while no page is open, it says what will appear here. */
 export const browserHost = region(
   () => html`<div id="browser-host" class="gives-way ${view.aiActive ? 'ai-active' : ''}" ${ref(measure)}>
     ${view.shown ? '' : html`<p id="browser-host-empty">${whatComes()}</p>`}
   </div>`,
 );
 
-/** Agents begin with what needs no page, such as questions to the model. */
+/**
+ * An agent may run before any page is open, since it begins with other work, such as questions to the model.
+ */
 function whatComes(): string {
   const running = liveLine(state.agentsMap.values(), runningIds());
   return running
@@ -40,7 +42,7 @@ export function startBrowserView(): void {
   addEventListener('resize', syncBrowserBoundsSettled);
   tarvo.onBrowserBoundsResync(syncBrowserBoundsSettled);
   onOverlaysChange(() => {
-    // Also from another tab: hiding is what gives the keyboard back to the page.
+    // Also called while another tab shows: hiding the browser gives the keyboard back to the page.
     syncBrowserBounds(browserTabActive());
     syncBrowserBoundsSettled();
   });
@@ -49,7 +51,7 @@ export function startBrowserView(): void {
     browserHost.draw();
   });
   onAgentsChange(() => browserHost.draw());
-  // A page that was left in the middle of a trial run may have kept the browser.
+  // If the set-up was left in the middle of a trial, it may still hold the browser.
   tarvo.setTrialBrowser(false);
   syncBrowserBounds(browserTabActive());
 }
@@ -67,7 +69,7 @@ export function syncBrowserBounds(visible: boolean): void {
   if (host) tarvo.setBrowserBounds(browserBounds(host));
 }
 
-/** Now, and again when the layout has come to rest. */
+/** Reports the rectangle now, and again when the layout has settled. */
 export function syncBrowserBoundsSettled(): void {
   if (!browserTabActive()) return;
   syncBrowserBounds(true);
@@ -77,7 +79,7 @@ export function syncBrowserBoundsSettled(): void {
   );
 }
 
-/** Light travels around the frame while an agent works; it fades when nothing renews it. */
+/** Light moves around the frame while an agent works; it fades unless it is renewed. */
 export function setBrowserAiActive(active: boolean): void {
   clearTimeout(fading);
   if (active) fading = setTimeout(setBrowserAiActive, GLOW_MS, false);

@@ -1,12 +1,12 @@
-// What the main process tells about agents goes into the page's state here. A subject that needs more of
-// an event subscribes for itself.
+// Events about agents change the page's state here. A part of the page that needs more of an event subscribes
+// to it itself.
 
 import { platformChannel, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, patchAgent, readAgent, readAgents, setAgents, state } from './state.ts';
 
-/** Several changes made through the management API at once give one reading. */
+/** Several changes at once, made through the management API, cause one reading. */
 const REFRESH_AFTER = 200;
 /** How late a new day may be noticed; a timer for midnight itself would sleep with the computer. */
 const NEW_DAY_WITHIN = 10_000;
@@ -38,7 +38,7 @@ export function startEvents(): void {
   setInterval(() => {
     if (day === todayKey()) return;
     day = todayKey();
-    readAgents(); // counts of the day begin again
+    readAgents(); // today's counts begin again
   }, NEW_DAY_WITHIN);
 }
 
@@ -52,7 +52,7 @@ function onRuns(): void {
         agentStatuses.delete(agentId);
       }
       if (stopping) runs.set(agentId, 'stopping');
-      // The agent's next run may wait already.
+      // The agent's next run may be waiting already.
       const hasEnded = running === false && !stopping && isLive();
       if (hasEnded) runs.delete(agentId);
       if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
@@ -65,7 +65,7 @@ function onRuns(): void {
   );
   tarvo.onUserBrowserSession(({ active }) => {
     if (active) return;
-    // What still waits does so for the runs before it.
+    // The user has given the browser back: runs that still wait do so only for the runs before them.
     for (const [agentId, run] of state.runs) {
       if (run !== 'held') continue;
       state.runs.set(agentId, 'queued');
@@ -74,7 +74,7 @@ function onRuns(): void {
   });
   tarvo.onStatus(({ agentId, status }) => {
     const { agentStatuses } = state;
-    // A run that found no login ends like any other, and the user still has to log in.
+    // After a run that needed a login, the user still has to log in, so the status stays.
     if (status === 'idle' && agentStatuses.get(agentId) === 'needs-login') return;
     agentStatuses.set(agentId, status);
     agentChanged(agentId);
@@ -90,7 +90,7 @@ function onRuns(): void {
   });
 }
 
-/** All agents on a site use the same login, and have it on record. */
+/** All agents on a site share one login. */
 function shareLogin(agentId: string, loggedIn: boolean): void {
   const channel = platformChannel(state.agentsMap.get(agentId)?.platform);
   for (const { id, platform, loggedIn: known = true } of [...state.agentsMap.values()]) {

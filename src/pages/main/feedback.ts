@@ -1,4 +1,4 @@
-// A word to the maker.
+// The form for feedback to the makers of Tarvo AI.
 
 import { html, nothing } from 'lit-html';
 import { icon, type Overlay, openModal } from '../kit/kit.ts';

@@ -4,7 +4,7 @@ import { activateTab } from './tabs.ts';
 
 /** Opens a web page in the agents' browser, where the user is logged in; says so when it cannot. */
 export async function followLink(url: string, refusal = 'Could not open this post.'): Promise<void> {
-  // The browser gives way to dialogs, also to the one that holds the link.
+  // The browser is hidden behind dialogs, so they close, also the one with the link.
   for (const dialog of openOverlays().toReversed()) await dialog.askToClose();
   if (openOverlays().length > 0) return;
   const askedAt = Date.now();

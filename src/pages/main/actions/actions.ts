@@ -22,11 +22,11 @@ const IDLE = 'Idle — no agent running';
 
 const browser = {
   label: IDLE,
-  /** Whom the label names. */
+  /** The agent that the label names. */
   agentId: null as string | null,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
-  /** Under the queue; until the user decides it leaves the room to the drafts while there are any. */
+  /** The log under the queue; `auto` leaves its room to the drafts while there are any. */
   log: 'auto' as 'auto' | 'shown' | 'hidden',
 };
 
@@ -56,11 +56,11 @@ export function startActions(): void {
     bar.draw();
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
-    // Otherwise the sidebar tells of it, with "Watch".
+    // If the user is busy elsewhere, only the sidebar tells them, with "Watch".
     const isWelcome = askedAt ? !hasGoneOnSince(askedAt) : !isSomebodyHere();
     if (!isHidden && !isWelcome) return;
     if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
-    // What an e-mail agent finds appears where the user has asked for it.
+    // Drafts of an e-mail agent appear on the Outreach tab, where the user has asked for them.
     const isAwaited = agent?.platform === 'email-outreach' && state.tab === 'outreach';
     if (isHidden || isAwaited) return;
     if (!askedAt) tarvo.showAgentView();
@@ -94,15 +94,15 @@ function writesMessages({ platform }: LiveAgent): boolean {
   return platformFacts(platform)?.purpose === 'message';
 }
 
-/** The queue never turns away from what the user is reading, or has left for a moment while agents work unseen. */
+/** The queue stays while the user reads it, or has left it for a moment while agents work unseen. */
 function isReviewing(isHidden: boolean): boolean {
   return view.isOpen && view.items.size > 0 && (isHidden || browserTabActive());
 }
 
-/** Who used the browser has finished. The page stays, to be looked at. */
+/** The run that used the browser has ended. The page stays, so that the user can look at it. */
 function rest(agentId?: string): void {
   const [next, ...others] = runningIds();
-  // One agent may have published something within the run of another, which goes on.
+  // One agent may have published something during the run of another, which goes on.
   if (next && agentId !== browser.agentId) return;
   browser.label = next ? nameRun(others.length === 0 ? state.agentsMap.get(next) : undefined) : IDLE;
   browser.agentId = next ?? null;

@@ -1,4 +1,4 @@
-// While the user has the browser, agents wait: this says so, and gives it back.
+// While the user works in the browser, agents wait: this bar says so, and gives the browser back to them.
 
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';

@@ -1,4 +1,4 @@
-// What can be done with any agent from its card.
+// What the user can do with any agent from its card.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { alertDialog, confirmDialog, isDone, type MenuItem, showSimpleToast } fr
 import { agentChanged, readAgent, readAgents, setRun, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
 
-/** A run that writes to people ends after the person in hand. */
+/** Agents that write to people finish the present person before they stop. */
 export function stopButton({ id, platform }: LiveAgent) {
   const run = state.runs.get(id);
   const isLive = run === 'running' || run === 'stopping';
@@ -25,12 +25,12 @@ export async function deleteAgent({ id, personaName }: LiveAgent): Promise<void>
   agentChanged(null);
 }
 
-/** The set-up takes the window, with everything that can be set. */
+/** Opens the set-up in this window, with every setting of the agent. */
 export function editItem({ id }: LiveAgent): MenuItem {
   return { label: 'Edit manually', icon: 'sliders', run: () => tarvo.openOnboarding(id) };
 }
 
-/** Agents that must be reviewed have no choice. */
+/** Undefined for agents whose texts must always be reviewed. */
 export function modeItem({ id, platform, approvalMode }: LiveAgent): MenuItem | undefined {
   if (platformFacts(platform)?.reviewOnly) return undefined;
   const isManual = approvalMode === 'manual';

@@ -41,14 +41,14 @@ export function startAgents(): void {
   });
 }
 
-/** The onboarding page takes the window, for a new agent. */
+/** Opens the set-up in this window, for a new agent. */
 export function startNewAgent(): void {
   tarvo.addAgent();
 }
 
 const header = region(() => {
   const summary = agentsSummary(state.agentsMap.values());
-  // While there is no agent, the one thing to do next stands in the middle of the page.
+  // While there is no agent, the main button is in the middle of the page.
   const look = summary ? 'primary' : '';
   return tabHeader(
     'Agents',
@@ -57,7 +57,7 @@ const header = region(() => {
   );
 });
 
-/** The group in which each card stands. */
+/** The group that each card is in. */
 let placed = new Map<string, string>();
 
 function group(agent: LiveAgent): string {
@@ -132,7 +132,7 @@ function noAgents() {
   })}</div>`;
 }
 
-/** A card that moves to the other group is drawn anew, and one may be gone: the keyboard stays beside it. */
+/** A card that moves to the other group is drawn anew, and a card may be gone: the keyboard stays near it. */
 function drawList(): void {
   const cell = document.activeElement?.closest('.agent');
   const near = [cell, cell?.nextElementSibling, cell?.previousElementSibling].map(

@@ -1,30 +1,30 @@
-// What subjects show on the cards of agents. A card draws these lists and knows no subject by name;
-// `main/on-cards.ts` fills them.
+// What other parts of the page show on the agents' cards. A card draws these lists without knowing where they
+// come from; `main/on-cards.ts` fills them.
 
 import type { Iso, LiveAgent } from '../../../shared/shared.ts';
 import type { MenuItem } from '../../kit/kit.ts';
 
-/** Undefined for an agent that it does not concern. */
+/** Answers undefined for an agent that has nothing to show. */
 export type ForAgent<T = unknown> = (agent: LiveAgent) => T | undefined;
 
 export interface CardLists {
-  /** Beside the name. */
+  /** Shown beside the name. */
   badges: ForAgent[];
-  /** In the upper right corner, before the menu; what the user does next with the agent stands last. */
+  /** Shown in the upper right corner, before the menu; the user's next step with the agent comes last. */
   buttons: ForAgent[];
   menu: ForAgent<MenuItem>[];
-  /** What agents did today whose own records do not tell. The first answer counts. */
+  /** What agents did today, where their own records do not tell. The first answer counts. */
   counts: ForAgent<DayCount>[];
-  /** Under the card, each a `banner`. */
+  /** Shown under the card, each a `banner`. */
   banners: ForAgent[];
 }
 
 export interface DayCount {
   count: number;
   limit: number;
-  /** What is counted: "DMs sent". */
+  /** What is counted, such as "DMs sent". */
   label: string;
-  /** When the last one was. */
+  /** Time of the last one. */
   lastAt?: Iso | null;
   /** A line about the limit, under the usage bar. */
   note?: unknown;
@@ -32,7 +32,7 @@ export interface DayCount {
 
 const lists: CardLists = { badges: [], buttons: [], menu: [], counts: [], banners: [] };
 
-/** Once, before the page is drawn. */
+/** Called once, before the page is drawn. */
 export function setOnCards(all: CardLists): void {
   Object.assign(lists, all);
 }

@@ -54,7 +54,7 @@ function menu(agent: LiveAgent) {
   })}</span>`;
 }
 
-/** The agent reads up before it writes. */
+/** Shown for an agent that does research before it writes. */
 export function researchBadge({ platform, webResearchEnabled }: LiveAgent) {
   return webResearchEnabled && ['twitter-post', 'threads-post', 'linkedin-post'].includes(platform)
     ? html`<span class="badge" data-tip="Web research enabled">Research</span>`
@@ -70,11 +70,14 @@ function name({ id, personaName }: LiveAgent, badge: unknown) {
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
 }
 
-/** The agent's own account as its site writes it, and people may have typed it; empty while it has none. */
+/**
+ * The agent's own account as its site writes it; the user may have typed it in another form. Empty while
+ * there is none.
+ */
 function account(agent: LiveAgent): string {
   const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
   const handle = ((setting && agent[setting]) || '').replace(/^https?:\/\/(www\.)?/, '');
-  // On LinkedIn some enter their name.
+  // On LinkedIn some users enter their name.
   return !handle || handle.startsWith(prefix) || /\s/.test(handle) ? handle : prefix + handle;
 }
 

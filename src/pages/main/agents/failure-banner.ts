@@ -1,4 +1,4 @@
-// Stands under the card of an agent whose last run broke off, and tells why.
+// The banner under an agent's card when its last run broke off: it tells why.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { isDone, workButton } from '../../kit/kit.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { agentChanged, state } from '../state.ts';
 
-/** Until the next run begins. */
+/** Why the last run of each agent failed, until the next run begins. */
 const failures = new Map<string, string>();
 
 export function startFailures(): void {
@@ -22,7 +22,7 @@ export function startFailures(): void {
 export function failureBanner(agent: LiveAgent) {
   const failure = failures.get(agent.id);
   const now = condition(agent);
-  // What only the user can mend has a banner of its own.
+  // A problem that only the user can solve has a banner of its own.
   if (!failure || now === 'working' || CONDITIONS[now].needsUser) return undefined;
   return html`<div class="banner waiting">
     <p><b>The last run broke off</b> <span class="reason" data-tip=${failure}>${failure}</span></p>

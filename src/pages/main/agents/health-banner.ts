@@ -1,4 +1,4 @@
-// Stands under the card of an agent whose schedule was paused because it found nothing to read.
+// The banner under an agent's card when its schedule was paused because it found nothing to read.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
@@ -14,7 +14,7 @@ export function healthBanner(agent: LiveAgent) {
   </div>`;
 }
 
-/** At once: the agent's next turn may be hours away. Only what begins ends the pause. */
+/** Runs the agent at once, since its next turn may be hours away. The pause ends only if the run begins. */
 async function retry(agentId: string): Promise<void> {
   const run = await answerTo(tarvo.runNow(agentId));
   const answer = run.ok ? await answerTo(tarvo.startScheduler(agentId)) : run;

@@ -1,4 +1,4 @@
-// What an agent did today, beside what it may do.
+// What an agent did today, and its limit.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import {
@@ -14,7 +14,9 @@ import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
 import { type Condition, condition } from '../agent-state.ts';
 import { dayCount } from './card-lists.ts';
 
-/** Whoever looks at the card expects the agent to do something. */
+/**
+ * The last run is shown in these conditions: a user who looks at the card expects the agent to do something.
+ */
 const SHOWS_LAST_RUN = new Set<Condition>(['scheduled', 'resting', 'waiting', 'held']);
 
 export function today(agent: LiveAgent): TemplateResult {
@@ -41,7 +43,7 @@ export function today(agent: LiveAgent): TemplateResult {
 const latest = (...times: (Iso | null | undefined)[]) =>
   Math.max(...times.map((time) => Date.parse(time ?? '') || 0));
 
-/** A time alone means today. */
+/** A time without a date means today. */
 function lastAction(id: string, at: Ms) {
   if (!at) return html`<time id="stat-last-${id}">—</time>`;
   const [day, time] = [todayKey(at), timeOfDay(at)];
@@ -53,7 +55,7 @@ interface Usage {
   count: string;
   limit: string;
   label: string;
-  /** Share of the limit. */
+  /** How much of the limit is used: 1 means all of it. */
   used?: number;
   note?: unknown;
   lastAt?: Iso | null;

@@ -1,5 +1,5 @@
-// Which language model new agents start with, and outreach by e-mail writes with. It is saved only once it has
-// answered with exactly the settings on screen: saving asks it where the user has not.
+// The language model that new agents start with, and that writes outreach by e-mail. It is saved only after
+// it has answered with exactly the settings on screen: if the user has not tested it, saving does.
 
 import { html, nothing } from 'lit-html';
 import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
@@ -31,7 +31,7 @@ export function startAiSettings(): void {
   addEventListener('open-ai-settings', openAiSettings);
 }
 
-/** Above whatever is open. */
+/** Opens above whatever is open. */
 export async function openAiSettings(): Promise<void> {
   const stored = await tarvo.getDefaultAi().catch(() => null);
   const cards = PROVIDERS.map((provider) => ({ provider, draft: newDraft(provider, stored) }));

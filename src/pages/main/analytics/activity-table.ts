@@ -10,11 +10,11 @@ const MOST = 500;
 
 let range: AnalyticsRange = 'all';
 let filter: Filter = { channel: '', agentId: '' };
-/** Undefined until they have come. */
+/** Undefined until the rows are read. */
 let rows: ActivityAction[] | 'failed' | undefined;
 let reads = 0;
 
-/** Of the channel and the agent that the user chose last: this is also called whenever an agent acts. */
+/** Shows the channel and the agent that the user chose last. Also called whenever an agent acts. */
 export async function showActivity(period: AnalyticsRange): Promise<void> {
   range = period;
   await readOptions();
@@ -45,7 +45,7 @@ function choose({ target }: Event, key: keyof Filter): void {
   read();
 }
 
-/** Of several answers under way only the last one counts. */
+/** If several requests run at once, only the answer to the last one counts. */
 async function read(): Promise<void> {
   const turn = ++reads;
   const { channel, agentId } = filter;

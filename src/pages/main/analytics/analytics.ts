@@ -14,7 +14,7 @@ import { figures, type Summary } from './figures.ts';
 import { RANGES } from './labels.ts';
 import './analytics.css';
 
-/** Several actions at once give one reading. */
+/** Several actions at once cause one reading. */
 const REFRESH_AFTER = 350;
 
 export const analyticsTab: MainTab = {
@@ -42,7 +42,7 @@ export function startAnalytics(): void {
   });
 }
 
-/** A tab that is not shown reads everything when it is. */
+/** A hidden tab reads everything when it is shown. */
 function refresh(): void {
   if (state.tab === analyticsTab.key) load();
 }
@@ -56,10 +56,10 @@ interface Period {
   hasOlder?: boolean;
 }
 
-/** What was read last. */
+/** The period that was read last. */
 let period: Period | 'failed' | undefined;
 
-/** Of several periods chosen in a row the last one wins. */
+/** If the user chooses several periods in a row, the last one wins. */
 async function load(): Promise<void> {
   const turn = ++loads;
   isLoading = true;

@@ -1,5 +1,5 @@
-// A chart lives as long as its canvas, and moves on to new data. Whoever cannot see it reads the same
-// numbers in a table.
+// A chart lives as long as its canvas, and moves on to new data. Users of screen readers get the same numbers
+// in a table.
 
 import {
   BarController,
@@ -20,7 +20,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js';
 import { directive, type ElementPart } from 'lit-html/directive.js';
 import { numberText } from '../../kit/kit.ts';
 
-/** Once: charts look like the rest of the page. */
+/** Called once: makes charts look like the rest of the page. */
 export function startCharts(): void {
   Chart.register(
     BarController,
@@ -59,9 +59,9 @@ export function startCharts(): void {
 }
 
 export interface ChartData {
-  /** Of the table. */
+  /** Caption of the table for screen readers. */
   caption: string;
-  /** What the labels are. */
+  /** What the labels are, such as days. */
   unit: string;
   labels: string[];
   series: { name: string; color: string; values: number[]; look?: object }[];

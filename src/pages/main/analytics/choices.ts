@@ -1,5 +1,5 @@
-// The channels and agents that can be chosen, and the columns of an export. Read once; who comes later is
-// there when the page has loaded again.
+// The channels and agents to choose from, and the columns of an export. They are read once; a new agent is in
+// the list after the page has loaded again.
 
 import { html } from 'lit-html';
 import type { ExportOptions } from '../../../shared/shared.ts';

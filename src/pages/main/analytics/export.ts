@@ -23,7 +23,7 @@ const PERIODS = RANGES.map(({ key, label }): [AnalyticsRange, string] => [
   key === 'all' ? label : `Last ${label}`,
 ]);
 
-/** Kept while the page lives, but for period and columns. */
+/** Kept as long as the page, except the period and the columns. */
 const choice = {
   dataset: 'actions' as ExportDataset,
   range: '24h' as AnalyticsRange,
@@ -140,7 +140,7 @@ export async function openExport(range: AnalyticsRange): Promise<void> {
   }
 }
 
-/** Of the chosen dataset. */
+/** The columns of the chosen dataset. */
 function columns(): [key: string, header: string][] {
   return options?.datasets[choice.dataset].columns ?? [];
 }

@@ -56,7 +56,10 @@ const hour = new Intl.DateTimeFormat(undefined, {
 });
 const month = new Intl.DateTimeFormat(undefined, { ...utc, month: 'short', year: 'numeric' });
 
-/** A stretch of local time as the record names it: 2026-03-05T14:00, 2026-03-05, 2026-W09 or 2026-03. */
+/**
+ * A period of local time in words, given as the record names it: 2026-03-05T14:00, 2026-03-05, 2026-W09 or
+ * 2026-03.
+ */
 export function bucketLabel(bucket: string): string {
   const [, year, week] = /^(\d{4})-W(\d\d)$/.exec(bucket) ?? [];
   if (week) return day.format(firstDay(Number(year), Number(week)));
@@ -66,7 +69,7 @@ export function bucketLabel(bucket: string): string {
   return format.format(at);
 }
 
-/** The same stretches with those between them in which nothing happened. */
+/** Adds the periods between the given ones in which nothing happened. */
 export function withoutGaps(buckets: string[]): string[] {
   const all: string[] = [];
   const last = buckets.at(-1) ?? '';
@@ -74,7 +77,7 @@ export function withoutGaps(buckets: string[]): string[] {
   return buckets.every((bucket) => all.includes(bucket)) ? all : buckets;
 }
 
-/** More than any period has. */
+/** More than any chart has. */
 const MOST = 1000;
 
 function after(bucket: string): string {

@@ -16,7 +16,7 @@ type Assistant = keyof Status['commands'];
 
 const NAMES: Record<Assistant, string> = { claude: 'Claude Code', codex: 'Codex' };
 
-/** As the application last told it, also while the modal is closed. */
+/** The status that the application reported last, also while the modal is closed. */
 let status: Status | undefined;
 let copied: Assistant | undefined;
 let copiedUntil: ReturnType<typeof setTimeout> | undefined;
@@ -45,7 +45,7 @@ async function copy(assistant: Assistant, command: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(command);
   } catch {
-    return; // it can be marked and copied by hand
+    return; // the user can mark and copy it by hand
   }
   copied = assistant;
   modal?.draw();

@@ -1,6 +1,6 @@
-// When an agent runs: the row that every agent's card carries, and the editor behind it. Agents run
-// continuously at their cadence, by a recurring rule, or in one-time windows. What a run makes, posts or
-// drafts for review, is a question of its own; the row answers it too.
+// When an agent runs: the row on every agent's card, and the editor behind it. Agents run continuously at
+// their cadence, by a recurring rule, or in one-time windows. Whether a run posts or writes drafts for review
+// is another setting, which the row shows too.
 
 import { startOutlooks } from './outlook.ts';
 import { startWindows } from './windows.ts';

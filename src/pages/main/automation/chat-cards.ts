@@ -46,7 +46,7 @@ export function proposeSchedules(
   });
 }
 
-/** Of every agent when none is named. */
+/** Shows the schedules of these agents, or of all when none is named. */
 export function showSchedules(chat: Chat, agentIds: string[], { items }: ScheduleCatalog): void {
   const wanted = items.filter(({ agentId }) => agentIds.length === 0 || agentIds.includes(agentId));
   const rows = wanted.flatMap((item): [string, string][] => [

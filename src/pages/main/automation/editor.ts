@@ -38,7 +38,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
   let windowId: string | undefined;
   let isBusy = false;
 
-  /** The forms start afresh with it. */
+  /** Reads what is scheduled, and starts the forms afresh with it. */
   async function load(): Promise<boolean> {
     try {
       const schedules = await readSchedules(id);
@@ -55,7 +55,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
   }
   if (!(await load())) return;
 
-  /** One request at a time. */
+  /** Runs one request at a time. */
   async function work(request: () => Promise<unknown>): Promise<void> {
     if (isBusy) return;
     isBusy = true;

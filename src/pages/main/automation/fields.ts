@@ -1,5 +1,5 @@
-// Fields of the schedule forms. What a person types stays in the elements; drawing a form again changes
-// only what was chosen from a list.
+// Fields of the schedule forms. What the user types stays in the elements; drawing a form again changes only
+// what was chosen from a list.
 
 import { html, type TemplateResult } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -34,7 +34,7 @@ const FREQUENCIES: Option[] = [
   ['300', 'Every 5 hours'],
 ];
 
-/** Communities ban who posts often: these agents run once a day, and on one day when that shall be once a week. */
+/** Communities ban people who post often: these agents run once a day, or on one day of the week. */
 const DAILY: Option[] = [['1440', 'Once a day']];
 
 export const frequenciesOf = (agent: Pick<LiveAgent, 'platform'> | undefined): Option[] =>
@@ -43,7 +43,7 @@ export const frequenciesOf = (agent: Pick<LiveAgent, 'platform'> | undefined): O
 export const isDaily = (agent: Pick<LiveAgent, 'platform'> | undefined): boolean =>
   agent?.platform === 'reddit-post';
 
-/** A moment in local time. What is hidden does not hold the form back. */
+/** A date and time in local time. While the field is hidden, it does not keep the form from being sent. */
 export function momentField(label: string, name: string, initial: Values, isHidden: boolean): TemplateResult {
   return html`<label class="field" ?hidden=${isHidden}>
     <span>${label}</span>
@@ -58,7 +58,7 @@ export function minutesField(options: {
   presets: Option[];
   most: number;
   values: Values;
-  /** What the fields held when the form was made. */
+  /** The values of the fields when the form was made. */
   initial: Values;
   isHidden?: boolean;
 }): TemplateResult {

@@ -1,7 +1,7 @@
 // What the two schedule forms have in common.
 
 export interface ScheduleForm {
-  /** Takes over what the person entered. */
+  /** Takes over what the user entered. */
   read(form: HTMLFormElement): void;
   fields(): unknown;
   preview(): Preview;
@@ -14,6 +14,6 @@ export interface Preview {
   text: string;
   /** Label of the button that saves. */
   submit: string;
-  /** It cannot be saved like this. */
+  /** The entries cannot be saved like this. */
   isWrong?: boolean;
 }

@@ -42,7 +42,7 @@ const DURATIONS: Option[] = [
 
 type Schedule = Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>;
 
-/** Replaces the runs that a window has to come, or makes a new window. */
+/** The form for a one-time window: it replaces the runs that a window has to come, or makes a new window. */
 export function oneTimeForm(
   agent: Pick<LiveAgent, 'id' | 'platform'>,
   window?: TemporaryWindow,
@@ -112,7 +112,7 @@ export function oneTimeForm(
   };
 }
 
-/** "Now" is the moment in which this is asked. */
+/** "Now" means the moment of the call. */
 function scheduleIn(values: Values): Schedule {
   const startsAt = values.start === 'now' ? Date.now() : fromDatetimeInput(values.startsAt);
   const endsAt =
@@ -122,7 +122,7 @@ function scheduleIn(values: Values): Schedule {
   return { startsAt, endsAt, frequencyMinutes: minutesIn(values, 'frequency') };
 }
 
-/** Those longer than the window cannot be chosen. */
+/** A pace longer than the window cannot be chosen. */
 function fittingFrequencies(values: Values): Option[] {
   const { startsAt, endsAt } = scheduleIn(values);
   const minutes = Math.floor((endsAt - startsAt) / MINUTE);
@@ -133,7 +133,7 @@ function fittingFrequencies(values: Values): Option[] {
   ]);
 }
 
-/** A choice that does not fit any more gives way to the shortest that does. */
+/** If the chosen pace no longer fits, the shortest one that does takes its place. */
 function withFittingFrequency(values: Values): Values {
   const options = fittingFrequencies(values);
   const isOut = options.some(([value, , disabled]) => disabled && value === values.frequency);

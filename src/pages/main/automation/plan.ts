@@ -1,19 +1,19 @@
-// What a one-time window comes to.
+// How many runs a one-time window holds, and when.
 
 import { MINUTE, type TemporaryWindow } from '../../../shared/shared.ts';
 
 export interface WindowPlan {
-  /** Without one the window holds at least two runs. */
+  /** Null when the window holds at least two runs. */
   reason: 'incomplete' | 'frequency-exceeds-window' | null;
   count: number;
   windowMins: number;
-  /** Of the first runs, at most three. */
+  /** Times of the first runs, at most three. */
   times: number[];
 }
 
 export function temporaryPlan(startsAt: number, endsAt: number, frequencyMinutes: number): WindowPlan {
   const length = endsAt - startsAt;
-  // Also false for what is no number.
+  // The condition is also false for NaN.
   if (!(length > 0 && frequencyMinutes > 0)) {
     return { reason: 'incomplete', count: 0, windowMins: 0, times: [] };
   }
@@ -29,10 +29,12 @@ export function temporaryPlan(startsAt: number, endsAt: number, frequencyMinutes
 
 export const PASSED = 'This time has passed, so nobody would run.';
 
-/** A window that begins now was still being filled in a moment ago. */
+/** A window that starts "now" began while the user was still filling in the form. */
 const JUST_NOW_MS = 30_000;
 
-/** Runs that were due before now are left out, so nothing comes of a window that lies behind. */
+/**
+ * Whether all runs of a window were due before now: such runs are left out, so the window would do nothing.
+ */
 export function hasPassed({
   startsAt,
   endsAt,

@@ -1,5 +1,5 @@
-// Requests about schedules. The main process owns them: it checks every change, and refuses one that was
-// made on an outdated view.
+// Requests about schedules. The main process checks every change, and refuses one that was based on an
+// outdated view.
 
 import { type CatalogItem, type IpcResult, messageOf } from '../../../shared/shared.ts';
 import { alertDialog } from '../../kit/kit.ts';
@@ -35,7 +35,7 @@ export async function sayRefusal(request: Promise<unknown>): Promise<void> {
   await request.catch((error) => alertDialog(messageOf(error)));
 }
 
-/** The card shows the latest state also after a refusal, so that the next try can succeed. */
+/** After a refusal too, the card shows the latest state, so that the next try can succeed. */
 export async function attempt(agentId: string, change: Promise<unknown>): Promise<void> {
   await sayRefusal(change);
   await refreshAutomation(agentId);

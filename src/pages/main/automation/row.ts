@@ -1,4 +1,4 @@
-// The automation row of an agent's card: what the agent is at and what comes next, a button to start and
+// The automation row of an agent's card: what the agent is doing and what comes next, a button to start and
 // pause it, and the way to its schedule.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
@@ -12,7 +12,7 @@ import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
 
 let more: ((agent: LiveAgent) => MenuItem)[] = [];
 
-/** What other subjects have to offer for an agent's schedule. */
+/** Sets the menu items that other parts of the page offer for an agent's schedule. */
 export function setAutomationMenu(items: typeof more): void {
   more = items;
 }
@@ -48,14 +48,14 @@ export function automationRow(agent: LiveAgent): TemplateResult {
   </div>`;
 }
 
-/** What the row's button does. */
+/** Label and action of the row's button. */
 function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   const { id } = agent;
   const rule = recurringRule(agent);
   const windows = state.windows.get(id) ?? [];
   const isAtWork = state.runs.get(id) === 'running';
   const pause = async () => {
-    // Its run ends with it.
+    // Pausing the agent ends its run, too.
     if (isAtWork) setRun(id, 'stopping');
     await granted(tarvo.stopScheduler(id)).catch((error) => {
       if (state.runs.has(id)) setRun(id, 'running');
@@ -67,7 +67,8 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   };
 
   if (keepsSchedule(agent)) return { label: 'Pause', run: pause };
-  // Without a schedule only this run can be meant. Who writes to people has a button of its own for that.
+  // Without a schedule, the button stops only this run. Agents that write to people have a button of their
+  // own for that.
   if (isAtWork && platformFacts(agent.platform)?.purpose !== 'message') return { label: 'Stop', run: pause };
   if (isOneTimeOnly(agent, windows)) {
     const active = windows.filter(({ enabled }) => enabled);

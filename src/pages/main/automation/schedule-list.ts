@@ -1,4 +1,4 @@
-// What is scheduled for an agent already, each with its own buttons.
+// What is scheduled for an agent already, each entry with its own buttons.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';

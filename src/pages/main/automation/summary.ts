@@ -1,4 +1,4 @@
-// Summaries of schedules on the page: their lines break between the parts, and no dot is left at the break.
+// Summaries of schedules: lines break between the parts, and no dot is left at the break.
 
 import { html, type TemplateResult } from 'lit-html';
 
@@ -6,7 +6,7 @@ export function summaryParts(summary: string): TemplateResult {
   return html`<span class="parts">${parts(summary)}</span>`;
 }
 
-/** Stands inside `.parts`; `goesOn` when other parts stand before these. */
+/** For use inside `.parts`; `goesOn` when other parts come before these. */
 export function parts(summary: string, goesOn = false): TemplateResult[] {
   if (!summary) return [];
   return summary

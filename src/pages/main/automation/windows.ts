@@ -12,7 +12,7 @@ export function startWindows(): void {
   });
 }
 
-/** Of one agent or of all. While they cannot be read, the cards show what the agents' records tell. */
+/** Reads the windows of one agent or of all. If that fails, the cards show what the agents' records tell. */
 export async function readWindows(agentId?: string): Promise<void> {
   const answer = await tarvo.getAutomationCatalog(agentId).catch(() => null);
   if (!answer?.ok) return;

@@ -1,4 +1,4 @@
-// What the default language model is called where campaigns show it.
+// The name of the default language model, as campaigns show it.
 
 import {
   AI_PROVIDERS,

@@ -1,4 +1,5 @@
-// Which language model writes the e-mails: the default of the settings, which campaigns do not choose themselves.
+// Which language model writes the e-mails: the default one from the settings. Campaigns have no choice of
+// their own.
 
 import { html } from 'lit-html';
 import { region } from '../../kit/kit.ts';
@@ -15,7 +16,7 @@ export const aiModelRow = region(
   </div>`,
 );
 
-/** Whenever a place that shows it opens. */
+/** Called whenever a place that shows the model opens. */
 export async function refreshOutreachAiModelLabels(): Promise<void> {
   const stored = await tarvo.getDefaultAi().catch(() => null);
   label = outreachDefaultAiLabel(stored);

@@ -60,7 +60,7 @@ function known(profile: LiveAgent) {
     <footer>${mailbox(profile)}<span class="cut">${profile.emailTone || EMAIL_TONE}</span></footer>`;
 }
 
-/** Where campaigns send from, unless they name another one. */
+/** The mailbox that campaigns send from, unless they name another one. */
 function mailbox({ emailAccountId }: LiveAgent) {
   const account = mailboxWith(emailAccountId);
   if (!account) return nothing;

@@ -1,4 +1,4 @@
-// Deleting the business profile, which no campaign may need any more.
+// Deletes the business profile, once no campaign needs it.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -13,7 +13,7 @@ export function mayDelete(): boolean {
   return emailBook.campaigns.length === 0;
 }
 
-/** Whether it is gone. */
+/** True when the profile is gone. */
 export async function deleteOutreachProfile(): Promise<boolean> {
   const profile = outreachProfile();
   if (!profile) return false;

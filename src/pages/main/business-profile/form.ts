@@ -1,4 +1,4 @@
-// The business profile as the user fills it in. Values in, values out.
+// The business profile as the user fills it in. Pure functions.
 
 import { type Agent, EMAIL_TONE, LEAST_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
 import { NO_NAME, outreachProfileDisplayName } from './name.ts';
@@ -26,7 +26,7 @@ export function profileForm(profile?: Agent): ProfileForm {
   };
 }
 
-/** What was read from the company's site. The rest of the form it knows nothing of. */
+/** The form's fields that were read from the company's site. Other fields stay as they are. */
 export function fromSite(found: Partial<ProfileFields>, address: string): Partial<ProfileForm> {
   return {
     businessName: found.businessName ?? '',
@@ -41,7 +41,7 @@ export function fromSite(found: Partial<ProfileFields>, address: string): Partia
   };
 }
 
-/** As it is stored. */
+/** The form's values as they are stored. */
 export function fieldsOf(form: ProfileForm): ProfileFields {
   const trimmed = Object.entries(form).map(([name, value]) => [
     name,
@@ -50,7 +50,7 @@ export function fieldsOf(form: ProfileForm): ProfileFields {
   return { ...Object.fromEntries(trimmed), emailAccountId: form.emailAccountId || null };
 }
 
-/** Why it cannot be saved; empty when it can. */
+/** Why the profile cannot be saved; empty when it can. */
 export function problemOf({ businessName, businessDescription }: ProfileForm): string {
   return businessName.trim() && businessDescription.trim().length >= LEAST_DESCRIPTION
     ? ''

@@ -1,4 +1,5 @@
-// Where the user sets up the business profile, from his web site or by hand, and changes it later.
+// The modal in which the user sets up the business profile, from their web site or by hand, and changes it
+// later.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
@@ -22,7 +23,9 @@ export function openOutreachProfileModal(): void {
   let typed: Partial<ProfileForm> = {};
   const form = {
     name: 'profile',
-    /** What the user has not touched is as it is stored now: others change the profile, too. */
+    /**
+     * Fields that the user has not touched show what is stored now: the profile may also change elsewhere.
+     */
     get values(): ProfileForm {
       return { ...profileForm(outreachProfile() ?? profile), ...typed };
     },
@@ -72,7 +75,7 @@ export function openOutreachProfileModal(): void {
       return;
     }
     const found = fromSite(answer.profile, address);
-    // Whoever went on by hand meanwhile keeps what he wrote.
+    // A user who went on by hand meanwhile keeps what they wrote.
     const written = step === 'review' ? Object.entries(typed).filter(([, value]) => value) : [];
     form.change({ ...found, ...Object.fromEntries(written) });
     tarvo.trackEvent({
@@ -88,7 +91,7 @@ export function openOutreachProfileModal(): void {
     const problem = problemOf(values);
     fail(problem);
     if (problem) return;
-    // One that was removed meanwhile is nobody's default.
+    // A mailbox that was removed meanwhile cannot be the default.
     const isGone = isMailboxGone(values.emailAccountId);
     const fields = fieldsOf({ ...values, ...(isGone && { emailAccountId: '' }) });
     const answer = await answerTo(tarvo.saveOutreachProfile(fields));

@@ -1,10 +1,10 @@
-// What the business profile is called, and how it is told in short. Values in, values out.
+// The business profile's name, and short forms of it. Pure functions.
 
 import type { Agent } from '../../../shared/shared.ts';
 
 export const NO_NAME = 'Business Profile';
 
-/** Profiles of earlier versions are called after what they do. */
+/** Profiles of earlier versions have names that say what they do. */
 export function outreachProfileDisplayName(name: string | undefined): string {
   const given = name?.trim() ?? '';
   return /^(email outreach( (agent|researcher))?)?$/i.test(given) ? NO_NAME : given;

@@ -1,4 +1,4 @@
-// A campaign is changed by talking about it. Nothing changes until the user takes what was proposed.
+// The user changes a campaign by talking about it. Nothing changes until they accept a proposal.
 
 import { html } from 'lit-html';
 import type { CampaignPatch } from '../../../shared/shared.ts';

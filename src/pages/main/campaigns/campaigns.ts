@@ -1,6 +1,6 @@
-// E-mail campaigns in the Outreach tab: its home shows them all, the workspace one of them, with everything that can be
-// changed about it. Their e-mails are drawn by `emails/`; what campaigns need that work through a list of the user's
-// own comes in with `setListWork`.
+// E-mail campaigns in the Outreach tab: the home shows them all, the workspace shows one of them, with
+// everything that can be changed about it. Their e-mails are drawn by `emails/`; what campaigns with a list
+// of people need comes in through `setListWork`.
 
 import { refreshOutreachAiModelLabels } from '../business-profile/business-profile.ts';
 import { onEmailsChange, selectedEmailCampaign } from '../emails/emails.ts';
@@ -49,7 +49,7 @@ export function startCampaigns(): void {
     campaignHead.draw();
     emailCampaignDetails.draw();
   });
-  // The profile may have changed, and campaigns keep what it was.
+  // The profile may have changed, and campaigns show where they differ from it.
   onAgentsChange(() => {
     emailCampaignDetails.draw();
     invitation.draw();

@@ -28,7 +28,7 @@ export function campaignCard(campaign: CampaignOverview) {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
   };
   const text = goal || 'No campaign goal yet';
-  // What is planned in a paused one waits until it goes on.
+  // E-mails planned in a paused campaign wait until it goes on.
   const nextSend = isActive && campaign.next_activity;
   return html`<article class="card campaign-card" @click=${open}>
     <header>
@@ -55,7 +55,7 @@ export function campaignCard(campaign: CampaignOverview) {
   </article>`;
 }
 
-/** What waits for the user is the only one with a colour. */
+/** Only the number of e-mails that wait for the user has a colour. */
 const counts = ({
   researched = 0,
   awaiting_review = 0,

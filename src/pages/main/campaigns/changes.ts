@@ -1,5 +1,5 @@
-// What each card of a campaign sends when it is saved: its own fields and nothing else, since others change meanwhile.
-// Values in, values out; a sentence says what is still missing.
+// What each card of a campaign sends when it is saved: its own fields only, since other fields may change
+// meanwhile. Pure functions; a sentence says what is still missing.
 
 import {
   type CampaignInput,
@@ -20,24 +20,24 @@ type Change = (
   campaign: Pick<CampaignOverview, 'source' | 'steps'>,
 ) => CampaignInput | string;
 
-/** Those who make up the list are known. */
+/** True when the campaign's people come from a list, and not from a search. */
 export function isList({ source }: Pick<CampaignOverview, 'source'>): boolean {
   return source === 'csv' || source === 'mcp';
 }
 
-/** Nothing and 0 mean the usual number. */
+/** An empty field and 0 mean the usual number. */
 const count = (typed: string, usual: number, most: number, least = 1) =>
   clampInt(Number(typed) || usual, usual, least, most);
 
 const HINTS = DEFAULT_SEQUENCE.map(({ promptHint }) => promptHint);
 
-/** What an e-mail shall be about, where that was said in words. */
+/** What the user has asked for in this e-mail, in words; undefined when it has only the standard hint. */
 export function agreedOn(step: Pick<CampaignStep, 'prompt_hint'> | undefined): string | undefined {
   const hint = step?.prompt_hint;
   return hint && !HINTS.includes(hint) ? hint : undefined;
 }
 
-/** `stored` are those that the campaign has: what was agreed on for one of them in words stays. */
+/** `stored` are the campaign's present steps: what the user has asked for in one of them stays. */
 export function sequenceSteps(
   { hasSecond, secondWait, hasThird, thirdWait }: SequenceForm,
   stored: readonly Pick<CampaignStep, 'prompt_hint'>[] = [],
@@ -57,7 +57,7 @@ export function sequenceSteps(
 export const searchesOf = ({ searches }: Pick<CampaignForm, 'searches'>): string[] =>
   searches.map((search) => search.trim()).filter(Boolean);
 
-/** As the campaign looks for people, in the order in which the sources are shown. */
+/** The campaign's sources, in the order in which they are shown. */
 export const sourcesOf = ({ sources }: Pick<CampaignForm, 'sources'>) =>
   EO_DISCOVERY_SOURCES.map(({ id }) => id).filter((id) => sources.includes(id));
 

@@ -1,4 +1,5 @@
-// A new campaign begins with the question whom it writes to: people that the agent finds, or those of a list.
+// The first question about a new campaign: does it write to people that the agent finds, or to those of a
+// list?
 
 import { html, nothing } from 'lit-html';
 import { type Overlay, openModal } from '../../kit/kit.ts';

@@ -4,5 +4,5 @@ import { DISCOVERY_SOURCE_IDS, EMAIL_SOURCES, type EmailSource } from '../../../
 
 export const EO_DISCOVERY_SOURCES = DISCOVERY_SOURCE_IDS.map((id) => ({ id, ...EMAIL_SOURCES[id] }));
 
-/** Why each of them suits the campaign, as the model says. */
+/** Why each source suits the campaign, as the model says. */
 export type Reasons = Partial<Record<EmailSource, string>>;

@@ -1,5 +1,5 @@
-// What the user has typed into the tabs of each campaign and not saved yet. No reading takes it away: e-mails may go
-// out every minute, and he may look at another tab meanwhile.
+// What the user has typed into the tabs of each campaign and not saved yet. It survives new readings and a
+// change of tab: e-mails may go out every minute.
 
 import type { CampaignInput, CampaignOverview } from '../../../shared/shared.ts';
 import { type Form, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -17,16 +17,16 @@ export function onCampaignEdit(listener: () => void): void {
   listeners.push(listener);
 }
 
-/** Whose campaigns are shown, as it is now. */
+/** The profile whose campaigns are shown, as it is now. */
 export const liveProfile = () => state.agentsMap.get(emailBook.agentId ?? '');
 
 function stored(campaign: CampaignOverview): CampaignForm {
   const form = storedForm(campaign, liveProfile());
-  // A mailbox that was removed is none to choose.
+  // A mailbox that was removed shows as none.
   return isMailboxGone(form.emailAccountId) ? { ...form, emailAccountId: '' } : form;
 }
 
-/** As it stands on the page. */
+/** The campaign as it shows on the page, with unsaved changes. */
 export function campaignForm(campaign: CampaignOverview): Form<CampaignForm> {
   const { id } = campaign;
   return {
@@ -47,19 +47,22 @@ export function isEdited(campaign: CampaignOverview, card: Card): boolean {
   return CARDS[card].some((name) => name in changes && !same(changes[name], now[name]));
 }
 
-/** From now on these fields show what is stored. */
+/** Drops unsaved changes, so that these fields show what is stored. */
 function forget(id: string, isMeant: (name: keyof CampaignForm) => boolean): void {
   const left = Object.entries(typed.get(id) ?? {}).filter(([name]) => !isMeant(name as keyof CampaignForm));
   typed.set(id, Object.fromEntries(left));
   for (const listener of listeners) listener();
 }
 
-/** False when it was refused, and said. */
+/** False when the change was refused; the user was told. */
 export function storeCampaign(changes: CampaignInput & { id: string }): Promise<boolean> {
   return isDone(tarvo.saveEmailCampaign({ agentId: emailBook.agentId ?? '', campaign: changes }));
 }
 
-/** What somebody else than the user's keyboard has changed holds over what was typed there before. */
+/**
+ * Runs a change that comes from a proposal or a button: where it changes a field, it replaces what was typed
+ * there before.
+ */
 export async function changedElsewhere(id: string, change: () => Promise<boolean>): Promise<boolean> {
   const find = () => emailBook.campaigns.find((one) => one.id === id);
   const before = find();

@@ -1,4 +1,4 @@
-// The home of the Outreach tab: for whom campaigns write, a new one, and how those that run are getting on.
+// The home of the Outreach tab: the business profile, a new campaign, and how the present ones are doing.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -33,17 +33,17 @@ export const invitation = region(() => {
   </section>`;
 });
 
-/** As the cards stand. */
+/** The order of the cards on the page. */
 let order: string[] = [];
 
-/** The user comes to the home, and finds those first that are running or have changed last. */
+/** Called when the user opens the home: campaigns that are running or have changed last come first. */
 export function sortCampaigns(): void {
   order = [];
   campaignGrid.draw();
 }
 
 export const campaignGrid = region(() => {
-  // A card that changes its place while somebody sees it would leave another one under the pointer.
+  // Cards keep their places while the home is open: otherwise another one could move under the pointer.
   const placeOf = ({ id }: CampaignOverview) => (order.includes(id) ? order.indexOf(id) : order.length);
   const campaigns = emailBook.campaigns.toSorted((a, b) => placeOf(a) - placeOf(b));
   order = campaigns.map(({ id }) => id);

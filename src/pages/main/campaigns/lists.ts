@@ -1,12 +1,12 @@
-// Campaigns that work through a list of the user's own. Another subject brings what they need: how a list comes in,
-// and how far the work on it has come.
+// Campaigns that work through a list of people. `lists/` provides what they need: the import of a list, and
+// the progress of the work on it.
 
 import type { CampaignOverview } from '../../../shared/shared.ts';
 
 export interface ListWork {
-  /** The user chooses a file, which begins a campaign of its own. */
+  /** Lets the user choose a file, which becomes a new campaign. */
   importList(): void;
-  /** Below the people of a campaign. */
+  /** Shown below the people of a campaign. */
   progress(campaign: CampaignOverview): unknown;
 }
 

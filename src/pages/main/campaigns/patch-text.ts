@@ -27,7 +27,7 @@ export const PATCH_LABELS: Record<keyof CampaignPatch, string> = {
   emailAccountId: 'Sending account',
 };
 
-/** As the user knows it, but for the names of mailboxes. What a model proposes may have any form. */
+/** A value as the user knows it, except names of mailboxes. What a model proposes may have any form. */
 export function valueText(field: string, value: unknown): string {
   if (value === null || value === '') return 'none';
   if (typeof value === 'boolean') return value ? 'on' : 'off';

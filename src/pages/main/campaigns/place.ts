@@ -28,7 +28,7 @@ export function setEmailWorkspaceView(view: WorkspaceView): void {
   placeChanged();
 }
 
-/** One that is gone by now is not opened. */
+/** A campaign that is gone by now is not opened. */
 export async function openEmailCampaign(campaignId: string, view: WorkspaceView = 'overview'): Promise<void> {
   const campaign = emailBook.campaigns.find(({ id }) => id === campaignId);
   if (!campaign) return;
@@ -48,7 +48,7 @@ export function showEmailCampaignHome(): void {
   homeShown();
 }
 
-/** Unless the user has opened a campaign meanwhile. */
+/** Reports a visit of the home, unless the user has opened a campaign meanwhile. */
 function homeShown(): void {
   if (selectedEmailCampaign() || !emailBook.agentId) return;
   tarvo.trackEvent({
@@ -57,7 +57,7 @@ function homeShown(): void {
   });
 }
 
-/** Whenever the tab is shown, whatever was open in it before. */
+/** Called whenever the tab is shown, whatever was open in it before. */
 export async function initEmailOutreachTab(): Promise<void> {
   emailBook.campaignId = null;
   placeChanged();

@@ -1,4 +1,4 @@
-// The people of a campaign with what they got, those who answered first.
+// The people of a campaign with the e-mails they got; those who answered come first.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -26,11 +26,11 @@ import { contactQuality, standing } from './standing.ts';
 import './prospects.css';
 
 const book = {
-  /** Whose people they are, and how many of them there were. */
+  /** The campaign whose people are shown, and how many it had. */
   of: '',
   all: undefined as CampaignProspect[] | undefined,
   hasFailed: false,
-  /** Whose e-mails are shown, and these once they are read. */
+  /** The person whose e-mails are shown, and these e-mails once they are read. */
   open: '',
   letters: undefined as SentEmailText[] | undefined,
 };
@@ -38,7 +38,8 @@ const book = {
 export const prospectsTab = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
-  // A list tells itself why nobody on it has come that far, and there is nothing to run.
+  // While a list has no researched people, its own progress says why; the usual text would ask to run the
+  // campaign.
   const isListAlone = campaign.source !== 'organic' && book.all?.length === 0;
   return html`<div>${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
 });
@@ -69,7 +70,7 @@ const cell = (text: string, below: string) =>
 function row(one: CampaignProspect) {
   const { name, company, domain, location, email, phone, replyProtection: protection } = one;
   const where = [name && company, location].filter(Boolean).join(' · ');
-  // The e-mail itself may have been cleared from the queue.
+  // The facts are shown here too, since the e-mail may have been cleared from the queue.
   const facts = protection && protectionFacts(protection.kind);
   const held = protection && isHold(protection.kind) && protection.message_id;
   const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
@@ -157,7 +158,7 @@ export async function refreshCampaignProspects(): Promise<void> {
   prospectsTab.draw();
 }
 
-/** While somebody looks at them, they are read again whenever the campaign has come further. */
+/** While this view is open, the people are read again whenever the campaign has made progress. */
 export function followProspects(): void {
   const campaign = selectedEmailCampaign();
   if (place.view === 'prospects' && campaign && book.of !== markOf(campaign)) refreshCampaignProspects();

@@ -1,4 +1,5 @@
-// The model chooses anew where a campaign looks for people. That is stored at once, and one step back undoes it.
+// Lets the model choose again where a campaign looks for people. The new plan is stored at once, and can be
+// undone once.
 
 import { answerTo, type CampaignOverview, type CampaignSettings } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -10,10 +11,10 @@ type Plan = Pick<
   'icpDescription' | 'researchPlanSummary' | 'contactStrategy' | 'discoverySources' | 'localSearchQueries'
 >;
 
-/** What each campaign had before, and what the model put in its place. */
+/** The plan of each campaign before, and the one that the model put in its place. */
 const changed = new Map<string, { before: Plan; after: Plan }>();
 
-/** Whatever the user has saved since is his own. */
+/** A plan that the user has saved since is not undone. */
 export function canUndoPlan({ id, settings }: CampaignOverview): boolean {
   return JSON.stringify(planOf(settings)) === JSON.stringify(changed.get(id)?.after);
 }
@@ -25,7 +26,8 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
-  // Such as the usual one, which comes where the model had nothing to say: nobody would be found with it.
+  // A local search without any words finds nobody. The standard plan, which comes when the model has no
+  // answer, is like that.
   if (localSearchQueries.length === 0 && sources.some((source) => source.id === 'google-local')) {
     return showSimpleToast('No new plan could be worked out. The campaign keeps the one it has.');
   }
@@ -33,7 +35,7 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
     planOf(settings),
     planOf({
       sourceMode: 'organic',
-      // Without a word about the audience, it stays who it is.
+      // If the model says nothing about the audience, it stays the same.
       icpDescription: summary || settings?.icpDescription,
       researchPlanSummary: summary,
       contactStrategy,

@@ -1,4 +1,4 @@
-// Each card of a campaign is saved by itself. Its button stands out once there is something to save.
+// The save button of one card of a campaign. It stands out once there is something to save.
 
 import type { CampaignOverview } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';

@@ -1,4 +1,5 @@
-// When e-mails of a campaign are suggested to go out, and when the agent looks for people or works through a list.
+// When a campaign's e-mails are suggested to go out, and when the agent looks for people or works through a
+// list.
 
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';

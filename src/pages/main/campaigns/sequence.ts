@@ -1,4 +1,4 @@
-// How many e-mails somebody gets who does not answer, and how long each waits.
+// How many e-mails a person gets who does not answer, and how long each one waits.
 
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// Where a campaign looks for people. The user chooses, whatever was recommended to him.
+// Where a campaign looks for people. The user decides, whatever the model recommended.
 
 import { html, nothing } from 'lit-html';
 import type { EmailSource } from '../../../shared/shared.ts';
@@ -9,7 +9,7 @@ import './sources.css';
 
 export interface SourcePicker {
   reasons?: Reasons;
-  /** The model is still at it; the boxes can be used meanwhile. */
+  /** The model is still working on its recommendation; the boxes can be used meanwhile. */
   isThinking?: boolean;
   /** Text of the button that adds a search. */
   add: string;

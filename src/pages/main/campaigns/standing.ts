@@ -1,4 +1,4 @@
-// How somebody of a campaign can be reached, and how far it has come with him. Values in, values out.
+// How a person of a campaign can be reached, and how far the campaign has come with them. Pure functions.
 
 import { type CampaignProspect, protectionFacts } from '../../../shared/shared.ts';
 

@@ -91,7 +91,7 @@ function shown() {
   return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
 }
 
-/** What the campaign waits for. */
+/** The banner with the drafts that wait for the user's review. */
 export const toReview = region(() => {
   const { awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
   if (waiting === 0) return nothing;
@@ -116,7 +116,7 @@ export const beginning = region(() => {
   });
 });
 
-/** What the user can change about it. */
+/** The views in which the user changes the campaign. */
 export const emailCampaignDetails = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;

@@ -17,10 +17,10 @@ import {
 import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
 import './do-not-contact.css';
 
-/** Survives closing: a list of people is tedious to paste together. */
+/** Kept when the modal closes: a list of people takes long to paste together. */
 const typed = { linkedin: '', x: '' };
 
-/** So many of the lines that nobody could read are named. */
+/** At most this many unreadable lines are named. */
 const NAMED = 3;
 
 export function openSuppressionModal(mode: SuppressionMode): void {
@@ -43,7 +43,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
         : `Could not save: ${answer.error || 'unknown error'}`;
       return modal.draw();
     }
-    // Somebody quick types the next ones already.
+    // The user may have typed the next entries already.
     if (typed[mode].trim() === input) typed[mode] = '';
     const { invalid = [], retracted = 0 } = answer;
     const named = invalid.slice(0, NAMED).join(', ');
@@ -113,12 +113,14 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   }
 }
 
-/** Whoever is taken off such a list by a slip is written to, and nobody notices. */
+/** Asks first: a person who is taken off the list by mistake gets messages, and nobody notices. */
 export function mayRemove(who: string, afterwards: string): Promise<boolean> {
   return confirmDialog(`Remove ${who} from this list?\n\n${afterwards}`, { yes: 'Remove', danger: true });
 }
 
-/** Typed is not added: nobody keeps away from these people yet. */
+/**
+ * Asks before the modal closes with typed names that were not added: agents may still write to these people.
+ */
 export function mayLeaveUnadded(): Promise<boolean> {
   return confirmDialog('What you typed is not on the list yet. Close without adding it?', {
     yes: 'Close',

@@ -1,4 +1,4 @@
-// What differs between the lists: who a person is on each site, and how that is written.
+// What differs between the two lists: how each site identifies a person, and how that is written.
 
 import {
   answerTo,
@@ -9,15 +9,15 @@ import {
 
 export type SuppressionMode = 'linkedin' | 'x';
 
-/** Of either list. */
+/** An entry of either list. */
 export type Entry = Partial<SuppressedLinkedinProfile & SuppressedXProfile> & { addedAt: string };
 
 interface Added {
   ok: boolean;
   error?: string;
-  /** What could not be read, as it was typed. */
+  /** The lines that could not be read, as they were typed. */
   invalid?: string[];
-  /** Drafts that waited for these people. */
+  /** Number of drafts to these people that were dropped. */
   retracted?: number;
 }
 
@@ -29,13 +29,13 @@ interface List {
   /** What a line should hold. */
   noun: string;
   nothingValid: string;
-  /** Said when nobody's drafts were dropped. */
+  /** Shown when no drafts were dropped. */
   nothingDropped?: string;
   label(entry: Entry): string;
-  /** Undefined where the list cannot be read, which is no empty one. */
+  /** Undefined when the list could not be read, which is not the same as empty. */
   read(): Promise<Entry[] | undefined>;
   add(input: string): Promise<Added>;
-  /** What happens once somebody is off the list. */
+  /** What happens after a person is taken off the list. */
   afterRemoval: string;
   remove(entry: Entry): Promise<IpcResult<unknown>>;
 }

@@ -9,7 +9,7 @@ import { isLiveAgent, patchAgent, state } from '../state.ts';
 
 const MOST = 50;
 
-/** What is being typed, and for whom. */
+/** The number that is being typed, and its agent. */
 let typed: { agentId: string; text: string } | undefined;
 
 /** Undefined for an agent that does not ask first. */
@@ -52,7 +52,7 @@ async function save(agentId: string, reviewDraftCap: number): Promise<void> {
   typed = entered;
   drawQueueBar();
   const answer = await answerTo(tarvo.applyAgentPatch({ agentId, patch: { reviewDraftCap } }));
-  // The next press may have come before this answer.
+  // The user may have pressed again before this answer came.
   if (typed === entered) typed = undefined;
   if (answer.ok) return patchAgent(agentId, { reviewDraftCap });
   drawQueueBar();

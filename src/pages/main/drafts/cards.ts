@@ -1,4 +1,4 @@
-// What cards of agents say of their drafts.
+// What the agents' cards show about drafts.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';

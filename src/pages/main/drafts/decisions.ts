@@ -1,5 +1,5 @@
-// What the user decides about a draft. Each decision is carried out on the draft as the page knows it at that
-// moment, and does nothing when it is gone.
+// What the user decides about a draft. Each decision uses the draft as the page knows it at that moment, and
+// does nothing when it is gone.
 
 import { answerTo, HOUR, type LiveAgent, type Ms, type PendingDraft } from '../../../shared/shared.ts';
 import { datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -19,7 +19,7 @@ import {
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
 
-/** Which draft. */
+/** Names one draft of one agent. */
 export interface Chosen {
   agentId: string;
   draftId: string;
@@ -40,18 +40,18 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
 
-  // It may wait behind other work for minutes, and the user goes on meanwhile.
+  // Publishing may wait behind other work for minutes, so the user goes on with the next draft.
   nowWith(agentId, draftId, { work: 'waiting', problem: undefined });
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
-  if (!state.agentsMap.has(agentId)) return; // deleted, and its drafts with it
+  if (!state.agentsMap.has(agentId)) return; // the agent was deleted, and its drafts with it
   if (!answer.ok) return stays(chosen, answer);
   if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');
   else teachApproval(agentId, draft);
   dropDraft(agentId, draftId);
 }
 
-/** It did not go out. */
+/** The draft was not published, and stays. */
 function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string; reason?: string }): void {
   const problem = reason === TAKEN_BACK ? undefined : error || 'Could not publish.';
   const needsLogin = reason === 'login_required';
@@ -59,12 +59,14 @@ function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string
   if (problem) showSimpleToast(problem);
 }
 
-/** Whoever has asked for it on this page has the answer. */
+/**
+ * For a draft that was sent before this page was loaded; otherwise the answer to the request says the same.
+ */
 export function isBack(chosen: Chosen, why: Parameters<typeof stays>[1]): void {
   if (underWayWith(chosen.agentId, chosen.draftId).isFromBefore) stays(chosen, why);
 }
 
-/** Its turn has not come yet. */
+/** Takes back a draft that is still waiting to be published. */
 export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
   await isDone(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }), 'Too late: it is on its way.');
 }
@@ -118,7 +120,7 @@ export async function regenerateDraft(chosen: Chosen): Promise<void> {
 
   const { content, title, flairId = '', flairName = '', rationale = '' } = answer;
   const options = now.options?.map((option, index) => (index === version ? content : option));
-  // Another version may have been chosen meanwhile.
+  // The user may have chosen another version meanwhile.
   const isShown = !options || (now.selectedOption ?? 0) === version;
   const reddit = title ? { title, flairId, flairName } : {};
   if (title) changeDraft(agentId, draftId, { context: { ...now.context, rationale } });
@@ -141,7 +143,7 @@ export function closePanel({ agentId, draftId }: Chosen): void {
   moveTo(keyOf(agentId, draftId));
 }
 
-/** The post is left alone from now on, with or without a reason to learn from. */
+/** Rejects the draft; the agent leaves the post alone from now on. With a note, it also learns from it. */
 export async function rejectDraft({ agentId, draftId }: Chosen, note: string): Promise<void> {
   const draft = findDraft(agentId, draftId);
   if (!draft || underWayWith(agentId, draftId).work) return;
@@ -158,7 +160,7 @@ export async function rejectDraft({ agentId, draftId }: Chosen, note: string): P
   await removeDraft({ agentId, draftId });
 }
 
-/** One that is stored still would be there again with the next reading, so it stays. */
+/** A draft that could not be deleted stays: the next reading would bring it back. */
 async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
   const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
   if (!answer.ok) await readDrafts(agentId);
@@ -173,13 +175,13 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   const { agentId } = chosen;
   const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
   const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
-  // The user may have decided otherwise before the answer came.
+  // The user may have made another decision before the answer came.
   const { work, panel } = underWayWith(agentId, chosen.draftId);
   if (work || panel) return;
   openPanel(chosen, { kind: 'schedule', at: datetimeInput(nextMinute(at)) }, '.schedule-panel input');
 }
 
-/** Each version of a post can be scheduled in turn; the draft leaves the queue with its last one. */
+/** Each version of a post can be scheduled in turn; the draft leaves the queue with the last one. */
 export async function scheduleDraft(chosen: Chosen, when: string): Promise<void> {
   const { agent, draft } = found(chosen) ?? {};
   const { agentId, draftId } = chosen;
@@ -191,12 +193,12 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
 
   const { options = [], selectedOption = 0, ...text } = draft;
   const left = options.filter((_, index) => index !== selectedOption);
-  // Only of several versions each needs a name of its own: the agent knows its text by that of the draft.
+  // Several versions need an id each. A single text keeps the draft's id, by which the agent knows it.
   const id = left.length > 0 ? `${draftId}-opt-${Date.now()}` : draftId;
   const item = { ...text, id, scheduledAt, agentId };
   nowWith(agentId, draftId, { work: 'scheduling' });
   const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
-  // Without this the text would be lost with the draft.
+  // The draft stays in the queue: without it the text would be lost.
   if (!answer.ok) {
     nowWith(agentId, draftId, { work: undefined });
     return showSimpleToast(answer.error || 'Could not schedule this post.');
@@ -219,7 +221,7 @@ function teachApproval(agentId: string, draft: PendingDraft): void {
   saveDraftFeedback(agentId, { ...entry, context: feedbackContext(draft) });
 }
 
-/** The keyboard goes into it. */
+/** Opens a panel, and moves the keyboard into it. */
 function openPanel(
   { agentId, draftId }: Chosen,
   panel: NonNullable<ReturnType<typeof underWayWith>['panel']>,

@@ -35,7 +35,7 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
     limit: platformCharLimit(agent),
     lengthOf: (text) => effectiveLength(text, agent),
     async save(content, teach) {
-      // As they are now: something may have changed while the user was writing.
+      // The draft and its agent as they are now: they may have changed while the user was writing.
       const now = findDraft(agentId, draftId);
       if (!now)
         throw new Error('This draft has left the queue meanwhile. Copy your text if you still need it.');

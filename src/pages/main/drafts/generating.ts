@@ -1,4 +1,4 @@
-// Drafts on demand: the user asks an agent for a few at once, and sees each as soon as it is written.
+// Drafts on demand: the user asks an agent for a few at once, and sees each one as soon as it is written.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -10,16 +10,16 @@ import { approvalAgents, draftsOf, readAllDrafts } from './known-drafts.ts';
 
 const RANGE = [1, 5] as const;
 
-/** One number for the question on the card and for the bar of the queue. */
+/** How many drafts to write: one number for the question on the card and for the bar of the queue. */
 let count = 3;
-/** Agents that write several drafts right now. */
+/** Agents that are writing several drafts right now. */
 const atWork = new Set<string>();
-/** The button does not say "Stop" yet, and a second press starts nothing more. */
+/** The queue is being opened. The button does not say "Stop" yet, so a second press does nothing. */
 let isOpening = false;
 
 export function startGenerating(): void {
   tarvo.onBacklogGenStatus(({ agentId, active }) => mark(agentId, active));
-  // A page that was loaded meanwhile has not heard of it.
+  // A batch may have begun before the page was loaded, so ask for it.
   onFilter((agentId) => {
     if (agentId !== 'all') readMark(agentId);
   });
@@ -36,7 +36,7 @@ function mark(agentId: string, isAtWork: boolean): void {
   drawQueueBar();
 }
 
-/** Who answers others has to find them first. */
+/** Agents that answer other people have to find posts first. */
 function label(agentId: string): string {
   const platform = state.agentsMap.get(agentId)?.platform;
   return platformFacts(platform)?.purpose === 'reply' ? 'Find posts' : 'Generate drafts';
@@ -54,7 +54,7 @@ function countStepper(id: string, draw: () => void) {
 export function generateControls(agentId: string) {
   if (!approvalAgents().some(({ id }) => id === agentId)) return undefined;
   const isAtWork = atWork.has(agentId);
-  // With drafts to read there is something else to do next.
+  // While there are drafts to read, this is not the next thing to do.
   const look = isAtWork || draftsOf(agentId).length > 0 ? '' : 'primary';
   return html`<div class="generate-controls">
     ${countStepper('queue-count-drafts', drawQueueBar)}
@@ -62,9 +62,9 @@ export function generateControls(agentId: string) {
   </div>`;
 }
 
-/** On the card of an agent that writes in public and asks first. */
+/** The menu item for agents that write in public and ask first. */
 export function generateItem({ id }: Pick<LiveAgent, 'id'>) {
-  // A batch that is under way is shown, with the button that ends it.
+  // If a batch is under way, show it, with the button that ends it.
   return { label: label(id), run: () => (atWork.has(id) ? showActionsPane(id) : askHowMany(id)) };
 }
 
@@ -98,7 +98,7 @@ async function generate(agentId: string): Promise<void> {
   }
   mark(agentId, true);
   const answer = await answerTo(tarvo.generateBacklog({ agentId, count }));
-  // Another batch may write by now.
+  // Another batch may be under way by now.
   await readMark(agentId);
   if (!answer.ok && answer.error === 'already_generating') return;
   await readAllDrafts();

@@ -1,5 +1,5 @@
-// The page's copy of the drafts, and what the user has under way with each. It follows the main process, which
-// tells of every change, whoever made it.
+// The page's copy of the drafts, and what the user is doing with each. The main process reports every change,
+// whoever made it.
 
 import {
   type LiveAgent,
@@ -12,20 +12,20 @@ import { isHumanInLoop } from '../agent-groups.ts';
 import { drawItems, drawQueue, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
 
-/** What the user does with a draft right now. It outlives every drawing. */
+/** What the user is doing with a draft right now. It survives every drawing. */
 export interface UnderWay {
   work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
-  /** While it waits: it keeps a distance to the text before it. */
+  /** When a waiting draft will be published: there is a pause after the text before it. */
   leavesAt?: Ms;
-  /** Sent before this page was opened, which so gets no answer. */
+  /** The draft was sent before this page was loaded, so the page gets no answer for it. */
   isFromBefore?: true;
-  /** In place of the buttons. */
+  /** Shown in place of the buttons. */
   panel?: { kind: 'skip'; answer: SkipAnswer } | { kind: 'schedule'; at: string };
-  /** Typed, and not stored yet. */
+  /** A title that was typed and is not stored yet. */
   title?: string;
-  /** Why it did not go out. */
+  /** Why the draft was not published. */
   problem?: string;
-  /** Nobody is logged in on the site. */
+  /** The site needs a login. */
   needsLogin?: boolean;
 }
 
@@ -36,7 +36,7 @@ const versions = new Map<string, number>();
 
 export const keyOf = (agentId: string, draftId: string) => `${agentId} ${draftId}`;
 
-/** It writes in public, and may hold drafts whatever its mode is now. */
+/** True for an agent that writes in public: it may hold drafts whatever its mode is now. */
 export function bearsDrafts(agent: LiveAgent): boolean {
   return isLiveAgent(agent) && platformFacts(agent.platform)?.purpose !== 'message';
 }
@@ -45,7 +45,7 @@ function draftBearingAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(bearsDrafts);
 }
 
-/** Who asks first, and who still holds drafts from when it did. */
+/** Agents that ask first, and those that still hold drafts from when they did. */
 export function approvalAgents(): LiveAgent[] {
   return draftBearingAgents().filter((agent) => isHumanInLoop(agent) || draftsOf(agent.id).length > 0);
 }
@@ -58,7 +58,7 @@ export function findDraft(agentId: string, draftId: string): PendingDraft | unde
   return draftsOf(agentId).find(({ id }) => id === draftId);
 }
 
-/** The key of the first draft that answers somebody. */
+/** The key of the first draft that answers this person. */
 export function draftFor(agentId: string, handle: string): string | undefined {
   const draft = draftsOf(agentId).find(
     ({ type, context }) =>
@@ -75,7 +75,7 @@ export async function readAllDrafts(): Promise<void> {
 const unread = new Set<string>();
 export const draftsFailed = () => draftBearingAgents().some(({ id }) => unread.has(id));
 
-/** An agent whose drafts cannot be read keeps those that are known. */
+/** If the drafts of an agent cannot be read, the page keeps those that it knows. */
 export async function readDrafts(agentId: string): Promise<void> {
   const version = nextVersion(agentId);
   const drafts = await tarvo.getPendingBacklog(agentId).catch(() => undefined);
@@ -84,7 +84,7 @@ export async function readDrafts(agentId: string): Promise<void> {
   if (!drafts || unread.delete(agentId)) drawQueue();
 }
 
-/** An event may come twice. */
+/** The same event may come twice. */
 export function addDraft(agentId: string, draft: PendingDraft): void {
   if (!findDraft(agentId, draft.id)) setDrafts(agentId, [...draftsOf(agentId), draft]);
 }

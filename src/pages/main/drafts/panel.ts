@@ -1,4 +1,5 @@
-// What takes the place of a draft's buttons: the question before it is rejected, or the time of a post.
+// The panels that take the place of a draft's buttons: the question before it is rejected, and the time of a
+// post.
 
 import { skipPanel } from '../queue/queue.ts';
 import { schedulePanel } from '../schedule-panel.ts';

@@ -11,7 +11,7 @@ export function isRedditPost({ platform }: Pick<Agent, 'platform'>, { type }: Pi
   return platform === 'reddit-post' && type === 'post';
 }
 
-/** Why it cannot go out as it is; empty when it can. Whoever publishes it checks again. */
+/** Why the post cannot be published as it is; empty when it can. The main process checks again. */
 export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl'>, draft: Post): string {
   if (!isRedditPost(agent, draft)) return '';
   const { context, content } = draft;
@@ -24,7 +24,7 @@ export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl
   if (mode !== 'required') return '';
   if (!hasLink) return 'This subreddit requires a relevant URL in every post.';
   if (!context.productUrl) return '';
-  // The user may have set another one since.
+  // The user may have changed the product's address since.
   const hosts = [webAddress(agent.productUrl), context.productUrl].flatMap(hostOf);
   if (hosts.length === 0) return 'Add a valid product URL to this Reddit Post agent.';
   const isThere = hosts.some((host) => text.toLowerCase().includes(host));
@@ -42,7 +42,7 @@ function linkPolicy({ context }: Post): { mode: string; reason?: string } {
 }
 
 export interface RedditFields {
-  /** As it is typed right now. */
+  /** The title as it is typed right now. */
   title: string;
   type(title: string): void;
   saveTitle(title: string): void;

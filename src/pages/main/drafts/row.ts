@@ -1,4 +1,4 @@
-// A draft as a row of the queue: what it answers, what it says, and what can be done with it.
+// A draft as a row of the queue: what it answers, what it says, and what the user can do with it.
 
 import { html } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
@@ -84,13 +84,13 @@ function answeredPerson(draft: PendingDraft): string {
   return (targetCommentText && targetCommentAuthor) || postAuthor(draft);
 }
 
-/** Who has the browser; nobody while it is free, or while another text goes out. */
+/** The agent that has the browser; undefined while it is free, or while another text is published. */
 function whoIsAtWork(): string | undefined {
   const [id] = runningIds();
   return id && (state.agentsMap.get(id)?.personaName || 'another agent');
 }
 
-/** Why what the user has sent is still here; nothing when its turn comes any moment. */
+/** Why a text that the user has sent still waits; undefined when its turn is about to come. */
 function waitOf({ work, leavesAt = 0 }: UnderWay): string | undefined {
   if (work !== 'waiting') return undefined;
   if (leavesAt > Date.now()) return `Goes out at ${momentLabel(leavesAt)}, a little after the one before it.`;
@@ -154,7 +154,7 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueBut
     run: () => askWhen(chosen),
   };
   return [
-    // What it writes to people who commented on its posts it writes once.
+    // A Reddit post agent writes its replies to commenters only once.
     ...(isPost || state.agentsMap.get(chosen.agentId)?.platform !== 'reddit-post' ? [regenerate] : []),
     ...(isPost ? [schedule] : []),
     { label: 'Reject', key: 'X', quiet: true, disabled, run: () => askToReject(chosen) },

@@ -7,7 +7,7 @@ import { generateControls } from './generating.ts';
 import { approvalAgents, draftsFailed, draftsOf, findDraft, keyOf, readAllDrafts } from './known-drafts.ts';
 import { damagedRow, draftRow } from './row.ts';
 
-/** One that is damaged hides none of the others. */
+/** A damaged draft does not hide the others. */
 function rowOf(agentId: string, draft: PendingDraft, isCurrent: boolean): QueueRow {
   try {
     return draftRow(agentId, draft, isCurrent);

@@ -4,28 +4,28 @@ import { type Agent, type PendingDraft, platformChannel } from '../../../shared/
 
 type About = Pick<PendingDraft, 'context'>;
 
-/** The person as the site writes it; names of people and communities stay as they are. */
+/** A person's name as the site writes it; names of people and communities stay as they are. */
 export function personName({ platform }: Pick<Agent, 'platform'>, name: string | undefined): string {
   if (!name) return '';
   if (/^(@|r\/|u\/)|\s/.test(name)) return name;
   return (platformChannel(platform) === 'reddit' ? 'u/' : '@') + name;
 }
 
-/** Of the post. */
+/** The author of the post. */
 export function postAuthor({ context }: About): string {
   return context.postAuthor || context.author || '';
 }
 
-/** Under one of the user's own posts. */
+/** True for a comment under one of the user's own posts. */
 export function isOnOwnPost({ context }: About): boolean {
   return context.sourceType === 'owned-post-reply';
 }
 
-/** About a reply that should promise nothing. */
+/** Shown beside a reply that should promise nothing. */
 export const COMMITMENT =
   'They asked about pricing, support, a call, or a DM. The draft is told not to promise any of those. Make sure it does not before you approve.';
 
-/** On Reddit the title says half of it. */
+/** On Reddit the title is half of what the post says. */
 export function postText({ context }: About, between = ' — '): string {
   const { title = '', postText, tweetText } = context;
   const text = postText || tweetText || '';
@@ -36,12 +36,12 @@ export function postUrl({ context }: About): string {
   return context.tweetUrl || context.postUrl || '';
 }
 
-/** What corrections of this draft are filed under. */
+/** The topic under which corrections of this draft are stored. */
 export function feedbackContext({ context }: About): string {
   return context.topic || context.hashtag || context.author || '';
 }
 
-/** Which post was the wrong one, if the draft is rejected. */
+/** The post that was the wrong one, if the draft is rejected. */
 export function draftTarget(draft: About) {
   return {
     postUrl: draft.context.postUrl || draft.context.tweetUrl || '',

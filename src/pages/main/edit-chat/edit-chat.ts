@@ -1,5 +1,6 @@
-// "Edit with AI": the user changes an agent by talking about it. Nothing changes until he takes what was
-// proposed. A conversation is costly to build, so it outlives the modal until another agent is edited.
+// "Edit with AI": the user changes an agent by talking about it. Nothing changes until they accept a
+// proposal. A conversation takes long to build up, so it is kept after the modal closes, until another agent
+// is edited.
 
 import { html } from 'lit-html';
 import type { AgentEditTurn, AgentPatch, LiveAgent } from '../../../shared/shared.ts';
@@ -27,7 +28,7 @@ let kept: { agentId: string; chat: Chat } | undefined;
 interface EditOptions {
   /** Begins a new conversation. */
   fresh?: boolean;
-  /** Where an agent without a set-up of its own is changed by hand. */
+  /** Opens the form for changes by hand, for an agent without a set-up of its own. */
   byHand?(): void;
 }
 
@@ -80,7 +81,9 @@ function startChat(agent: LiveAgent, { opening, placeholder }: EditTexts): Chat 
   return chat;
 }
 
-/** The card belongs to the agent it was proposed for, whoever is edited when it is taken. */
+/**
+ * A proposal belongs to the agent it was made for, even if another one is edited when the user accepts it.
+ */
 function addPatch(chat: Chat, agentId: string, patch: AgentPatch): void {
   const hasNewVoice = 'personaBio' in patch || 'productDesc' in patch;
   addProposal(chat, {

@@ -13,7 +13,7 @@ const LABELS: Record<string, string> = {
   approvalMode: 'When it finds something',
   reviewDraftCap: 'Pause drafting at',
 };
-/** Longer ones are not shown beside their successors. */
+/** Longer values are not shown beside the new ones. */
 const SHORT = 60;
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

@@ -1,4 +1,4 @@
-// What the conversation about an agent is called, and how it begins.
+// The title of the conversation about an agent, and how it begins.
 
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 

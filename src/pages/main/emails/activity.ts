@@ -1,4 +1,4 @@
-// What went out on each day of the last twenty weeks, as a grid with a column for each week.
+// The e-mails sent on each day of the last twenty weeks, as a grid with a column for each week.
 
 import { html, nothing } from 'lit-html';
 import { type SequenceOverview, several, todayKey } from '../../../shared/shared.ts';
@@ -18,13 +18,13 @@ export interface Cell {
   level: 0 | 1 | 2 | 3 | 4;
 }
 
-/** Ends with the Saturday of this week. */
+/** The grid ends with the Saturday of this week. */
 export function activityCells(activity: Activity, now = Date.now()): Cell[] {
   const days = new Map(activity.map((one) => [one.day, one]));
   const today = new Date(now);
   return Array.from({ length: CELLS }, (_, index) => {
     const fromToday = index - (CELLS - 1) + 6 - today.getDay();
-    // By the calendar: a day may have 23 or 25 hours.
+    // Counted by the calendar, since a day may have 23 or 25 hours.
     const at = new Date(today.getFullYear(), today.getMonth(), today.getDate() + fromToday, 12).getTime();
     const { first_touch: first = 0, follow_ups: followUps = 0 } = days.get(todayKey(at)) ?? {};
     return { at, isFuture: fromToday > 0, first, followUps, level: levelOf(first + followUps) };
@@ -65,7 +65,7 @@ export function activityGrid(activity: Activity) {
 
 let pointed: { text: string; left: number; top: number } | undefined;
 
-/** At once, unlike other tips: who moves along the days reads one after the other. */
+/** Shown at once, unlike other tips: the user moves along the days and reads one after the other. */
 const tip = region(() => {
   if (!pointed) return nothing;
   const [day, ...rest] = pointed.text.split(' · ');

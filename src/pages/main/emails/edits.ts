@@ -1,5 +1,5 @@
-// What the user is at with each e-mail: typed text that is not stored yet, open panels, requests under way. No drawing
-// takes it away, and it stays when the row is left.
+// What the user is doing with each e-mail: unsaved text, open panels, requests under way. It survives every
+// drawing, and stays when the user moves to another row.
 
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { isDone } from '../../kit/kit.ts';
@@ -14,22 +14,22 @@ export interface Typed {
 export type EmailWork = 'saving' | 'polishing' | 'deciding' | 'scheduling' | 'readdressing';
 
 export interface UnderWay {
-  /** Absent: as it is stored. */
+  /** Unsaved text; absent when there is none. */
   typed?: Partial<Typed>;
   /** Whether the next edit teaches; absent: as the agent's learning mode says. */
   teach?: boolean;
   work?: EmailWork;
-  /** The text before the model went over it. */
+  /** The text before the model polished it. */
   beforePolish?: string;
-  /** Later drafts imitate it. */
+  /** Later drafts imitate this e-mail. */
   isReference?: boolean;
-  /** A finished one is read in full. */
+  /** A finished e-mail is shown in full. */
   isExpanded?: boolean;
   showsReasons?: boolean;
   showsEarlier?: boolean;
-  /** A time as its field has it, and what is said of it. */
+  /** The time in the schedule field, and a remark about it. */
   schedule?: { at: string; hint: string };
-  /** An address that is being typed. */
+  /** The recipient's address while it is typed. */
   recipient?: string;
 }
 
@@ -47,7 +47,7 @@ export function nowWith(id: string, changes: UnderWay): void {
 
 const letGo = new Map<string, () => void>();
 
-/** Its old words do not go out while the user has new ones. */
+/** While an e-mail has unsaved text, it is not sent: the old words would go out. */
 function keepUntilStored(id: string): void {
   const email = book.emails.get(id);
   if (email && isEdited(email)) {
@@ -58,7 +58,7 @@ function keepUntilStored(id: string): void {
   }
 }
 
-/** As it stands on the page. */
+/** The text as it shows on the page. */
 export function textOf({ id, subject, bodyText }: EmailQueueItem): Typed {
   return { subject, bodyText, ...underWayWith(id).typed };
 }
@@ -72,7 +72,10 @@ export function typeInto(id: string, changes: Partial<Typed>): void {
   nowWith(id, { typed: { ...underWayWith(id).typed, ...changes } });
 }
 
-/** What goes out is what the user sees, so this comes before every decision. False when it was refused, and said. */
+/**
+ * Stores unsaved text. Called before every decision, so that what goes out is what the user sees. False when
+ * it was refused; the user was told.
+ */
 export async function storeEdit(id: string): Promise<boolean> {
   const email = book.emails.get(id);
   if (!email || !isEdited(email)) return true;
@@ -87,7 +90,7 @@ export async function storeEdit(id: string): Promise<boolean> {
   return true;
 }
 
-/** One request at a time for each e-mail, so that a second click does nothing. */
+/** Runs one request at a time for each e-mail, so that a second click does nothing. */
 export async function working(id: string, work: EmailWork, run: () => Promise<unknown>): Promise<void> {
   if (underWayWith(id).work) return;
   nowWith(id, { work });

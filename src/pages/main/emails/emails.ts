@@ -46,7 +46,7 @@ export function emailQueue() {
 }
 
 export function startEmails(): void {
-  // First: the others draw by the order that it makes.
+  // Must come first: the other listeners draw in the order that it makes.
   onEmailsChange((id) => {
     if (id) return;
     if (countOf('all') + countOf('planned') === 0) book.filter = 'all';
@@ -54,7 +54,7 @@ export function startEmails(): void {
   startRows();
   onEmailsChange((id) => {
     if (id) return;
-    // Most of them stand above the list.
+    // Most of these are above the list.
     holding(() => {
       for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
     });

@@ -1,5 +1,5 @@
-// What the Outreach tab knows: the agent and the campaign that it shows, what waits there for the user, and how it all
-// stands. Figures come from the database: only a part of the e-mails is here.
+// What the Outreach tab knows: the agent and the campaign that it shows, the e-mails that wait for the user,
+// and the figures. The figures come from the database, since only some of the e-mails are read.
 
 import {
   answerTo,
@@ -17,26 +17,26 @@ import { state } from '../state.ts';
 type Standing = 'not yet' | 'failed' | 'known';
 
 export const book = {
-  /** Whose campaigns and e-mails are shown. */
+  /** The agent whose campaigns and e-mails are shown. */
   agentId: null as string | null,
   /** The open campaign; null on the home of the tab, where no e-mails are shown. */
   campaignId: null as string | null,
   campaigns: [] as CampaignOverview[],
   campaignsStanding: 'not yet' as Standing,
-  /** What the review queue of the open campaign shows. */
+  /** The e-mails in the review queue of the open campaign. */
   emails: new Map<string, EmailQueueItem>(),
   stats: null as EmailStats | null,
   sequence: null as SequenceOverview | null,
   filter: 'all' as EmailQueuePart,
-  /** Whether the e-mails were read, at least once. */
+  /** Whether the e-mails were read at least once. */
   standing: 'not yet' as Standing,
-  /** So many are read; the user may ask for more. */
+  /** How many e-mails are read; the user may ask for more. */
   limit: 200,
 };
 
 const NONE: EmailQueueCounts = { new: 0, followUps: 0, planned: 0, pending: 0, approved: 0, failed: 0 };
 
-/** Of the open campaign, whether they are here or not. */
+/** Counts of the open campaign, including e-mails that are not read. */
 export const queueCounts = (): EmailQueueCounts => book.stats?.queue ?? NONE;
 
 export function countOf(part: EmailQueuePart): number {
@@ -53,17 +53,17 @@ export function selectedEmailCampaign(): CampaignOverview | undefined {
   return book.campaigns.find(({ id }) => id === book.campaignId);
 }
 
-/** Those of a list are known. */
+/** True for a campaign that searches for its people; those of a list are known. */
 export function looksForPeople(): boolean {
   return (selectedEmailCampaign()?.source ?? 'organic') === 'organic';
 }
 
 export const emailsInView = (): EmailQueueItem[] => [...book.emails.values()];
 
-/** Others wait on the other side. */
+/** True when the main process has more e-mails than were read. */
 export const hasMoreEmails = (): boolean => countOf(book.filter) > book.limit;
 
-/** What the answer to an action refused, for the user. */
+/** Tells the user why an action was refused. */
 export function emailActionError(answer: { error?: string }): void {
   showSimpleToast(answer.error || 'Something went wrong.');
 }
@@ -71,7 +71,7 @@ export function emailActionError(answer: { error?: string }): void {
 type Listener = (emailId: string | null) => void;
 const listeners: Listener[] = [];
 
-/** Called with the e-mail of which something changed, or with null after any of them may have come or gone. */
+/** Called with the e-mail that has changed, or with null when any may have come or gone. */
 export function onEmailsChange(listener: Listener): void {
   listeners.push(listener);
 }
@@ -82,7 +82,10 @@ export function emailChanged(emailId: string | null): void {
 
 let reads = 0;
 
-/** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
+/**
+ * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
+ * it knows.
+ */
 export async function readEmails(): Promise<void> {
   const read = ++reads;
   const { agentId, campaignId, filter: part, limit } = book;
@@ -111,22 +114,22 @@ function setEmails(all: EmailQueueItem[]): void {
   }
 }
 
-/** The page shows at once what is known to have happened. */
+/** Shows a change at once, without waiting for the next reading. */
 export function changeEmail(id: string, changes: Partial<EmailQueueItem>): void {
   const email = book.emails.get(id);
   if (!email) return;
-  reads++; // an answer under way does not know of it
+  reads++; // a request under way does not know of the change
   setEmails([...book.emails.values()].map((one) => (one === email ? { ...one, ...changes } : one)));
 }
 
-/** What is shown next has its own. */
+/** Called before another campaign is shown. */
 export function forgetEmails(): void {
   reads++;
   Object.assign(book, { stats: null, sequence: null, standing: 'not yet', filter: 'all', limit: 200 });
   setEmails([]);
 }
 
-/** Another part of the same queue: what is here of it already shows at once. */
+/** Shows another part of the same queue, beginning with the e-mails that are known. */
 export function showPart(part: EmailQueuePart): Promise<void> {
   Object.assign(book, { filter: part, limit: 200 });
   emailChanged(null);

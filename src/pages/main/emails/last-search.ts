@@ -1,4 +1,4 @@
-// Why the last run of a profile brought no drafts. Its log stands on another tab, where nobody looks who waits here.
+// Why the last run of a profile brought no drafts. The log that tells it is on another tab.
 
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';
@@ -6,21 +6,21 @@ import { book, selectedEmailCampaign } from './known-emails.ts';
 
 interface Outcome {
   reason: string;
-  /** Absent: it would be the same in every campaign of the profile. */
+  /** Absent when the reason holds for every campaign of the profile. */
   campaignId?: string | null;
 }
 
 const NOBODY =
   'Nobody new turned up who fits and has an e-mail address. The next search tries other sources.';
 
-/** The latest trouble of each run that has brought no draft yet. */
+/** The latest problem of each run that has brought no draft yet. */
 const underWay = new Map<string, string>();
-/** The campaigns for which the user asked, and waits, by profile. */
+/** By profile: the campaign for which the user has asked for drafts. */
 const asked = new Map<string, string | null>();
-/** Until the next run begins. */
+/** Results of the last runs, until the next run begins. */
 const outcomes = new Map<string, Outcome>();
 
-/** Before the search begins, which may end at once. Gives what takes that back. */
+/** Called before the search begins, since it may end at once. Answers a function that undoes it. */
 export function expectDrafts(agentId: string, campaignId: string | null): () => void {
   asked.set(agentId, campaignId);
   return () => void asked.delete(agentId);
@@ -39,7 +39,7 @@ export function startLastSearch(): void {
     if (running) {
       outcomes.delete(agentId);
       underWay.set(agentId, '');
-      // Whoever stops it knows why nothing comes.
+      // A user who stops the run knows why no drafts come.
       if (stopping) underWay.delete(agentId);
     } else {
       const trouble = underWay.get(agentId);
@@ -57,7 +57,7 @@ export function startLastSearch(): void {
 export const lastSearch = region(() => {
   const { reason, campaignId } = outcomes.get(book.agentId ?? '') ?? {};
   const campaign = selectedEmailCampaign();
-  // One that the user paused meanwhile was left early.
+  // In a campaign that was paused meanwhile, the search ended early.
   const isAbout = campaignId === undefined || (campaign?.id === campaignId && campaign?.status === 'active');
   if (!reason || !isAbout) return nothing;
   return html`<div class="banner waiting inbox-notice" role="status">

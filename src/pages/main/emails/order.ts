@@ -1,8 +1,8 @@
-// Which e-mails the list shows, and in which order. Values in, values out.
+// Which e-mails the list shows, and in which order. Pure functions.
 
 import { type EmailQueueItem, type EmailQueuePart, stopsStep } from '../../../shared/shared.ts';
 
-/** Signed off, with a time to go out by itself. */
+/** Approved, with a time at which it goes out by itself. */
 export function emailIsScheduled({
   status,
   scheduledAt,
@@ -25,14 +25,14 @@ const RANKS: Partial<Record<EmailQueueItem['status'], number>> = {
   failed: 3,
 };
 
-/** What is sent or dropped stands under "Prospects". */
+/** Sent and dropped e-mails are listed under "Prospects". */
 function isIn(part: EmailQueuePart, item: EmailQueueItem): boolean {
   if (!(item.status in RANKS)) return false;
   if (emailIsScheduled(item)) return part === 'planned';
   return part === 'all' || part === (isFollowUp(item) ? 'followup' : 'new');
 }
 
-/** What waits for a look first; among equals the newest. The database has them in the same order. */
+/** E-mails that wait for review come first; among equals the newest. The database uses the same order. */
 export function inOrder(items: EmailQueueItem[], part: EmailQueuePart): EmailQueueItem[] {
   return items
     .filter((item) => isIn(part, item))
@@ -42,8 +42,8 @@ export function inOrder(items: EmailQueueItem[], part: EmailQueuePart): EmailQue
 }
 
 /**
- * The order while somebody is at the list: what stands there keeps its place, what comes after it joins, and the rest
- * waits, since it would push away what they are about to press.
+ * The order while the user is working in the list: e-mails in it keep their places, and new ones join at the
+ * end. Others wait, since they would push away what the user is about to press.
  */
 export function heldOrder(shown: string[], wanted: string[]): string[] {
   const here = new Set(shown);
@@ -53,7 +53,7 @@ export function heldOrder(shown: string[], wanted: string[]): string[] {
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-/** Whether something on record forbids to send it to this address. */
+/** Whether an answer or the like on record forbids sending to this address. */
 export function isBlocked(item: Pick<EmailQueueItem, 'replyProtection' | 'sequenceStep'>): boolean {
   const { replyProtection: protection, sequenceStep } = item;
   return protection !== null && stopsStep(protection.kind, sequenceStep);

@@ -16,7 +16,7 @@ const EMAIL_SOURCE_LABELS: Record<string, string> = {
   ),
 };
 
-/** How an address was found, in short where that differs, and how far it can be trusted. */
+/** How an address was found, with a short form where there is one, and how far it can be trusted. */
 const EMAIL_METHODS: Record<string, { phrase: string; short?: string; tone?: 'good' | 'waiting' | 'bad' }> = {
   mailto: { phrase: 'found on their site' },
   scraped: { phrase: 'found on their site' },
@@ -53,7 +53,9 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
   </div>`;
 }
 
-/** On every row: whoever has two mailboxes sees from which one it leaves before they send many. */
+/**
+ * Shown on every row: a user with two mailboxes sees which one an e-mail leaves from before they send many.
+ */
 function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
   if (!fromEmail)
     return status === 'sent' ? nothing : html`<p class="sender waiting">No mailbox to send from</p>`;
@@ -61,7 +63,7 @@ function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
   return html`<p class="sender cut" data-tip=${fromEmail}>From ${fromEmail}</p>`;
 }
 
-/** Where it stands in its sequence, unless that is a single e-mail. Somebody who got it is new no longer. */
+/** The e-mail's place in its sequence. Once the first e-mail is sent, the person is no longer new. */
 function stepLabel({ sequenceStep, totalSteps }: EmailQueueItem, mayEdit: boolean) {
   const step = totalSteps > 1 ? `Step ${sequenceStep + 1} of ${totalSteps}` : `Step ${sequenceStep + 1}`;
   const text = sequenceStep > 0 ? step : totalSteps > 1 && mayEdit ? 'New prospect' : '';
@@ -91,7 +93,7 @@ function links({ to, source, sourceUrl, research }: EmailQueueItem) {
   return html`<p class="links">${there.map(([label, url]) => outsideLink(label, String(url)))}</p>`;
 }
 
-/** Opens in the user's own browser. */
+/** A link that opens in the user's own browser. */
 function outsideLink(label: string, url: string) {
   return html`<button class="link" data-tip=${url} @click=${() => openOutside(url)}>${label} ↗</button>`;
 }
@@ -101,7 +103,7 @@ interface Evidence {
   url?: string;
 }
 
-/** What the agent found about the person, folded away until somebody asks. */
+/** What the agent found about the person, folded until the user opens it. */
 function evidence(email: EmailQueueItem) {
   const { id, to, research } = email;
   const found = (
@@ -120,7 +122,7 @@ function evidence(email: EmailQueueItem) {
   </details>`;
 }
 
-/** The element has opened or closed itself already. */
+/** Keeps the state of an element that the browser has opened or closed already. */
 export function keepOpen(id: string, what: 'showsReasons' | 'showsEarlier', event: Event): void {
   const { open } = event.currentTarget as HTMLDetailsElement;
   if ((underWayWith(id)[what] ?? false) !== open) nowWith(id, { [what]: open });

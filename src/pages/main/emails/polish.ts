@@ -1,4 +1,5 @@
-// Has the model go over a text that the user is at. What it answers is the user's unsaved edit, with one way back.
+// Lets the model polish the text that the user is editing. The result is an unsaved edit, which can be undone
+// once.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';

@@ -1,4 +1,5 @@
-// The address that an e-mail goes to, which the user may know better. A new one counts for every draft to the person.
+// The address that an e-mail goes to. If the user knows a better one, it counts for every draft to this
+// person.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// Keeps the workspace current: through events and what the user does, never by asking again and again.
+// Keeps the workspace up to date through events and the user's own actions, never by polling.
 
 import { answerTo, type Ms } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -9,7 +9,7 @@ import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './kno
 import { view } from './view.ts';
 
 const AFTER_BURST = 250;
-/** So many older ones are read at a time. */
+/** This many more e-mails are read at a time. */
 const PAGE = 200;
 
 export async function refreshEmails(): Promise<void> {
@@ -18,7 +18,7 @@ export async function refreshEmails(): Promise<void> {
 
 let reading = Promise.resolve();
 
-/** Of several answers under way only the last one counts, and all who asked get it. */
+/** If several requests run at once, only the answer to the last one counts, and all callers wait for it. */
 export function readCampaigns(): Promise<void> {
   const read: Promise<void> = askForCampaigns(() => reading === read).then(() =>
     reading === read ? undefined : reading,
@@ -27,7 +27,7 @@ export function readCampaigns(): Promise<void> {
   return read;
 }
 
-/** Where none can be read, the page keeps those it knows. */
+/** If the campaigns cannot be read, the page keeps those that it knows. */
 async function askForCampaigns(isLast: () => boolean): Promise<void> {
   const { agentId } = book;
   if (!agentId) return;
@@ -44,32 +44,38 @@ async function askForCampaigns(isLast: () => boolean): Promise<void> {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** Many changes at once are read together. Nobody sees them before the workspace was opened once. */
+/** Many changes at once cause one reading. */
 export function refreshSoon(): void {
   clearTimeout(waiting);
   waiting = setTimeout(refreshEmails, AFTER_BURST);
 }
 
-/** Whom the user has asked for, from another tab. */
+/** The agent that the user has asked for, from another tab. */
 let wanted: string | undefined;
 
 let wantedCampaign: string | undefined;
 
-/** On the e-mails of one agent, or of the one that was shown last; `campaignId` opens what it has to review. */
+/**
+ * Opens the tab with the e-mails of one agent, or of the one that was shown last; `campaignId` opens that
+ * campaign's review queue.
+ */
 export function openEmailOutreachTab(agentId?: string, campaignId?: string | null): void {
   wanted = agentId;
   wantedCampaign = campaignId ?? undefined;
   activateTab('outreach');
 }
 
-/** Told once. */
+/** Answers the campaign once, then forgets it. */
 export function takeWantedCampaign(): string | undefined {
   const campaignId = wantedCampaign;
   wantedCampaign = undefined;
   return campaignId;
 }
 
-/** Whenever the tab is shown. The agent stays as it is while there is one of that id; otherwise it is the first one. */
+/**
+ * Called whenever the tab is shown. The agent stays the same if it still exists; otherwise the first one is
+ * shown.
+ */
 export async function showEmailAgent(): Promise<void> {
   const ids = emailAgents().map(({ id }) => id);
   const shown = [wanted, book.agentId].find((id) => id && ids.includes(id)) ?? ids[0] ?? null;
@@ -81,7 +87,9 @@ export async function showEmailAgent(): Promise<void> {
   await refreshEmails();
 }
 
-/** Null: the home of the tab. The user begins with the first of them, wherever he was before. */
+/**
+ * Null shows the home of the tab. In a campaign, the first e-mail is current, wherever the user was before.
+ */
 export async function showCampaign(campaignId: string | null): Promise<void> {
   view.isInUse = false;
   book.campaignId = campaignId;
@@ -103,7 +111,7 @@ export function startRefreshing(): void {
   onAgentsChange(() => {
     const profile = state.agentsMap.get(book.agentId ?? '');
     if (profile?.pausedAt === pausedAt) return;
-    // Its campaigns wait, or go on.
+    // The campaigns pause and go on together with their profile.
     pausedAt = profile?.pausedAt;
     refreshSoon();
   });

@@ -1,4 +1,4 @@
-// The list of e-mails. One of them is current: its text can be changed in place, and it shows its buttons.
+// The list of e-mails. One of them is current: its text can be edited in place, and it shows its buttons.
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -47,7 +47,7 @@ function isEditable({ id, status }: EmailQueueItem): boolean {
   return (status === 'failed' || isOpen({ status })) && !isOnItsWay(id);
 }
 
-/** Under the pointer: what can be taken back, and needs no second look. */
+/** Buttons in the row under the pointer: actions that can be undone, and need no second look. */
 function quickButtons({ id, status }: EmailQueueItem) {
   if (status !== 'pending_review') return nothing;
   const press = (run: (id: string) => unknown) => (event: MouseEvent) => {
@@ -115,19 +115,22 @@ function instead() {
 const idAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
 
-/** From the keyboard, or into a field. A press with the pointer counts when it is a click: nothing moves before that. */
+/**
+ * Focus by keyboard, or in a field, makes a row current. With the pointer, only the click does: nothing may
+ * move before that.
+ */
 function onFocus(event: FocusEvent): void {
   const id = idAt(event);
   if (id && (event.target as Element).matches(':focus-visible')) makeCurrent(id);
 }
 
-/** A click into a text that is shown in short leads to the same place in its field. */
+/** A click into a shortened text leads to the same place in its field. */
 function onClick(event: MouseEvent): void {
   const id = idAt(event);
   const target = event.target as Element;
   if (!id || target.closest('button, a, input, textarea, summary')) return;
   const shown = target.closest('.text, .subject');
-  if (!getSelection()?.isCollapsed) return; // to be copied
+  if (!getSelection()?.isCollapsed) return; // the user has selected text to copy it
   const caret = document.caretPositionFromPoint(event.clientX, event.clientY);
   makeCurrent(id);
   if (!shown) return;
@@ -145,7 +148,7 @@ function onKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing || !view.current) return;
   const isOnRow = (target as Element).matches('.mail-row');
   if (key === 'Enter' && isCommand(event)) {
-    // It cannot be taken back, so the button is reached first, and pressed with a second key.
+    // Sending cannot be undone, so this key only moves to the button, and a second key presses it.
     if (!isHeld) focusIn(view.current, '.primary');
   } else if (isOnRow && (key === 'ArrowDown' || key === 'ArrowUp'))
     moveTo(neighbour(key === 'ArrowDown' ? 1 : -1));
@@ -166,7 +169,7 @@ function drawRow(id: string): void {
   holding(() => mailRow.draw(id));
 }
 
-/** What the user is at stays where it is on the screen, and keeps the keyboard. */
+/** The e-mail that the user is working on stays where it is on the screen, and keeps the keyboard. */
 function drawList(): void {
   const before = view.current;
   holding(() => {
@@ -177,11 +180,11 @@ function drawList(): void {
   });
 }
 
-/** Also while the pointer is still on its way to the list. */
+/** True also while the pointer is still on its way to the list. */
 const isInUse = () =>
   isSomebodyHere() || document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
 
-/** What is under the pointer stays there, or else the one that the user is at. */
+/** The row under the pointer stays where it is on the screen, or else the current one. */
 export function holding(change: () => void): void {
   const focused = document.activeElement;
   const field =
@@ -195,7 +198,7 @@ export function holding(change: () => void): void {
     { list, scroller: list?.closest('.tab') },
     change,
   );
-  // A row that changed its place was taken out of the page for a moment.
+  // A row that has moved was out of the page for a moment, and lost the focus.
   if (!focused?.isConnected || document.activeElement !== document.body || focused === document.body) return;
   (focused as HTMLElement).focus({ preventScroll: true });
   if (start !== null) field?.setSelectionRange(start, end);

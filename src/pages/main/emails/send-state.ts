@@ -1,28 +1,28 @@
-// What of the e-mails goes out right now, as the main process tells it.
+// Which e-mails are being sent, as the main process reports it.
 
 import { region } from '../../kit/kit.ts';
 
 export const emailSendState = {
-  /** Goes out right now. */
+  /** The e-mail that is being sent right now. */
   current: null as string | null,
   queued: new Set<string>(),
-  /** Where they go, also those that the page has not read. */
+  /** Recipients by e-mail, also of e-mails that the page has not read. */
   addresses: new Map<string, string>(),
   isActive: false,
-  /** When that began, on the page's clock. */
+  /** When the sending began, on the page's clock. */
   activeSince: 0,
-  /** The next one, and when its turn comes. */
+  /** The next e-mail, during the pause before it. */
   waiting: null as string | null,
   waitUntil: 0,
-  /** Since it began. */
+  /** E-mails sent since the sending began. */
   sent: 0,
-  /** Behind the one that goes out. */
+  /** E-mails in the queue after the present one. */
   remaining: 0,
-  /** Told to stop; what is on its way still arrives. */
+  /** The user has stopped the sending; an e-mail that is on its way still arrives. */
   isStopping: false,
 };
 
-/** Until the next one goes out. */
+/** Seconds until the next e-mail is sent. */
 export const secondsLeft = region(() =>
   Math.max(0, Math.ceil((emailSendState.waitUntil - Date.now()) / 1000)),
 );

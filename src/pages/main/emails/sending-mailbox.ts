@@ -1,4 +1,4 @@
-// The mailbox from which the e-mails in view leave, where that is one.
+// The mailbox that the e-mails in view are sent from, if they share one.
 
 import { mailboxes } from '../mailboxes/mailboxes.ts';
 import { selectedEmailCampaign } from './known-emails.ts';

@@ -1,4 +1,4 @@
-// Where an e-mail stands, in a few words, and what forbids it to go out.
+// The state of an e-mail in a few words, and what keeps it from being sent.
 
 import { html } from 'lit-html';
 import { type EmailQueueItem, protectionFacts, type ReplyProtection } from '../../../shared/shared.ts';

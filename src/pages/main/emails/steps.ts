@@ -1,4 +1,4 @@
-// Where a follow-up stands among the e-mails to its person.
+// The place of a follow-up among the e-mails to its person.
 
 import { html } from 'lit-html';
 import type { EmailQueueItem } from '../../../shared/shared.ts';

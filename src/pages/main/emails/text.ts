@@ -1,4 +1,4 @@
-// The right side of an e-mail: its text, which the user changes in place, and what can be done with it.
+// The right side of an e-mail: its text, which the user edits in place, and what they can do with it.
 
 import { html, nothing } from 'lit-html';
 import { type EmailQueueItem, isHold, isListed, several } from '../../../shared/shared.ts';
@@ -23,10 +23,13 @@ import { askWhen, emailSchedulePanel } from './scheduling.ts';
 import { emailStatus, replyProtectionLabel } from './status.ts';
 import { fmtEoDay } from './times.ts';
 
-/** Longer ones are folded once they are finished. */
+/** Longer texts are folded once the e-mail is finished. */
 const LONG = 140;
 
-/** As a row that is not current shows it; a click leads into it. One that is on its way or out is shown as it was sent. */
+/**
+ * The text in a row that is not current; a click leads into it. An e-mail that is being sent, or was sent,
+ * shows what went out.
+ */
 export function textInShort(email: EmailQueueItem, mayEdit: boolean) {
   const { subject, bodyText } = mayEdit ? textOf(email) : email;
   return html`<div class="draft">
@@ -36,7 +39,7 @@ export function textInShort(email: EmailQueueItem, mayEdit: boolean) {
   </div>`;
 }
 
-/** Whoever has not stored his words yet sees so when he has gone on. */
+/** Marks unsaved text after the user has moved to another row. */
 const mark = (email: EmailQueueItem) =>
   isEdited(email)
     ? html`<span class="status waiting">Unsaved edit</span> · ${emailStatus(email)}`
@@ -95,7 +98,7 @@ export function editableText(email: EmailQueueItem) {
   </div>`;
 }
 
-/** The e-mail that a follow-up goes on from. */
+/** The earlier e-mail that a follow-up continues. */
 function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: EmailQueueItem) {
   if (sequenceStep === 0 || !parentSubject) return nothing;
   const when = parentSentAt ? `sent ${fmtEoDay(parentSentAt)}` : 'earlier email';
@@ -130,7 +133,8 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
         }</div>`
       : nothing
   }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}${
-    // What was kept back goes out once nothing is in its way. Above a text that somebody writes no line comes and goes.
+    // An e-mail that was held back is sent once nothing forbids it. These notes are not shown on the current
+    // row, where they would move the text while the user writes.
     isHeld(email) && !isCurrent
       ? html`<p class="note">${HELD}.</p>`
       : status === 'approved' && error && !replyProtection
@@ -192,7 +196,7 @@ function buttons(email: EmailQueueItem) {
   </footer>`;
 }
 
-/** What follows from sending it, and what becomes of an edit. */
+/** What happens after the e-mail is sent, and whether the agent learns from an edit. */
 function underButtons(email: EmailQueueItem) {
   const { id, agentId, totalSteps, nextWaitDays: days } = email;
   const { teach = teachesByDefault(agentId), work } = underWayWith(id);

@@ -7,7 +7,7 @@ const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
 
 const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);
 
-/** "tomorrow", "Jul 17". A date without a time is a day of the user's calendar; what is no date stays as it is. */
+/** "tomorrow", "Jul 17". A date without a time is a day of the user's calendar; other text stays as it is. */
 export function fmtEoDay(text: string, now = Date.now()): string {
   if (!text) return '';
   const at = Date.parse(text.length === 10 ? `${text}T12:00` : text);

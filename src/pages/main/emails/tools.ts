@@ -1,4 +1,4 @@
-// Above the list: what is done with all e-mails at once, how the sequences stand, and which e-mails are shown.
+// Above the list: buttons for all e-mails at once, the state of the sequences, and which e-mails are shown.
 
 import { html, nothing } from 'lit-html';
 import { type EmailQueuePart, type ListedEmailAccount, several } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { sendingMailbox } from './sending-mailbox.ts';
 import { fmtEoDay } from './times.ts';
 import { view } from './view.ts';
 
-/** The buttons of the open campaign; the line below the title tells of what is sent. */
+/** The buttons of the open campaign. The line below the title reports what is being sent. */
 export const emailTools = region(() => {
   const { approved, pending, failed } = queueCounts();
   const { isActive } = emailSendState;
@@ -64,7 +64,10 @@ export const emailBar = region(() => {
   return html`<div class="email-bar">${choice}${newOnes()}${sequenceLine(countOf('followup'))}</div>`;
 });
 
-/** They would push away what somebody is about to press, so they wait for this button, or until nobody is there. */
+/**
+ * New drafts would push away what the user is about to press, so they wait for this button, or until the user
+ * is away.
+ */
 function newOnes() {
   if (view.waiting === 0) return nothing;
   const show = () => {
@@ -84,7 +87,7 @@ function sequenceLine(followUps: number) {
   }${nextDue ? ` · next follow-up due ${fmtEoDay(nextDue)} (drafts on the first run after)` : nothing}</p>`;
 }
 
-/** What the day had no room for does not leave by itself tomorrow. */
+/** Approved e-mails over today's limit are not sent by themselves tomorrow. */
 function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
   const { approved } = queueCounts();
   if (remainingToday > 0 || approved === 0) return nothing;
@@ -94,7 +97,7 @@ function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
   </div>`;
 }
 
-/** Follow-ups wait until replies can be seen. */
+/** Follow-ups wait until the inbox can be checked for replies. */
 export const inboxNotice = region(() => {
   const account = sendingMailbox();
   if (!account) return nothing;

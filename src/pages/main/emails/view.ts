@@ -1,4 +1,4 @@
-// Which e-mail the user is at, and the order in which they stand.
+// The current e-mail, and the order of the list.
 
 import { closeUp } from '../../kit/kit.ts';
 import { hasDecided } from '../bounce.ts';
@@ -6,22 +6,23 @@ import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
 
 export const view = {
-  /** As they are drawn. */
+  /** Ids in the order in which they are drawn. */
   ids: [] as string[],
-  /** New ones that have no place yet. */
+  /** How many new e-mails are not in the list yet. */
   waiting: 0,
   /** The campaign and the part of its queue that the list was last drawn for. */
   scope: '',
   current: null as string | null,
-  /** The current one was still to be decided when the list was last drawn. */
+  /** The current e-mail was not decided yet when the list was last drawn. */
   isUndecided: false,
-  /** The user has been at a row of this list, and is not taken away from it. */
+  /** The user has been working in this list, so their row stays current. */
   isInUse: false,
 };
 
 /**
- * `isHeld`: somebody has the pointer or the keyboard in the list. What stands open stays open. Where it has gone, or went
- * out meanwhile, the one that takes its place is current; but none is where a press that was meant for it could hit that.
+ * `isHeld`: the pointer or the keyboard is in the list. The current e-mail stays current. If it is gone or
+ * was sent, the one that takes its place becomes current, unless the pointer is on it: a press meant for the
+ * old one could hit the new one.
  */
 export function updateOrder(isHeld = false): void {
   const { ids: before, current } = view;
@@ -60,7 +61,7 @@ export function makeCurrent(id: string | null): void {
   for (const one of [before, id]) if (one) emailChanged(one);
 }
 
-/** The one so many places further. */
+/** The e-mail before or after the current one. */
 export function neighbour(step: 1 | -1): string | undefined {
   const at = view.current ? view.ids.indexOf(view.current) : -1;
   return view.ids[at + step];
@@ -70,7 +71,7 @@ export function rowOf(id: string | null): HTMLElement | null {
   return id ? document.querySelector<HTMLElement>(`.mail-row[data-key="${CSS.escape(id)}"]`) : null;
 }
 
-/** The keyboard goes there. */
+/** Moves the keyboard to a place in a row. */
 export function focusIn(id: string, place: string): void {
   rowOf(id)?.querySelector<HTMLElement>(place)?.focus({ preventScroll: true });
 }

@@ -1,4 +1,4 @@
-// The Actions queue holds no e-mails, but whoever clears it hears that some wait in the Outreach tab.
+// The Actions queue holds no e-mails, but a button in it says how many wait in the Outreach tab.
 
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ export const emailSource: QueueSource = {
   agents: () => [],
   count: () => 0,
   items: () => [],
-  // Events keep them fresh from then on.
+  // Read once; events keep the campaigns up to date from then on.
   load: async () => book.agentId ?? showEmailAgent(),
   tools() {
     const count = book.campaigns.reduce((sum, { awaiting_review: waiting = 0 }) => sum + waiting, 0);

@@ -7,7 +7,7 @@ import { type Place, type Section, statusLine, typed } from './section.ts';
 
 type Table = IntegrationsView['clay']['tables'][number];
 
-/** So much of an address tells the tables apart. */
+/** This much of an address is enough to tell the tables apart. */
 const SHOWN_ADDRESS = 46;
 
 export function claySection(place: Place): Section {
@@ -15,7 +15,7 @@ export function claySection(place: Place): Section {
   const values = { name: '', webhookUrl: '', authToken: '' };
   let tables: Table[] = [];
   let isOpen = false;
-  /** In the form; undefined: a new one. */
+  /** The table in the form; undefined for a new one. */
   let edited: Table | undefined;
   const section: Section = {
     fill,
@@ -66,7 +66,7 @@ export function claySection(place: Place): Section {
 
   async function test(): Promise<void> {
     const { webhookUrl, ...others } = request();
-    // Without any address the row would go to the first table.
+    // Without an address, the test row would go to the first table.
     if (!edited && !webhookUrl) return status.fail('Enter a Clay webhook URL first', '');
     status.say('Sending test row…');
     const answer = await answerTo(tarvo.testClay({ ...others, webhookUrl: webhookUrl || undefined }));

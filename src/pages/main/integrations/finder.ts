@@ -1,4 +1,4 @@
-// Which service knows the addresses that stand on no web site, and how often it may be asked.
+// The service that finds e-mail addresses that are on no web site, and how often it may be asked.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EnrichmentProvider, type IntegrationsView } from '../../../shared/shared.ts';
@@ -26,7 +26,7 @@ export function finderSection(place: Place): Section {
   }
 
   function choose(service: EnrichmentProvider | ''): void {
-    // One service's key is nothing to another; typed before any was chosen, it is meant for this one.
+    // A key belongs to one service. If it was typed before a service was chosen, it is meant for this one.
     if (values.service) values.apiKey = '';
     values.service = service;
     values.dailyCap = String(setup()?.dailyCap || USUAL_CAP);
@@ -51,7 +51,7 @@ export function finderSection(place: Place): Section {
     const asked = { provider: values.service || 'hunter', apiKey: typed(values.apiKey) } as const;
     const { service } = values;
     const answer = await answerTo(tarvo.testEnrichment(asked));
-    // Under another provider it would be taken for that one's.
+    // The user has chosen another service meanwhile, and would take the result for its own.
     if (service !== values.service) return;
     if (!answer.ok) return status.fail(answer.error, 'Test failed');
     const { account, used = 0, available } = answer;
@@ -60,7 +60,7 @@ export function finderSection(place: Place): Section {
   }
 
   async function save(): Promise<void> {
-    // Saved like that, it would be thrown away.
+    // Without a service, the key would not be stored.
     if (!values.service && typed(values.apiKey))
       return status.fail('Choose the provider of this key first', '');
     const [least, most] = CAPS;

@@ -1,5 +1,5 @@
-// Where the user connects other services: a finder of addresses, Clay tables, and a database of his own. Their keys and
-// passwords never come back to a page, which only learns whether there is one.
+// Where the user connects other services: a finder of addresses, Clay tables, and their own database. Keys
+// and passwords never come back to a page, which only learns whether there is one.
 
 import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { researchSection } from './research.ts';
 import type { Place } from './section.ts';
 import './integrations.css';
 
-/** While the modal is open. */
+/** Set while the modal is open. */
 let database: ReturnType<typeof databaseSection> | undefined;
 
 export function startIntegrations(): void {

@@ -1,20 +1,21 @@
-// What the sections of the modal share. Each holds what is typed in it, and says for itself how its last request went.
+// What the sections of the modal share. Each section keeps what is typed in it, and reports how its last
+// request went.
 
 import { html } from 'lit-html';
 import { createRef, ref } from 'lit-html/directives/ref.js';
 import type { IntegrationsView } from '../../../shared/shared.ts';
 
 export interface Section {
-  /** Shows what is stored; what was typed is gone then. */
+  /** Shows what is stored, in place of what was typed. */
   fill(stored: IntegrationsView): void;
   template(): unknown;
-  /** Something is typed that is not saved; absent: it saves itself. */
+  /** Something is typed and not saved yet; absent for a section that saves by itself. */
   isChanged?(): boolean;
 }
 
 export interface Place {
   draw(): void;
-  /** After a change: with what is stored now. What is typed in other sections stays. */
+  /** Fills this section with what is stored now, after a change. What is typed in other sections stays. */
   refill(section: Pick<Section, 'fill'>): Promise<void>;
 }
 
@@ -31,7 +32,7 @@ export function statusLine({ draw }: Pick<Place, 'draw'>) {
     say: (text: string) => show(text, false),
     /** `otherwise` stands for a refusal without a reason. */
     fail: (error: string | undefined, otherwise: string) => show(`✕ ${error || otherwise}`, true),
-    /** Runs what a button starts, and brings into sight how it went: a long reason stands below the button. */
+    /** Runs what a button starts, then scrolls to the result: a long reason is below the button. */
     after: (run: () => Promise<void>) => async () => {
       await run();
       line.value?.scrollIntoView({ block: 'nearest' });
@@ -40,5 +41,5 @@ export function statusLine({ draw }: Pick<Place, 'draw'>) {
   };
 }
 
-/** What was typed, without blanks around it. Undefined keeps what is stored. */
+/** The typed text without blanks around it. Undefined keeps what is stored. */
 export const typed = (text: string) => text.trim() || undefined;

@@ -1,4 +1,4 @@
-// The model recommends where to look for people. The user can choose meanwhile, and what he chose stays.
+// The model recommends where to look for people. The user can choose meanwhile, and their choices stay.
 
 import { answerTo, type LiveAgent, type ResearchPlan } from '../../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from '../discovery.ts';
@@ -11,7 +11,7 @@ const THOUGHTS = [
 ];
 const THOUGHT_MS = 1800;
 
-/** `isOpen` tells whether anybody still waits for it. */
+/** `isOpen` tells whether the wizard is still open. */
 export async function recommendPlan(
   wizard: Wizard,
   profile: LiveAgent,
@@ -47,7 +47,7 @@ export async function recommendPlan(
 export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
   const { values, touched } = wizard;
   const found = plan.localSearchQueries;
-  // Those of an earlier plan go with it; what the user has written meanwhile stays.
+  // Searches of an earlier plan are replaced; those that the user has written stay.
   const isOwn = (search: string) => search.trim() && !wizard.plan?.localSearchQueries.includes(search);
   if (found.length > 0) values.searches = [...new Set([...values.searches.filter(isOwn), ...found])];
   wizard.plan = plan;
@@ -56,7 +56,7 @@ export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
   );
   const recommended = plan.sources.map(({ id }) => id).filter((id) => !touched.has(id));
   values.sources = [...new Set([...values.sources, ...recommended])];
-  // Its box shows a place to write the first one.
+  // An empty search shows a field to write the first one in.
   if (values.sources.includes('google-local') && values.searches.length === 0) values.searches = [''];
 }
 

@@ -1,4 +1,4 @@
-// What the user has chosen so far for a campaign that is being made.
+// What the user has chosen so far for a new campaign.
 
 import {
   type CampaignInput,
@@ -28,26 +28,26 @@ export type WizardForm = Omit<
 >;
 
 export interface Wizard {
-  /** 1 to 5. */
+  /** Number of the step, 1 to 5. */
   step: number;
   values: WizardForm;
   /** Undefined until the first answer. */
   plan?: ResearchPlan;
   reasons: Reasons;
-  /** Ticked or cleared by hand: no recommendation changes them. */
+  /** Sources that the user has ticked or cleared: recommendations do not change them. */
   touched: Set<EmailSource>;
-  /** Under way. */
+  /** The recommendation that is being worked out. */
   planning?: Promise<void>;
-  /** How far the plan is. */
+  /** What the wizard says about the recommendation. */
   status: { text: string; look: 'thinking' | 'good' | 'bad' | '' };
   error: string;
-  /** A request runs on which the next step depends. */
+  /** A request is running that the next step depends on. */
   isBusy: boolean;
 }
 
 export const LAST_STEP = 5;
 
-/** Whoever makes several campaigns finds its sequence and its hours as he left them. */
+/** The values of the last campaign: the next one starts with the same sequence and hours. */
 let last: Partial<WizardForm> = {};
 
 export function keepHabits(values: WizardForm): void {
@@ -80,7 +80,7 @@ export function newWizard(profile: LiveAgent): Wizard {
   };
 }
 
-/** What is missing before the step can be left; empty when nothing is. */
+/** What is missing before the user can leave the step; empty when nothing is. */
 export function missingIn({ step, values }: Pick<Wizard, 'step' | 'values'>): string {
   if (step === 1 && !(values.name.trim() && values.goal.trim())) return 'Add a campaign name and goal.';
   if (step === 2) {

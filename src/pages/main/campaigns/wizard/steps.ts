@@ -25,7 +25,7 @@ export interface StepContext {
 interface Step {
   title: string;
   text: string;
-  /** Of the button that leads on. */
+  /** Label of the button that leads on. */
   next: string;
   note: string;
   content(context: StepContext): unknown;
