@@ -1,6 +1,7 @@
-// The one book of what leaves the user's accounts, over all agents and all ways out: whom and what a text answers, its
-// words as they were sent, and how far it came. Limits, rests and the question whether somebody is answered already read
-// from here. What nobody saw arrive stays in it as if it had: only the site's own refusal proves that nothing is out.
+// The one book of what leaves the user's accounts, over all agents and all ways out: whom and what a text
+// answers, its words as they were sent, and how far it came. Limits, rests and the check whether a person is
+// answered already read from here. A text that was never seen to arrive counts as sent: only the site's own
+// refusal proves that it is not out.
 
 import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
@@ -9,15 +10,15 @@ import type { Connection } from './connection.ts';
 import { accountKey } from './handles.ts';
 
 /**
- * `taken` by a draft that waits; `released` right before the key that sends, and under way from then on; `unknown` when
- * nobody can tell what became of it. `refused` by the site: it is not out.
+ * `taken` by a draft that waits; `released` right before the key that sends; `confirmed` when the text was
+ * seen on the site; `unknown` when nobody can tell whether it is out; `refused` by the site: it is not out.
  */
 export type Stage = 'taken' | 'released' | 'confirmed' | 'refused' | 'unknown';
 
 export interface Claim {
-  /** Whose login it is: the key of the site, not of the kind of agent. */
+  /** The site whose login sends the text, not the kind of agent. */
   site: string;
-  /** Empty where nobody knows it: that may be any account of the site. */
+  /** Empty where the account is not known: it may be any account of the site. */
   account: string;
   agentId: string;
   /** The draft; a text that a run writes has an id of its own. */
@@ -25,9 +26,9 @@ export interface Claim {
   kind: 'post' | 'reply' | 'message' | typeof EARLIER;
   /** The post or comment that is answered, or the place where a post stands, under the site's own key. */
   target?: string;
-  /** So long it is left alone after that; absent: for good. */
+  /** How long the target is left alone after the answer; absent: for good. */
   targetRest?: number;
-  /** Only where the site gives everybody a name of their own. What is written to them alone is another matter than answers. */
+  /** Set only where people have unique names. Messages to a person and public answers count apart. */
   person?: string;
   personRest?: number;
 }
@@ -41,28 +42,28 @@ export interface BookEntry {
   kind: Claim['kind'];
   target: string;
   person: string;
-  /** As it was sent. */
+  /** The text as it was sent. */
   text: string | null;
   stage: Stage;
-  /** Why it was refused, or is not known to be out, in a word. */
+  /** Why the text was refused, or is not known to be out, in a word. */
   reason: string | null;
   url: string | null;
-  /** When it was taken or, from then on, released. */
+  /** When the text was taken, or released once it has been. */
   at: number;
 }
 
-/** The site took a text for that of a machine: twice in a row is enough. */
+/** The site took the text for that of a machine: two such texts in a row make the account rest. */
 export const SUSPECTED = 'suspected';
-/** Nobody could look for the text, or not far enough back: that says nothing about the account. */
+/** The text could not be looked for, or not far enough back: that says nothing about the account. */
 export const UNSEARCHED = 'unsearched';
-/** Nobody could look for the text, and the user was asked to do so. */
+/** The text could not be looked for, and the user was asked to do so. */
 export const TOLD = 'told';
 
-/** From before there was this book: it keeps others away, and counts for nothing else. */
+/** An answer from before there was this book: it keeps others away, and counts for nothing else. */
 const EARLIER = 'earlier';
 
 const REST_AFTER_UNSEEN = 6 * HOUR;
-/** A draft that was turned down, or forgotten, does not hold its post for ever. */
+/** How long a draft holds its post, in case it was turned down or forgotten. */
 const TAKEN_FOR = 7 * DAY;
 
 export type AccountBook = ReturnType<typeof createAccountBook>;
@@ -71,26 +72,26 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   let tidied: Database | undefined;
   let lastLook: Ms = 0;
 
-  /** What was under way when the application ended may be out. */
+  /** Opens the book. Texts under way when the application ended may be out: they become `unknown`. */
   function open(): Database {
     const db = getDb();
     const now = clock();
     if (tidied !== db || now < lastLook) {
-      // The clock was ahead, and what was entered then would hold the account back until that day.
+      // Entries from a time when the clock was ahead would hold the account back until that day.
       db.run('UPDATE account_book SET at = ? WHERE at > ?', now, now);
       moveRests(db, now);
     }
     lastLook = now;
     if (tidied !== db) {
       db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
-      // Some of it may be lost: agents remember whom they answered, too.
+      // A new file has lost entries, so what the agents themselves remember is taken over again.
       if (db.beganAnewAt > performance.timeOrigin) db.run('DELETE FROM account_book_agents');
       tidied = db;
     }
     return db;
   }
 
-  /** Who answers the post or the person; drafts that only wait are passed over with `onlySent`. */
+  /** The entry that answers the post or the person; with `onlySent`, drafts that only wait do not count. */
   function holderOf(claim: Claim, { onlySent = false } = {}): BookEntry | undefined {
     const { site, account, draftId, kind, target, person, targetRest, personRest } = claim;
     if (!target && !person) return undefined;
@@ -119,8 +120,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     );
 
   /**
-   * So long the account is left alone when its last two texts were not seen to arrive, or were taken for those of a machine.
-   * Where nobody knows the account, those of the site count.
+   * Until when the account rests because its last two texts were not seen to arrive, or were taken for those
+   * of a machine. Where the account is not known, all texts of the site count.
    */
   function unseenUntil(site: string, account: string): Ms {
     const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
@@ -135,7 +136,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     return isAgain ? latest.at + REST_AFTER_UNSEEN : 0;
   }
 
-  /** Keeps everybody else of the account away from what a draft answers; false when somebody was first. */
+  /** Reserves for a draft what it answers, within its account; false when another text was first. */
   const take = (claim: Claim, at?: number): boolean =>
     open().transaction(() => {
       if (holderOf(claim)) return false;
@@ -150,7 +151,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     take,
 
-    /** Drafts that nobody is going to send any more: what they answer is free again, unless one has left already. */
+    /** Frees what drafts would have answered that will not be sent, unless a text has left already. */
     giveBack(draftIds: string[]): void {
       open().transaction(() => {
         for (const draftId of draftIds) {
@@ -159,10 +160,10 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       });
     },
 
-    /** As whom a draft was written; undefined when nobody took anything for it. */
+    /** The account for which a draft was written; undefined when the draft has reserved nothing. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 
-    /** A draft has got other words, as the account that the agent's settings name now. */
+    /** A draft was rewritten for the account that the agent's settings name now. */
     writtenAnew(draftId: string, account: string): void {
       open().run(
         `UPDATE account_book SET account = ? WHERE draft_id = ? AND stage = 'taken' AND account <> ''`,
@@ -172,16 +173,16 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     },
 
     /**
-     * Enters right before the key that sends what leaves now. Undefined when the account answers the post or the person
-     * by now.
+     * Enters a text right before the key that sends it. Undefined when the account has answered the post or
+     * the person meanwhile.
      */
     release(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
       return open().transaction(() => {
-        // What the draft has taken stays its own: the site may refuse it, and then it waits on.
+        // The draft's reservation stays: if the site refuses the text, the draft waits on.
         return holderOf(claim, options) ? undefined : insert(claim, 'released', text);
       });
     },
-    /** What became of it. */
+    /** Enters what became of a released text. */
     settle(
       id: number,
       stage: 'confirmed' | 'refused' | 'unknown',
@@ -196,11 +197,11 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       );
     },
 
-    /** The last attempt to send this draft that the site did not refuse, with the words of that time. */
+    /** The last attempt to send this draft that the site did not refuse, with the text as it was then. */
     attemptAt: (draftId: string): BookEntry | undefined =>
       lastOf(draftId, `'released', 'confirmed', 'unknown'`),
 
-    /** What has left the accounts, in the words of that time. */
+    /** The latest texts that left the accounts, as they were sent. */
     latestTexts: (count: number): string[] =>
       open()
         .all<{ text: string }>(
@@ -209,7 +210,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
         )
         .map(({ text }) => text),
 
-    /** Counted from local midnight, and whatever nobody saw arrive among them. */
+    /** Counted from local midnight, including texts that were never seen to arrive. */
     sentToday(of: { site: string; account: string } | { agentId: string }, kind: Claim['kind']): number {
       const midnight = new Date(clock()).setHours(0, 0, 0, 0);
       const today = `at >= ? AND kind = ? AND stage IN ('released', 'confirmed', 'unknown')`;
@@ -231,7 +232,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       return row?.n ?? 0;
     },
 
-    /** Agents have worked without this book again: what they remember is taken over anew. */
+    /** Agents have worked without this book again: what they remember must be taken over anew. */
     forgetAdopted(): void {
       open().transaction(() => {
         open().run(`DELETE FROM account_book WHERE draft_id = agent_id || '-${EARLIER}'`);
@@ -240,8 +241,9 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     },
 
     /**
-     * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
-     * left alone from then on, with their times, and its drafts that waited already: what those answer is theirs.
+     * Takes over, once, what an agent remembers from the time before this book. `read` returns the posts and
+     * people that it answered, with the times, and the drafts that waited already, which keep what they
+     * answer.
      */
     adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
       const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
@@ -261,7 +263,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   };
 }
 
-/** By the site's key of the post, and by the person's name. */
+/** Times by the site's key of the post, and by the person's name. */
 export interface Remembered {
   targets?: Record<string, string>;
   people?: Record<string, string>;
@@ -284,5 +286,5 @@ const TARGET_HOLDER = `${SELECT} WHERE site = ?1 AND target = ?2 AND ${KEEPS_AWA
 const PERSON = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY}`;
 const WRITTEN_TO = `${PERSON} AND kind = 'message' LIMIT 1`;
 const ANSWERED = `${PERSON} AND kind <> 'message' LIMIT 1`;
-/** What the user approves may be older than this book, when agents minded less whom the others had answered. */
+/** Leaves out answers from before this book, which agents heeded less: an approved draft may be that old. */
 const ANSWERED_SINCE = `${PERSON} AND kind NOT IN ('message', '${EARLIER}') LIMIT 1`;

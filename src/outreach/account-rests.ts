@@ -1,5 +1,5 @@
-// Until when an account of the user leaves its site alone, and why. A site limits the account, not the agent: whichever
-// agent hears of it enters it here, and whatever would go there asks here.
+// Until when an account of the user leaves its site alone, and why. A site limits the account, not the agent:
+// the agent that hears of a limit enters it here, and every agent asks here before it goes there.
 
 import type { LoginPlatform } from '../browser/browser.ts';
 import { DAY, HOUR, MINUTE, type Ms, mayBeSamePerson } from '../shared/shared.ts';
@@ -25,8 +25,8 @@ export const SITE_RESTS: Record<RestingSite, Ms> = {
 export const CALM = DAY;
 
 /**
- * `limit`: the site wants less of the account, and nobody goes there. `calm`: it has ended a run, and nothing goes there by
- * itself. `unseen`: the last texts of the account were not seen to arrive.
+ * `limit`: the site wants less of the account, and no agent goes there. `calm`: the site has ended a run, and
+ * nothing is sent there by itself. `unseen`: the last texts of the account were not seen to arrive.
  */
 export type RestReason = 'limit' | 'calm' | 'unseen';
 
@@ -37,14 +37,14 @@ export interface Rest {
 
 interface SiteAccount {
   site: RestingSite;
-  /** Empty where nobody knows it: that may be any account of the site. */
+  /** Empty where the account is not known: it may be any account of the site. */
   account: string;
 }
 
 interface RestServices {
   open(): Database;
   clock(): Ms;
-  /** Until when the account rests for its last texts; in the past when it does not. */
+  /** Until when the account rests because of its last texts; in the past when it does not. */
   unseenUntil(site: string, account: string): Ms;
 }
 
@@ -55,7 +55,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
   }
 
   return {
-    /** The site has limited or challenged the account. Gives until when it rests. */
+    /** The site has limited or challenged the account. Returns until when it rests. */
     heedLimit: (of: SiteAccount): Ms => enter(of, 'limit', clock() + SITE_RESTS[of.site]),
 
     /** The site has ended a run of the account. */
@@ -84,7 +84,7 @@ export function moveRests(db: Database, now: Ms): void {
   db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
 }
 
-/** On some sites people go by their names, which agents write in several ways, or know the number of the profile alone. */
+/** On some sites people go by full names, which agents write in several ways, or by a profile number. */
 function isSame(site: string, one: string, other: string): boolean {
   if (!one || !other || one === other) return true;
   if (site !== 'facebook' && site !== 'linkedin') return false;

@@ -8,7 +8,7 @@ import { setUpTables } from './schema.ts';
 
 export interface Connection {
   getDb(): Database;
-  /** The next operation opens the file again. */
+  /** Closes the file; the next operation opens it again. */
   close(): void;
 }
 
@@ -23,10 +23,10 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     readOnly,
     setUp: setUpTables,
     migrations,
-    // A message may be kept for a person of whom nothing else is known.
+    // A message may be stored for a person of whom nothing else is known.
     foreignKeys: false,
     holds: 'what can no longer be read of the people your agents wrote to',
-    // Who is forgotten would get a first message again.
+    // A person who was forgotten would get a first message again.
     protects: true,
   });
 }

@@ -13,7 +13,7 @@ export interface DailyStats {
   pages_visited: number;
 }
 
-/** What the store knows of the numbers that the pages show. */
+/** The numbers for the pages that the store knows. */
 export type MessageCounts = Pick<
   OutreachStats,
   'queuedToday' | 'sentToday' | 'pending' | 'approved' | 'sent' | 'lastSentAt' | 'skipped' | 'pagesToday'
@@ -70,7 +70,7 @@ export function createCounters({ getDb }: Connection) {
     countSentToday,
     getDaily,
 
-    /** Counts drafted people and loaded pages; the pages also for the rolling budget. */
+    /** Counts drafted people and loaded pages; pages also count for the rolling budget. */
     bumpDaily(
       agentId: string,
       { prospects = 0, pages = 0 }: { prospects?: number; pages?: number } = {},
@@ -96,10 +96,10 @@ export function createCounters({ getDb }: Connection) {
       });
     },
 
-    /** Exact for windows of up to a day. Of several agents the sum: sites count what an account loads. */
+    /** Exact for windows of up to a day. Several agents are summed up, since sites count by account. */
     pagesInWindow: (agents: string | string[], windowMs: number) => visitsSince(agents, windowMs).length,
 
-    /** When `need` more pages fit under `cap` again; null when they do now. */
+    /** When `need` more pages fit under `cap` again; null when they fit now. */
     pageBudgetFreeAt(agents: string | string[], windowMs: number, cap: number, need: number): string | null {
       const visits = visitsSince(agents, windowMs);
       const room = cap - visits.length;
@@ -109,7 +109,7 @@ export function createCounters({ getDb }: Connection) {
     },
 
     /**
-     * Drafts that the user can still decide about. What waits for somebody else's follow-back is none, nor what was
+     * Drafts that the user can still decide about. Drafts that wait for a follow-back do not count, nor those
      * written for another account than this one.
      */
     waitingForUser: (agentId: string, account: string | null = null): number =>

@@ -15,7 +15,7 @@ export interface EarlierContact {
   status: MessageStatus;
   sent_at: string | null;
   created_at: string;
-  /** Instagram only. */
+  /** Set on Instagram only. */
   account_key?: string;
   identity_key?: string;
 }
@@ -76,7 +76,7 @@ export function createEvaluations({ getDb }: Connection) {
       return onSameAccount(SAME_ACCOUNT_SENT, handle, excludeAgentId, accountKey);
     },
 
-    /** Whether another agent's message has reached the person, on whatever account of the same site. */
+    /** Whether another agent's message has reached the person, from any account on the same site. */
     wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account }: Addressee): boolean {
       if (platform === 'instagram-dm') {
         return onSameAccount(SAME_ACCOUNT_SENT, handle, agentId, normHandle(account)) !== null;
@@ -106,11 +106,11 @@ export function createEvaluations({ getDb }: Connection) {
     },
 
     evaluationOf,
-    /** The outcome alone. */
+    /** The recorded outcome without its time. */
     wasEvaluated: (...who: Parameters<typeof evaluationOf>): string | null =>
       evaluationOf(...who)?.outcome ?? null,
 
-    /** Lets X agents find a person again who has left the do-not-contact list. */
+    /** Lets X agents find a person again who was taken off the do-not-contact list. */
     forgetSuppressedEvaluation(handle: string, agentIds: string[]): number {
       const forget = (agentId: string) =>
         getDb().run(

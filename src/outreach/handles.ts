@@ -1,5 +1,5 @@
-// Under which text a person is kept. X and Reddit people stand under their bare handle, LinkedIn
-// people under `linkedin:<slug>`, and Instagram people once for every sending account and agent:
+// The key under which a person is stored. X and Reddit people have their bare handle, LinkedIn people
+// `linkedin:<slug>`, and Instagram people a key for each sending account and agent:
 // `instagram:<account>::<agent>::<handle>`.
 
 import { normHandle } from '../shared/shared.ts';
@@ -20,8 +20,8 @@ export function storageHandle(
 }
 
 /**
- * Under which text `prospects` keeps a person. A message or a verdict tells by its agent which site a bare handle is
- * from, but what was found out about the X user and the Reddit user of one name would stand in one row.
+ * The key of a person in `prospects`. Messages and verdicts name an agent, which tells the site of a bare
+ * handle; here the X user and the Reddit user of one name would otherwise share a row.
  */
 export function profileKey(
   platform: string | null | undefined,
@@ -33,7 +33,7 @@ export function profileKey(
   return platform === 'reddit-dm' ? `reddit:${key}` : key;
 }
 
-/** Finds the recipients of the messages `m` as `p`. */
+/** Joins the recipients of the messages `m` as `p`. */
 export const JOIN_PROFILES = `
   LEFT JOIN prospects p ON p.handle = iif(m.platform = 'reddit-dm', 'reddit:' || m.handle, m.handle)`;
 
@@ -76,8 +76,8 @@ export function slugKey(slug: unknown): string {
 }
 
 /**
- * One writing of a LinkedIn slug for all that occur: percent-encoded as in addresses or plain,
- * accents as one character or two, any letter case. A broken escape stays as it is.
+ * One form for all ways to write a LinkedIn slug: percent-encoded as in addresses or plain, accents as one
+ * character or two, any letter case. A broken escape stays as it is.
  */
 export function plainSlug(slug: unknown): string {
   const text = String(slug ?? '');
@@ -95,5 +95,5 @@ function agentKey(agentId: unknown): string {
     .replaceAll(':', '_');
 }
 
-/** People write "@ada" and "u/ada". */
+/** The name without "@" or "u/", which people put before it. */
 export const accountKey = (name: string) => normHandle(name).replace(/^u\//, '');

@@ -1,4 +1,4 @@
-// For which Instagram account a draft was written: people switch accounts, and the one that writes must be the
+// Which Instagram account a draft was written for: users switch accounts, and a message must come from the
 // one that knows the person.
 
 import { type Agent, instagramHandle } from '../shared/shared.ts';

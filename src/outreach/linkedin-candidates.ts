@@ -40,13 +40,13 @@ export interface CandidateInput {
   sourceType?: string | null;
   sourceRole?: string | null;
   sourceUrl?: string | null;
-  /** What the person wrote or did there. */
+  /** What the person wrote or did in the place where they were found. */
   hook?: string | null;
   sourceContext?: string | null;
   topic?: string | null;
 }
 
-/** What is not given stays as it is. */
+/** Details that are not given stay as they are. */
 export interface CandidateDetails {
   displayName?: string | null;
   profile?: { name?: string | null; [more: string]: unknown } | null;
@@ -69,7 +69,7 @@ export function createLinkedInCandidates({ getDb }: Connection) {
   return {
     getLinkedInCandidate,
 
-    /** How many of them the agent did not know. Known people keep their status. */
+    /** Returns how many of the people the agent did not know. Known people keep their status. */
     saveLinkedInCandidates(agentId: string, candidates: CandidateInput[]): number {
       const db = getDb();
       const now = isoTime();
@@ -96,7 +96,7 @@ export function createLinkedInCandidates({ getDb }: Connection) {
       });
     },
 
-    /** The best qualified people, or for any other status the most promising ones that nobody has looked at. */
+    /** The best qualified people, or for any other status the most promising ones not yet looked at. */
     listLinkedInCandidates: (agentId: string, status: CandidateStatus, limit?: number) =>
       getDb().all<LinkedInCandidate>(
         status === 'qualified' ? BEST_QUALIFIED : MOST_PROMISING,

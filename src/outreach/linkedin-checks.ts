@@ -1,4 +1,4 @@
-// What an agent may still do on LinkedIn, as of what the account did so far: values in, values out.
+// What an agent may still do on LinkedIn, given what the account did so far. Pure functions.
 
 import type { Iso, LinkedInCaps, LinkedInSafetyStatus } from '../shared/shared.ts';
 import {
@@ -16,19 +16,19 @@ import {
   type SendEvent,
 } from './linkedin-safety-file.ts';
 
-/** An invitation, or a message to somebody who is connected already. */
+/** An invitation, or a message to a person who is connected already. */
 export type LinkedInAction = SendEvent['actionType'];
 
 export interface SendCheck {
   ok: boolean;
   caps: LinkedInCaps;
-  /** For the user. */
+  /** Why not, for the user. */
   reason?: string;
   /** What the refusal covers; absent: everything that the agent would send. */
   gate?: 'total' | 'invitations';
 }
 
-/** What the present batch has sent; a number stands for both. */
+/** What the present batch has sent; a plain number counts for both. */
 export type BatchCounts = number | { total?: number; invitations?: number };
 
 interface Counts {
@@ -42,7 +42,7 @@ export function accountFirstOutreachAt({ firstOutreachAt }: LinkedInSafetyState)
   return Number.isNaN(Date.parse(firstOutreachAt ?? '')) ? null : (firstOutreachAt ?? null);
 }
 
-/** An agent that sent nothing yet is as experienced as its account. */
+/** The agent's counters. One that has sent nothing yet starts at its account's stage of the warm-up. */
 export function countersFor(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInCounters {
   const key = agentKey(agent);
   const own = Object.hasOwn(state.agents, key) ? state.agents[key] : undefined;
@@ -56,7 +56,7 @@ export function warmupCaps(state: LinkedInSafetyState, agent: LinkedInAgent = {}
   return capsOn(warmupDay(countersFor(state, agent).firstOutreachAt), agent);
 }
 
-/** Of the last 7 days. What was counted today without a time counts as well. */
+/** Counts of the last 7 days. Today's counters count in full, even if their times are not on file. */
 export function weeklyCounts(
   state: LinkedInSafetyState,
   agent: LinkedInAgent = {},
@@ -74,8 +74,8 @@ export function weeklyCounts(
 }
 
 /**
- * Whether one more may go out. What holds for the whole account comes first: its exposure is the same however many
- * agents there are.
+ * Whether one more may be sent. The account's own limits come first: its risk is the same however many agents
+ * there are.
  */
 export function sendCheck(
   state: LinkedInSafetyState,
@@ -154,7 +154,7 @@ function sendsLeft(state: LinkedInSafetyState, agent: LinkedInAgent): number {
   return Math.min(...left);
 }
 
-/** For the agent's card and the queue of messages. */
+/** What the agent's card and the queue of messages show. */
 export function statusOf(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInSafetyStatus {
   const { agents: _, longerPause: __, ...shown } = state;
   const limits = limitsFor(agent);

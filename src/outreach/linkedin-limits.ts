@@ -32,16 +32,16 @@ export function limitsFor(agent: LinkedInAgent = {}): typeof LINKEDIN_LIMITS {
   return agent.linkedinPremium === true ? PREMIUM_DEFAULTS : LINKEDIN_LIMITS;
 }
 
-/** Counted in calendar days from the first message or invitation, which is day 1. */
+/** The day of the warm-up, in calendar days from the first message or invitation, which is day 1. */
 export function warmupDay(firstOutreachAt: Iso | null | undefined, now: Ms = Date.now()): number {
   const began = Date.parse(firstOutreachAt ?? '');
   if (Number.isNaN(began)) return 1;
   const midnight = (time: Ms) => new Date(time).setHours(0, 0, 0, 0);
-  // A day on which clocks change is an hour shorter or longer.
+  // Rounded, since a day on which clocks change is an hour shorter or longer.
   return Math.max(1, Math.round((midnight(now) - midnight(began)) / DAY) + 1);
 }
 
-/** What the agent may send today, and what is next. */
+/** What the agent may send today, and how its limits grow next. */
 export function capsOn(day: number, agent: LinkedInAgent = {}): LinkedInCaps {
   const limits = limitsFor(agent);
   const chosen = (own: unknown, most: number) => Math.min(Number(own) || most, most);

@@ -4,19 +4,19 @@ import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
 import { isoTime } from './values.ts';
 
-/** The next pause of the same class takes the next step. */
+/** The length of each pause; a repeated pause of the same class takes the next step. */
 const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {
   throttle: [HOUR / 2, 2 * HOUR, 6 * HOUR],
-  /** Stops invitations alone. */
+  /** This class stops invitations alone. */
   volume: [6 * HOUR, DAY],
   challenge: [6 * HOUR, DAY, 3 * DAY],
 };
-/** So long after the last pause of its class the next one begins at the first step again. */
+/** After this time without a pause of its class, the next one begins at the first step again. */
 const STRIKE_MEMORY_MS = 14 * DAY;
 
 const LONGEST_REASON = 300;
 
-/** By what the site said. */
+/** The class of pause for what the site said. */
 export function classifyPause(reason: string): PauseClass {
   if (/rate limit|429|too many requests/i.test(reason)) return 'throttle';
   return /invitation limit|weekly limit/i.test(reason) ? 'volume' : 'challenge';
@@ -45,7 +45,7 @@ export function withPause(state: LinkedInSafetyState, reason: string): LinkedInS
   };
 }
 
-/** A short pause does not end a longer one: that one goes on behind it. */
+/** The longer pause that a shorter one must not end: it goes on after the shorter one. */
 function longestBeyond(
   { pausedUntil }: LinkedInPause,
   pauses: (LinkedInPause | null | undefined)[],

@@ -1,5 +1,6 @@
 // What all agents together did through the user's LinkedIn account, in one file for the account: more agents
-// get no more of it. What cannot be read counts as used up, and a clock that is set back frees nothing.
+// get no larger allowance. An unreadable file counts as all used up, and setting the clock back frees
+// nothing.
 
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -18,9 +19,9 @@ export interface LinkedInPause {
 }
 
 export interface LinkedInCounters {
-  /** Begins the agent's warm-up. */
+  /** When the agent first sent something, which begins its warm-up. */
   firstOutreachAt: Iso | null;
-  /** Messages and invitations. */
+  /** Messages and invitations together. */
   sendsToday: number;
   invitationsToday: number;
 }
@@ -35,24 +36,24 @@ export interface LinkedInSafetyState extends LinkedInPause {
   date: string;
   sendsToday: number;
   invitationsToday: number;
-  /** Set once, by the first agent that sends something. */
+  /** When the first of the agents sent something; set once. */
   firstOutreachAt?: Iso;
   agents: Record<string, LinkedInCounters>;
-  /** Of the last 24 hours. */
+  /** Pages loaded in the last 24 hours. */
   pageVisits: Iso[];
-  /** Of the last 7 days. */
+  /** Messages and invitations of the last 7 days. */
   sendEvents: SendEvent[];
-  /** How often this class of pause came in a row, from 0. */
+  /** How many pauses of this class came in a row, counted from 0. */
   pauseStrikes: number;
   pauseStrikeAt: Iso | null;
   pauseStrikeClass: PauseClass | null;
-  /** Goes on when the present pause, which is shorter, ends. */
+  /** A longer pause that goes on when the present one ends. */
   longerPause?: LinkedInPause | null;
-  /** Fields of other versions stay. */
+  /** Fields of other versions are kept. */
   [more: string]: unknown;
 }
 
-/** For callers without an agent. */
+/** The key for callers without an agent. */
 export const NOBODY = '__default__';
 
 export const NO_PAUSE: LinkedInPause = {
@@ -72,7 +73,7 @@ export function safetyFile(userDataDir?: string): string {
 }
 
 export function openSafetyFile(file: string) {
-  /** As of now; read afresh each time. */
+  /** The state as of now; the file is read each time. */
   function load(): LinkedInSafetyState {
     const stored = readJson<Partial<LinkedInSafetyState>>(file, HOLDS);
     if (stored && !isSound(stored)) leaveAlone(file, 'cannot be read', HOLDS);
@@ -92,7 +93,7 @@ export function openSafetyFile(file: string) {
     writeJson(file, state);
   }
 
-  /** Where it cannot be written, the next one who looks comes to the same. */
+  /** If the file cannot be written, the next reader works out the same again. */
   const keep = (state: LinkedInSafetyState) => quietly('LinkedIn limits', () => save(state));
 
   return { load, save };
@@ -103,7 +104,7 @@ function isSound(stored: Partial<LinkedInSafetyState>): boolean {
   return isRecord(stored) && Array.isArray(pageVisits) && Array.isArray(sendEvents) && isRecord(agents);
 }
 
-/** Nobody knows what was done today, so it was everything. */
+/** Today's counts are lost, so everything counts as used up. */
 function usedUp(): LinkedInSafetyState {
   const { totalOutreachPerDay, invitationsPerDay, pagesPerDay } = PREMIUM_DEFAULTS;
   const pageVisits = Array<Iso>(pagesPerDay).fill(isoTime());
@@ -118,7 +119,7 @@ function usedUp(): LinkedInSafetyState {
 function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
   const now = Date.now();
   const today = todayKey();
-  // A later day than today's was begun before the clock was set back.
+  // If the stored day is later than today, the clock was set back, and the counts still hold.
   const isOver = !stored.date || stored.date < today;
   const count = (value: unknown) => (isOver ? 0 : Math.max(0, Number(value) || 0));
   const others = Object.entries(stored).filter(([name]) => !DROPPED.includes(name));
@@ -127,7 +128,7 @@ function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
     .map(sendEvent)
     .filter(({ at }) => isYounger(at, WEEK_WINDOW_MS));
   const sentToday = sendEvents.filter(({ at }) => todayKey(Date.parse(at)) >= today);
-  /** The clock can have been somewhere else in between. */
+  /** The counter can be too low after the clock was changed, so the events count as well. */
   const atLeast = (counted: number, events: SendEvent[]) => Math.max(counted, events.length);
   const counters = (counted: Partial<LinkedInCounters>, events: SendEvent[]) => ({
     sendsToday: atLeast(count(counted.sendsToday), events),
@@ -161,7 +162,7 @@ function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
   }
 }
 
-/** The pause that holds now: when a shorter one is over, the longer one goes on behind it. */
+/** The pause that holds now: when a shorter one is over, a longer one goes on after it. */
 function pauseAt(now: Ms, { longerPause, ...state }: Partial<LinkedInSafetyState>) {
   const holds = (pause: Partial<LinkedInPause> | null | undefined) =>
     Boolean(pause?.pausedReason) && Date.parse(pause?.pausedUntil ?? '') > now;
@@ -171,7 +172,7 @@ function pauseAt(now: Ms, { longerPause, ...state }: Partial<LinkedInSafetyState
   return { pausedReason, pausedAt, pausedClass, pausedUntil, longerPause: longer ?? undefined };
 }
 
-/** Files of earlier versions hold bare times. */
+/** An event in today's form; files of earlier versions hold bare times. */
 function sendEvent(stored: Partial<SendEvent> | string): SendEvent {
   const { at = '', actionType, agentId } = typeof stored === 'string' ? { at: stored } : (stored ?? {});
   return {
@@ -182,8 +183,8 @@ function sendEvent(stored: Partial<SendEvent> | string): SendEvent {
 }
 
 /**
- * What lies ahead was done before the clock was set back, and counts. Further ahead than it would be kept, the clock
- * was wrong, and the account would wait for as long: from there it counts from now on. True when that was so.
+ * Times in the future were entered before the clock was set back, and count. Those so far ahead that the
+ * account would wait too long are moved to now. Returns whether there were any.
  */
 function mendClock(state: LinkedInSafetyState): boolean {
   const now = Date.now();

@@ -1,5 +1,5 @@
-// What stands between the agents of a LinkedIn account and its suspension: asked before each page, message and
-// invitation, and told of each.
+// Protects the user's LinkedIn account from suspension: agents ask here before each page, message and
+// invitation, and report each one.
 
 import type { Iso, LinkedInSafetyStatus } from '../shared/shared.ts';
 import {
@@ -33,7 +33,7 @@ export function createLinkedInSafety(file: string) {
     return state;
   }
 
-  /** Gives how many pages were loaded in the last 24 hours. */
+  /** Returns how many pages were loaded in the last 24 hours. */
   function recordPage(count = 1): number {
     const loaded = Array<Iso>(count).fill(isoTime());
     const state = change((state) => ({ ...state, pageVisits: [...state.pageVisits, ...loaded] }));
@@ -63,7 +63,7 @@ export function createLinkedInSafety(file: string) {
     checkSend: (action: LinkedInAction, agent: LinkedInAgent, batch: BatchCounts = 0): SendCheck =>
       sendCheck(load(), { action, agent, batch }),
 
-    /** To be called before the click that sends: whatever happens after it, the message may be out. */
+    /** Call this before the click that sends: whatever happens after it, the message may be out. */
     recordSend: (action: LinkedInAction, agentId?: string | null) =>
       change((state) => {
         const key = String(agentId || NOBODY);
@@ -85,7 +85,7 @@ export function createLinkedInSafety(file: string) {
         };
       }),
 
-    /** What the site said decides what stops, and for how long. */
+    /** Pauses the agents; what the site said decides what stops, and for how long. */
     pause: (reason: string) => change((state) => withPause(state, reason)),
     resume: () => change((state) => ({ ...state, ...NO_PAUSE, longerPause: undefined })),
 
@@ -106,7 +106,7 @@ export function createLinkedInSafety(file: string) {
   };
 }
 
-/** What is in the way of so many more pages. A stop of invitations is not. */
+/** The limit that forbids `count` more pages, if any. A pause of invitations alone does not. */
 function pageCeiling(state: LinkedInSafetyStatus, count: number): PageCeiling | null {
   const { pausedReason, pausedClass, pagesInWindow, pagesToday, pageCap, pageDailyCap } = state;
   if (pausedReason && pausedClass !== 'volume') {

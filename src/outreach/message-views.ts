@@ -1,4 +1,4 @@
-// Messages as people see them, joined with what is known of the recipient.
+// Messages as the pages show them, joined with what is known of the recipient.
 
 import type { MessageStatus, OutreachMessage } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -70,7 +70,7 @@ interface JoinedRow extends MessageRow {
   dm_open: number | null;
 }
 
-/** The profile can be long and is read for the queue alone. */
+/** A row with the profile, which can be long and is read for the queue alone. */
 interface QueueRow extends JoinedRow {
   profile_json: string | null;
 }
@@ -117,7 +117,7 @@ function queueView(row: QueueRow): OutreachMessage {
 
 const JOINED = 'SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open';
 
-/** The inner order is that of an index, so that only the chosen rows are read. */
+/** The inner query uses the order of an index, so that only the chosen rows are read. */
 const queue = (whose: string, limit: number) => `
   ${JOINED}, p.profile_json
   FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m${JOIN_PROFILES}`;

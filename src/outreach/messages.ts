@@ -1,5 +1,5 @@
-// Drafted direct messages and connection notes, and their way from review to sent or skipped. Which
-// step is allowed from where is for the callers to say; each step is one statement.
+// Drafted direct messages and connection notes, and their way from review to sent or skipped. Callers decide
+// which step is allowed from where; each step is one statement.
 
 import { DAY, type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { AccountBook } from './account-book.ts';
@@ -44,7 +44,7 @@ export interface StoredMessage extends MessageRow {
   accountKey: string | null;
 }
 
-/** What decides about a message's next step. */
+/** The fields that decide about a message's next step. */
 export type MessageStep = Pick<MessageRow, 'id' | 'agent_id' | 'handle' | 'platform' | 'status' | 'draft'>;
 
 export interface DraftInput {
@@ -68,7 +68,7 @@ export interface DraftInput {
 export interface Sending extends SentAs {
   finalText: string;
   conversationUrl: string;
-  /** What stands on it until it was seen to arrive. */
+  /** The note on the message until it was seen to arrive. */
   note: string;
 }
 
@@ -83,7 +83,7 @@ export interface DraftContext {
 export interface SentAs {
   finalText?: string | null;
   conversationUrl?: string | null;
-  /** Who wrote it, where the message itself does not say so. */
+  /** The account that wrote it, where the message itself does not say so. */
   account?: string;
 }
 
@@ -101,7 +101,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     };
   }
 
-  /** Whatever is out, or may be, stands in the book of its account as well; gives its place there. */
+  /** Enters a message that is out, or may be, in the book of its account; returns its id there. */
   function enterInBook(id: number, { finalText, account }: SentAs): number | undefined {
     const message = getMessage(id);
     if (!message) return undefined;
@@ -114,7 +114,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       draftId,
       kind: 'message' as const,
       person,
-      // Whether the person may hear from the account again is decided on the messages themselves.
+      // The messages themselves decide whether the person may hear from the account again.
       personRest: 0,
     };
     return book.attemptAt(draftId)?.id ?? book.release(claim, finalText ?? draft);
@@ -126,7 +126,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
   }
 
   return {
-    /** The new message's id. Fails while this agent has another open draft to the person. */
+    /** Returns the new message's id. Fails while this agent has another open draft to the person. */
     insertDraft(input: DraftInput): number {
       const platform = input.platform || 'twitter-dm';
       const onInstagram = platform === 'instagram-dm';
@@ -154,7 +154,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     updateDraft: (id: number, draft: string) =>
       change('UPDATE messages SET draft = ?, last_error = NULL WHERE id = ?', draft, id),
 
-    /** A draft written anew because the conversation has changed: it must be reviewed again. */
+    /** Replaces a draft because the conversation has changed: it must be reviewed again. */
     replaceDraftContext: (id: number, context: DraftContext) =>
       change(
         `UPDATE messages SET draft = ?, action_type = ?, relationship_snapshot = ?, last_error = ?,
@@ -170,7 +170,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       change('UPDATE messages SET last_error = ? WHERE id = ?', given(note), id);
     },
 
-    /** Why they were not sent, on those that still can be. */
+    /** Notes on messages why they were not sent, if they still can be. */
     noteKept: (ids: number[], reason: string) =>
       change(
         `UPDATE messages SET last_error = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
@@ -189,8 +189,9 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     },
 
     /**
-     * Enters a message as sent right before it leaves: whatever cuts the sender off from then on, nobody sends it
-     * again. Gives what takes that back once the site has refused it, for a reason in a word.
+     * Enters a message as sent right before it leaves: if sending is cut off from then on, it is not sent
+     * again. Returns a function that takes this back once the site has refused the message, for a reason in a
+     * word.
      */
     enterSending(id: number, sent: Sending): (reason: string) => void {
       const before = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
@@ -205,7 +206,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         });
     },
 
-    /** It left, and nobody saw it arrive. */
+    /** The message left, but was not seen to arrive. */
     enterDoubt(id: number, sent: Sending): void {
       getDb().transaction(() => {
         settle(id, sent, 'unknown');
@@ -213,7 +214,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       });
     },
 
-    /** Those that exist, in any order. */
+    /** The messages that exist, in any order. */
     listSteps: (ids: number[]) =>
       getDb()
         .all<MessageStep>(
@@ -223,7 +224,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         )
         .map((step) => ({ ...step, handle: publicHandle(step.handle, step.platform) })),
 
-    /** Moves all of them at once between the states in which they wait. */
+    /** Moves all of them at once between `approved` and `pending_review`. */
     setReviewed: (ids: number[], status: 'approved' | 'pending_review') =>
       change(
         `UPDATE messages SET status = ?, last_error = NULL
@@ -232,7 +233,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         JSON.stringify(ids),
       ),
 
-    /** The person does not accept messages yet; looked at again at `dueAt`, a day from now unless given. */
+    /** The person does not accept messages yet. Checked again at `dueAt`, or in a day. */
     setFollowWait: (id: number, dueAt?: string | null) =>
       change(
         `UPDATE messages SET follow_state = 'waiting', followed_at = coalesce(followed_at, ?),
@@ -264,7 +265,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     archiveResolved: (agentId?: string | null) =>
       agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
 
-    /** Its drafts would pass for messages to people whom nobody has written to. */
+    /** Skips the agent's open drafts: they would count as messages to people who never got one. */
     forgetAgent: (agentId: string) =>
       change(`UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`, agentId),
 
@@ -275,7 +276,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         lookupHandle(handle, platform),
       ),
 
-    /** The same for X alone: the Reddit user of that name is somebody else. */
+    /** Withdraws drafts on X alone: the Reddit user of that name is another person. */
     skipQueuedXDmForHandle: (handle: string) =>
       change(
         `UPDATE messages SET status = 'skipped' WHERE handle = ? AND platform = 'twitter-dm' AND ${IS_OPEN}`,
@@ -308,7 +309,7 @@ const ENTER_SENDING = `
     follow_state = 'sent', next_follow_check_at = NULL
   WHERE id = ?`;
 
-/** With the place in the queue, which the user may have cleared of everything sent. */
+/** Columns to restore when a message is taken back, also its place in a queue cleared meanwhile. */
 const TAKEN_BACK = [
   'id',
   'status',

@@ -8,7 +8,7 @@ import { publicHandle, slugKey, storageHandle } from './handles.ts';
 
 const INSTAGRAM = 'instagram-dm';
 const LINKEDIN = 'linkedin-outreach';
-/** Storage handles that name account and agent. */
+/** Storage handles that name the sending account and the agent. */
 const SCOPED = 'instagram:%::%::%';
 
 /**
@@ -35,7 +35,7 @@ const scopeInstagramPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] Instagram account-scope migration skipped:', error.message),
 };
 
-/** Earlier versions kept LinkedIn people as their address was written, and did not know them in another writing. */
+/** Earlier versions stored LinkedIn slugs as written, and did not know a person in another writing. */
 const rewriteLinkedInPeople: Migration = {
   run(db) {
     const changed = (keys: string, rewrite: (key: string) => string) =>
@@ -55,7 +55,7 @@ const rewriteLinkedInPeople: Migration = {
     }
     for (const { from, to } of changedHandles('messages')) {
       db.run('UPDATE OR IGNORE messages SET handle = ? WHERE handle = ?', to, from);
-      // What is left is a second open draft of the same agent to this person.
+      // Rows that could not be renamed are second open drafts of the same agent to this person.
       db.run(`UPDATE messages SET handle = ?, status = 'skipped' WHERE handle = ?`, to, from);
     }
     for (const { from, to } of changedHandles('evaluated')) {
@@ -63,7 +63,7 @@ const rewriteLinkedInPeople: Migration = {
       db.run('DELETE FROM evaluated WHERE handle = ?', from);
     }
     for (const { from, to } of changed('prospect_key AS key FROM linkedin_candidates', slugKey)) {
-      // Of two rows the one stays in which the person was written to.
+      // Of two rows for one person, the one that says that they were written to stays.
       db.run(
         `UPDATE OR REPLACE linkedin_candidates SET prospect_key = ?
          WHERE prospect_key = ? AND status IN ('drafted', 'pending_invitation', 'contacted')`,
@@ -77,7 +77,7 @@ const rewriteLinkedInPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] LinkedIn handles were not rewritten:', error.message),
 };
 
-/** Reddit people once lay under the bare handle, where the X user of the same name lies: the latest research has the row. */
+/** Reddit people once shared a row with the X user of the same name; it holds the latest research. */
 const separateRedditPeople: Migration = {
   run(db) {
     const bare = `WHERE platform = 'reddit-dm' AND handle NOT LIKE 'reddit:%'`;
@@ -88,8 +88,8 @@ const separateRedditPeople: Migration = {
 };
 
 /**
- * The replies of X accounts had a table of their own. What a run had only reserved when the application ended was never
- * sent.
+ * The replies of X accounts had a table of their own. Replies that a run had only reserved when the
+ * application ended were never sent.
  */
 const enterXReplies: Migration = {
   run(db) {
@@ -105,7 +105,7 @@ const enterXReplies: Migration = {
   failed: (error) => console.warn('[outreach-db] replies on X were not taken over:', error.message),
 };
 
-/** What was sent in the last day goes on counting for its account. */
+/** Messages of the last day go on counting for their account. */
 const enterMessages: Migration = {
   run(db) {
     db.run(`
@@ -118,7 +118,7 @@ const enterMessages: Migration = {
   failed: (error) => console.warn('[outreach-db] messages of today were not taken over:', error.message),
 };
 
-/** Messages that wait for a follow-back once said so in place of an error; their state tells it. */
+/** Messages that wait for a follow-back once said so in the error field; now their state says it. */
 const clearWaitingNotes: Migration = {
   run(db) {
     db.run(`UPDATE messages SET last_error = NULL WHERE last_error = 'Waiting for follow-back'`);
@@ -136,7 +136,7 @@ export const migrations = [
   clearWaitingNotes,
 ];
 
-/** What cannot be scoped stays as it is: the account check before a send refuses it. */
+/** Handles that cannot be scoped stay as they are: the account check before a send refuses them. */
 function scopeMessages(db: Database, accounts: Map<string, string>): void {
   interface Row {
     id: number;
@@ -182,7 +182,7 @@ function scopeMessages(db: Database, accounts: Map<string, string>): void {
   }
 }
 
-/** People who were turned down without ever getting a message. */
+/** Scopes people who were turned down without ever getting a message. */
 function scopeEvaluations(db: Database, accounts: Map<string, string>): void {
   const rows = db.all<{ agent_id: string; handle: string }>(
     `SELECT agent_id, handle FROM evaluated WHERE handle LIKE 'instagram:%' AND handle NOT LIKE ?`,

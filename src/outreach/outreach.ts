@@ -70,7 +70,7 @@ export function createOutreach(host: Host) {
   return {
     ...outreach,
     handlers,
-    /** As the user does it in the window. */
+    /** Adds a person to the do-not-contact list, as the user does in the window. */
     neverOnLinkedin: (input: string, name?: string) =>
       handlers['add-linkedin-suppression']?.({ input, name }, { via: 'app' }),
   };

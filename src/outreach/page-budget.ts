@@ -17,21 +17,21 @@ export interface PageCeiling {
   limit: 'run' | 'hour' | 'window' | 'share' | 'day' | 'pause';
   used: number;
   most: number;
-  /** Of a pause, for the user. */
+  /** What the site objected to, for the user. */
   reason?: string;
 }
 
-/** Both answers name the ceiling that is in the way; null when the pages fit. */
+/** Both functions return the limit that is in the way; null when the pages fit. */
 export interface AccountPages {
-  /** Whether so many pages more are left, with those that are to remain for later steps. */
+  /** Whether `count` more pages are left, besides those reserved for later steps. */
   look(count: number, reserve: number): PageCeiling | null;
-  /** Takes them, in one go with the look, or none. */
+  /** Takes all of the pages, if they fit, or none. */
   take(count: number, reserve: number): PageCeiling | null;
 }
 
-/** What one run may load of what its account has left. Pages are taken before they are loaded. */
+/** What one run may load of the pages that its account has left. Pages are taken before they are loaded. */
 export interface PageBudget {
-  /** By this run. */
+  /** Pages loaded by this run. */
   used(): number;
   look(count?: number, reserve?: number): PageCeiling | null;
   take(count?: number, reserve?: number): PageCeiling | null;
@@ -45,18 +45,18 @@ export type PageBudgetOptions =
       account: string;
       agentId: string;
       run: number;
-      /** Never more than 50. */
+      /** At most 50. */
       hour: number;
       day: number;
       /** Other agents of this account, whether they run or not. */
       peers?: number;
     }
-  /** Its day is the UTC date. */
+  /** On X, a day is the UTC date. */
   | { site: 'x'; account: string; run: number; day: number }
-  /** Its hours and days are the application's own. */
+  /** On LinkedIn, the application's own limits for hours and days hold. */
   | { site: 'linkedin'; agent: LinkedInAgent; run: number };
 
-/** `account` is asked for the pages that fit into the run. */
+/** `account` is asked only for pages that fit into the run. */
 function createPageBudget(run: number, account: AccountPages): PageBudget {
   let used = 0;
   const inRun = (count: number, reserve: number): PageCeiling | null =>
@@ -101,12 +101,12 @@ export function createPageBudgets(
   };
 }
 
-/** What each agent of an Instagram account gets of its day, so that those that run later find something left. */
+/** Each agent's share of an Instagram account's day, so that agents that run later find some left. */
 export function agentPageShare(day: number, peers = 0): number {
   return Math.max(12, day - 15 * Math.max(0, Number(peers) || 0));
 }
 
-/** What cannot be read may all be used up. */
+/** Pages that cannot be counted may all be used up, so none are left. */
 function careful(day: number, pages: AccountPages): AccountPages {
   const ask = (work: () => PageCeiling | null) => {
     const answer = quietly('pages of an account', work);
@@ -118,7 +118,7 @@ function careful(day: number, pages: AccountPages): AccountPages {
   };
 }
 
-/** One line in the ledger of the account's interactions for each page. */
+/** Each page is one line in the list of the account's interactions. */
 function instagramPages(
   { getDb }: Connection,
   { account, agentId, hour, day, peers }: Extract<PageBudgetOptions, { site: 'instagram' }>,
@@ -128,8 +128,8 @@ function instagramPages(
   const look = (count: number, reserve: number): PageCeiling | null => {
     const db = getDb();
     const now = Date.now();
-    // What lies ahead was loaded before the clock was set back, and counts. Further ahead than a day the
-    // clock was wrong, and would keep the account waiting for as long.
+    // Pages with a time in the future were loaded before the clock was set back, and count. Those more than a
+    // day ahead would keep the account waiting for too long, and are moved to now.
     db.run(
       `UPDATE social_interactions SET happened_at = ? WHERE ${VISITS}`,
       isoTime(now),

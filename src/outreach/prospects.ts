@@ -18,7 +18,7 @@ export interface OutreachProspect {
   website_summary: string | null;
   score: number | null;
   score_reasoning: string | null;
-  /** 1 when the person can be messaged, 0 when not, null when nobody looked. */
+  /** 1 when the person can be messaged, 0 when not, null when that was never checked. */
   dm_open: number | null;
   first_seen_at: string;
   last_scraped_at: string | null;
@@ -43,7 +43,7 @@ export interface ProspectInput {
 
 export function createProspects({ getDb }: Connection) {
   return {
-    /** What is not given keeps its stored value; the profile is always replaced. */
+    /** Fields that are not given keep their stored value; the profile is always replaced. */
     upsertProspect(prospect: ProspectInput): void {
       const platform = prospect.platform || 'twitter-dm';
       const { profile } = prospect;

@@ -7,7 +7,7 @@ import { isoTime } from './values.ts';
 
 export function createResearchCache({ getDb }: Connection) {
   return {
-    /** Null when there is nothing, or nothing young enough. */
+    /** Null when there is no entry, or only one that is too old. */
     cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null {
       const entry = getDb().get<{ payload: string; fetched_at: string }>(
         'SELECT payload, fetched_at FROM research_cache WHERE cache_key = ?',

@@ -5,7 +5,7 @@ import type { Database } from '../store/store.ts';
 
 const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
-/** Uses no column that older files lack, so that it also runs on those. */
+/** These statements use no column that older files lack, so that they also run on those. */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS prospects (
   handle TEXT PRIMARY KEY COLLATE NOCASE,
@@ -203,7 +203,7 @@ CREATE TABLE IF NOT EXISTS account_rests (
 );
 `;
 
-/** Added one by one to files in which the tables above are older; the first two are new in every file. */
+/** Columns added one by one to files with older tables; the first two are new in every file. */
 const ADDED_COLUMNS = [
   ['messages', 'archived_at', 'TEXT'],
   ['messages', 'last_error', 'TEXT'],
@@ -228,7 +228,7 @@ const ADDED_COLUMNS = [
 /** True for drafts that still wait for the user or the sender; the queue's indexes order by it. */
 export const IS_OPEN = `(status IN ('pending_review', 'approved'))`;
 
-/** Over columns that older files have only now. They make queries quick and nothing else. */
+/** Indexes over columns that older files have only now. They only make queries faster. */
 const LATE_INDEXES = [
   'idx_prospects_platform_key ON prospects(platform, prospect_key)',
   'idx_messages_account_identity ON messages(platform, account_key, identity_key, status)',
@@ -245,7 +245,7 @@ export function setUpTables(db: Database): void {
     try {
       db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
     } catch {
-      // A full disk must not keep the user from what is already there.
+      // An index may fail on a full disk: the user still reaches what is there.
     }
   }
 }

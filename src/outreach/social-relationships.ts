@@ -1,5 +1,5 @@
-// What an account of the user knows about its conversations, and what it has done on a site. People
-// are kept by platform here, so that a handle on one network never stands for the same one elsewhere.
+// What an account of the user knows about its conversations, and what it has done on a site. People are
+// stored by platform here, so that the same handle on two networks is never taken for one person.
 
 import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -18,7 +18,7 @@ export type ConversationState = (typeof STATES)[number];
 
 export interface SocialRelationship {
   platform: string;
-  /** The own account and the person. */
+  /** Names the user's account and the person. */
   identityKey: string;
   displayHandle: string | null;
   state: ConversationState;
@@ -65,13 +65,13 @@ export interface RelationshipCheck {
   allowed: boolean;
   reason?: 'founder_already_messaged' | 'conversation_direction_unknown' | 'dm_unavailable';
   relationship: SocialRelationship | null;
-  /** Only when a stored relationship allows a message. */
+  /** Set only when a stored relationship allows a message. */
   actionType?: 'dm_reply' | 'direct_message';
 }
 
 export const identityKey = normHandle;
 
-/** One person as seen from one of the user's accounts. */
+/** The key of a person as seen from one of the user's accounts. */
 function scopedIdentity(identity: unknown, accountKey?: unknown): string {
   const account = identityKey(accountKey);
   return account ? `${account}::${identityKey(identity)}` : identityKey(identity);
@@ -90,7 +90,7 @@ export function createSocialRelationships({ getDb }: Connection) {
   return {
     get,
 
-    /** What the latest look at the conversation, or a message just sent, has shown. */
+    /** Stores what the latest look at the conversation, or a message just sent, has shown. */
     setConversation(input: ConversationInput): SocialRelationship {
       const { platform, identity, accountKey, state } = input;
       if (!STATES.includes(state)) throw new Error(`Invalid relationship state: ${state}`);
@@ -111,7 +111,7 @@ export function createSocialRelationships({ getDb }: Connection) {
       return get(platform, identity, accountKey) as SocialRelationship;
     },
 
-    /** May the account send this person a message now, and is it the first one or an answer? */
+    /** Whether the account may send this person a message now, and whether it is the first or an answer. */
     checkRelationship(question: {
       platform: string;
       identity: string;
@@ -209,7 +209,7 @@ function decoded(row: RelationshipRow): SocialRelationship {
   };
 }
 
-/** A message just sent tells nothing of the address and of what came in before: those stay. */
+/** A message just sent does not tell the address or what came in before: those stay. */
 const SET_CONVERSATION = `
   INSERT INTO social_relationships (platform, identity_key, display_handle, conversation_state, conversation_url,
     conversation_fingerprint, latest_inbound_text, last_inbound_at, last_outbound_at, verified_at,

@@ -2,7 +2,7 @@
 
 export interface Paste<Entry> {
   entries: Entry[];
-  /** What could not be read, as typed. */
+  /** Entries that could not be read, as typed. */
   invalid: string[];
 }
 

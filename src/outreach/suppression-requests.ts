@@ -1,4 +1,4 @@
-// The requests that show and change the two do-not-contact lists. Who is added must not be written to
+// The requests that show and change the two do-not-contact lists. A person on a list must not be written to
 // from that moment on, so the drafts that wait for them are withdrawn as well.
 
 import { type Handlers, messageOf, orRefusal } from '../shared/shared.ts';
@@ -14,7 +14,7 @@ import {
   type XProfile,
 } from './x-suppression.ts';
 
-/** What sets one list apart from the other. */
+/** What differs between the two lists. */
 interface List<Person> {
   name: 'linkedinSuppression' | 'xSuppression';
   parse(input: unknown): Paste<Person>;
@@ -22,7 +22,7 @@ interface List<Person> {
   nobody: string;
   /** The slugs or handles of people, by which they are matched. */
   keysOf(people: unknown): string[];
-  /** Gives the number of drafts; a failure must not undo the change of the list. */
+  /** Returns the number of drafts; a failure must not undo the change of the list. */
   withdrawDrafts(key: string): number;
 }
 
@@ -65,7 +65,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     },
   };
 
-  /** A file that cannot be read says nothing of who is listed, and a new one would take its place. */
+  /** Throws when the file cannot be read: the list would seem empty, and be overwritten. */
   const read = <Person>({ name }: List<Person>): Listed<Person>[] => {
     if (store.loadAgents().length === 0 && !store.knowsAgents())
       throw new Error('The list could not be read.');
@@ -78,7 +78,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     return { ok: true as const, entries };
   };
 
-  /** A name that comes with the paste belongs to its one person, or to nobody. */
+  /** A name that comes with the paste is stored only if the paste has one person. */
   const add = <Person>(list: List<Person>, input: string, name?: string) => {
     const { entries: people, invalid } = list.parse(input);
     if (people.length === 0) return { ok: false as const, error: list.nobody, invalid };
@@ -113,7 +113,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
       return answer;
     }),
 
-    /** Only the list changes: what the add has withdrawn stays withdrawn, and agents still pass the person over. */
+    /** Only the list changes: withdrawn drafts stay withdrawn, and agents still pass the person over. */
     'remove-linkedin-suppression': orRefusal(({ slug }) =>
       write(
         linkedin,
@@ -121,7 +121,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
       ),
     ),
 
-    /** Lets X agents find the person again; everything else that is known of them stays. */
+    /** Lets X agents find the person again; everything else that is known of the person stays. */
     'remove-x-suppression': orRefusal(({ handle }) => {
       const key = normalizeXHandle(handle);
       if (!key) return { ok: false, error: 'invalid handle' };

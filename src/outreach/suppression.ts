@@ -6,10 +6,10 @@ import { type Paste, parsePaste } from './suppression-paste.ts';
 
 export type LinkedinProfile = Omit<SuppressedLinkedinProfile, 'addedAt'>;
 
-/** Of the address or path of a profile; a bare word may be a slip and is none. */
+/** The slug in the address or path of a profile. A bare word gives none, since it may be a slip. */
 export const parseProfileUrl = linkedinSlug;
 
-/** The slugs of a stored list, or of a list of slugs, each in its one writing. */
+/** The slugs of a stored list, or of a list of slugs, all in the same form. */
 export function suppressedSlugs(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
   return list
@@ -17,7 +17,7 @@ export function suppressedSlugs(list: unknown): string[] {
     .filter(Boolean);
 }
 
-/** Addresses may hold the slug percent-encoded: it is found in either writing. */
+/** The slug is found whether it is percent-encoded, as in addresses, or plain. */
 export function isSuppressed(slug: string | null | undefined, list: unknown): boolean {
   return Boolean(slug) && suppressedSlugs(list).includes(plainSlug(slug));
 }

@@ -54,7 +54,7 @@ export function createThreadSources({ getDb }: Connection) {
     );
   };
 
-  /** The user asked for one thread under two addresses: the later wish counts, the numbers add up. */
+  /** The user asked for one thread under two addresses: the later request counts, and the numbers add up. */
   const merge = (from: ThreadRow, into: ThreadRow) => {
     getDb().run(
       `UPDATE thread_sources SET share_url = ?, note = ?, use_count = ?, found = ?, last_used_at = ?
@@ -73,7 +73,7 @@ export function createThreadSources({ getDb }: Connection) {
   return {
     patchThreadSource,
 
-    /** The user asks for people from a thread. */
+    /** Stores that the user asked for people from a thread. */
     recordThreadSource(request: ThreadRequest): void {
       const db = getDb();
       db.run(RECORD, {
@@ -89,7 +89,7 @@ export function createThreadSources({ getDb }: Connection) {
       db.run('DELETE FROM thread_sources WHERE last_used_at < ?', isoTime(Date.now() - KEPT_FOR));
     },
 
-    /** The browser followed a share link to the post's own address, under which the thread is kept from now on. */
+    /** A share link led to the post's own address: from now on the thread is stored under that. */
     resolveThreadSource(agentId: string, fromUrl: string, toUrl: string, facts: ThreadFacts = {}): void {
       if (!fromUrl || !toUrl || fromUrl === toUrl) return;
       getDb().transaction(() => {
@@ -119,7 +119,7 @@ export function createThreadSources({ getDb }: Connection) {
       );
     },
 
-    /** Where a share link led the last time, so that it need not be followed again. */
+    /** Where a share link led last time, so that it need not be followed again. */
     lookupThreadByShare(agentId: string, shareUrl: string): string | null {
       const row = getDb().get<{ url: string }>(
         'SELECT url FROM thread_sources WHERE agent_id = ? AND share_url = ? AND url <> share_url LIMIT 1',

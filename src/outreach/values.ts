@@ -1,4 +1,4 @@
-// How values are brought into the form in which the tables keep them.
+// Brings values into the form in which the tables store them.
 
 export { isoTime, localDay, rowLimit } from '../store/store.ts';
 
@@ -11,7 +11,7 @@ export function json(value: unknown): string | null {
   return value ? JSON.stringify(value) : null;
 }
 
-/** Null also when the text is no JSON: whoever spoilt one row has not spoilt the others. */
+/** Null also when the text is no valid JSON, so that one damaged row does not spoil the others. */
 export function parsed<T>(text: string | null): T | null {
   try {
     return text ? JSON.parse(text) : null;

@@ -1,5 +1,5 @@
-// The messages that the user has sent and that are still here. Each is wanted until it leaves, until the user takes
-// that back, or until they are told why it stays; a restart changes nothing.
+// The messages that the user has sent but that have not left yet. Each is wanted until it leaves, until the
+// user cancels it, or until they are told why it stays. The list survives a restart.
 
 import type { Ms } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -8,16 +8,16 @@ import { IS_OPEN } from './schema.ts';
 export interface WantedMessage {
   messageId: number;
   agentId: string;
-  /** It must still be approved when it leaves. */
+  /** The message must still be approved when it leaves. */
   requireApproval: boolean;
-  /** Since when the user wants this very one out; absent for one of many. */
+  /** When the user asked to send this very message; absent when it was sent along with others. */
   askedAt?: Ms;
 }
 
 export interface WaitingMessage extends WantedMessage {
-  /** Since when it is wanted. */
+  /** Since when the message is wanted. */
   since: Ms;
-  /** After trouble of its site it is tried again from then on. */
+  /** The message is not tried again before this time, after its site had trouble. */
   notBefore: Ms;
 }
 
@@ -32,7 +32,7 @@ interface Row {
 
 export function createWantedMessages({ getDb }: Connection) {
   return {
-    /** Whoever sends it once more wants it at once, and what kept it here before is over. */
+    /** Sending a message once more makes it wanted from now on, and clears what kept it back before. */
     wantSent({ messageId, agentId, requireApproval, askedAt }: WantedMessage): void {
       getDb().transaction(() => {
         getDb().run(WANT, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
@@ -40,7 +40,7 @@ export function createWantedMessages({ getDb }: Connection) {
       });
     },
 
-    /** The longest wanted first. */
+    /** The longest wanted message comes first. */
     wantedMessages: (): WaitingMessage[] =>
       getDb()
         .all<Row>(WANTED)
@@ -53,13 +53,13 @@ export function createWantedMessages({ getDb }: Connection) {
           notBefore: row.not_before,
         })),
 
-    /** They stay here until the user sends them again. */
+    /** These messages stay until the user sends them again. */
     endWish(messageIds: number[]): void {
       const ids = JSON.stringify(messageIds);
       getDb().run('DELETE FROM wanted_messages WHERE message_id IN (SELECT value FROM json_each(?))', ids);
     },
 
-    /** After a try that failed; each rest is four times as long as the one before. False after too many tries. */
+    /** Plans another try after a failure, each wait four times the last one. False after too many tries. */
     tryAgain: (messageId: number, firstRest: Ms, mostTries: number): boolean =>
       getDb().run(TRY_AGAIN, Date.now(), firstRest, messageId, mostTries).changes > 0,
   };

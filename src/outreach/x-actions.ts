@@ -1,5 +1,5 @@
-// What agents have written on X to bring a relationship on: the reply and the follow. Each is entered
-// before it is made, so that one whose outcome is unknown is not repeated.
+// The reply and the follow with which agents begin a relationship on X. Each is entered before it is made, so
+// that one whose outcome is unknown is not repeated.
 
 import type { Database } from '../store/store.ts';
 import { normalize } from './x-handles.ts';
@@ -17,7 +17,7 @@ export interface XAction {
 
 export function createXActions(db: Database, clock: () => number) {
   return {
-    /** The new action's id; null while one of this kind may have taken effect. */
+    /** Returns the new action's id; null while an earlier one of this kind may have taken effect. */
     enter(account: string, handle: string, kind: XAction['kind']): string | null {
       const id = crypto.randomUUID();
       const { changes } = db.run(ENTER, {

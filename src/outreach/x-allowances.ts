@@ -1,5 +1,5 @@
-// What one X account may still do today, counted over all its agents. The day is the UTC date; a clock that
-// is set back frees nothing.
+// What one X account may still do today, counted over all its agents. The day is the UTC date; setting the
+// clock back frees nothing.
 
 import { DAY, HOUR } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
@@ -45,7 +45,7 @@ export function createXAllowances(db: Database, clock: () => number) {
     );
     const known = latest();
     if (known) return known;
-    // What was used before the file was damaged is not known any more.
+    // A damaged file was replaced today, so today's use is unknown and counts as full.
     const isLost = dateOf(db.beganAnewAt) === today;
     db.run(
       'INSERT OR IGNORE INTO x_account_budget (account, day, pages, relationships) VALUES (?, ?, ?, ?)',
@@ -57,7 +57,7 @@ export function createXAllowances(db: Database, clock: () => number) {
     return latest() as XBudget;
   };
 
-  /** No turn lies further ahead than a day: one that does was taken before the clock was set back. */
+  /** A turn more than a day ahead was taken before the clock was set back. */
   const forgetWrongTurns = (key: string) =>
     db.run('DELETE FROM x_relationship_dispatch WHERE account = ? AND next_at > ?', key, clock() + DAY);
 
@@ -73,7 +73,7 @@ export function createXAllowances(db: Database, clock: () => number) {
       );
     },
 
-    /** False, and nothing counted, when the pages would exceed the ceiling. */
+    /** Counts pages, or returns false and counts nothing when they would exceed the ceiling. */
     charge(account: string, totalCeiling: number = limits.pages, count = 1): boolean {
       if (!Number.isInteger(count) || count < 1) throw new Error('Invalid page count');
       return db.transaction(() => {
@@ -89,7 +89,7 @@ export function createXAllowances(db: Database, clock: () => number) {
       });
     },
 
-    /** One dispatch an hour. */
+    /** Takes the account's one dispatch of the hour; false when it was taken already. */
     claimDispatch(account: string): boolean {
       if (!valid(account)) return false;
       return db.transaction(() => {

@@ -1,6 +1,6 @@
-// What all agents that act from one X account share: how far the account has come with each person it
-// wants to write to, which posts it has answered, and what it may still do today. Whatever guards a
-// shared allowance reads and writes in one transaction. Times are epoch milliseconds.
+// What all agents that act from one X account share: how far the account has come with each person it wants
+// to write to, which posts it has answered, and what it may still do today. Checking and using a shared
+// allowance is one transaction. Times are epoch milliseconds.
 
 import { DAY, type XRelationship } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
@@ -23,7 +23,7 @@ export interface XRelationshipStart {
   /** A reply to one of the person's posts may come first. */
   engage?: boolean;
   follow?: boolean;
-  /** Taken over from a draft that waited for a follow-back before relationships were kept. */
+  /** Taken over from a draft that waited for a follow-back before relationships were stored. */
   legacy?: boolean;
   startedAt?: number | null;
 }
@@ -68,7 +68,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
   const stop = (account: string, handle: string, reason = 'Skipped') =>
     update(account, handle, { state: 'stopped', reason, next_check: null, stopped_at: clock() });
 
-  /** The user decides what becomes of a message to somebody who did not follow back. */
+  /** The person did not follow back: the user decides what becomes of the message. */
   const giveBack = ({ account, handle, message_id: messageId }: XRelationship) =>
     db.transaction(() => {
       stop(account, handle, NO_FOLLOW_BACK);
@@ -81,10 +81,10 @@ export function createStore(db: Database, clock = () => Date.now()) {
     return next !== null && next <= now && !hadLastLook(record);
   };
 
-  /** Relationships under way, those whose window runs before the others. */
+  /** Relationships under way; those whose seven days have begun come first. */
   const active = (account: string) => db.all<StoredRelationship>(ACTIVE, normalize(account)).map(decoded);
 
-  /** Whether the account may begin to get to know somebody else today. */
+  /** Whether the account may begin a relationship with another person today. */
   const mayStart = (account: string): boolean =>
     allowances.budget(account).relationships < limits.newPerDay && active(account).length < limits.active;
 
@@ -140,7 +140,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
     pause: (account: string, handle: string, paused: boolean) =>
       update(account, handle, { paused, pause_reason: paused ? 'Paused by you' : null }),
 
-    /** Ends what has had its time and gives the people to look at now. `allowed` is asked about each that could be. */
+    /** Ends relationships whose time is over, and returns the people to look at now, if `allowed` agrees. */
     due(account: string, allowed: (record: XRelationship) => boolean = () => true): XRelationship[] {
       const now = clock();
       const records = active(account);
@@ -150,7 +150,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
     },
 
-    /** To be called before anything is written to X; null means that it must not be. */
+    /** Call this before anything is written to X; null means that nothing may be. */
     beginAction: ({ account, handle }: XRelationship, kind: XAction['kind']): string | null =>
       db.transaction(() => {
         const id = enter(account, handle, kind);
@@ -185,12 +185,12 @@ export function createStore(db: Database, clock = () => Date.now()) {
         });
       }),
 
-    /** Takes over drafts that have waited for a follow-back since before relationships were kept. */
+    /** Takes over drafts that have waited for a follow-back since before relationships were stored. */
     migrate(agents: WinningAgent[]): void {
       db.transaction(() => {
         for (const agent of agents) {
           const { id, platform, twitterHandle } = agent;
-          // Nobody is won over for the others: their messages just go out another day.
+          // Agents with neither setting build no relationships: their messages just go out another day.
           if (!agent.engageBeforeMessaging && !agent.followQualifiedProspects) {
             db.run(FORGET_TAKEN_OVER, id);
             continue;
@@ -225,7 +225,7 @@ export interface WinningAgent {
   followQualifiedProspects?: boolean;
 }
 
-/** Whoever was away for the seven days missed nothing: they end with a look at the person that came after them. */
+/** Whether the person was looked at after the deadline, as the computer may have been off before. */
 export const hadLastLook = ({ deadline, last_check: last }: XRelationship): boolean =>
   deadline !== null && last !== null && last > deadline;
 
@@ -235,7 +235,7 @@ interface WaitingMessage {
   followed_at: string | null;
 }
 
-/** `data` holds as JSON every member that is no column. */
+/** `data` holds every field without a column of its own, as JSON. */
 type StoredRelationship = XRelationship & { data: string };
 
 function decoded(row: StoredRelationship): XRelationship {
@@ -246,7 +246,7 @@ function isOver({ state }: XRelationship): boolean {
   return state === 'stopped' || state === 'ready';
 }
 
-/** Null when the account follows, is followed back and can write: the reviewed message may go out. */
+/** What still keeps the message here; null when the account follows, is followed back and can write. */
 function whatIsMissing(record: XRelationship, facts: XAccessFacts): string | null {
   const rightPages =
     normalize(facts.account) === record.account && normalize(facts.recipient) === record.handle;
@@ -287,7 +287,7 @@ const ACTIVE = `
   SELECT * FROM x_relationships WHERE account = ? AND state NOT IN ('stopped', 'ready')
   ORDER BY started_at IS NULL, next_check, handle`;
 
-/** An earlier version took over the drafts of every agent, and those of some then waited for ever. */
+/** An earlier version took over the drafts of every agent, and some of them then waited for ever. */
 const FORGET_TAKEN_OVER = `
   DELETE FROM x_relationships
   WHERE agent_id = ?1 AND NOT paused AND data ->> 'legacy'

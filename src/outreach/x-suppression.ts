@@ -28,13 +28,13 @@ const ROUTES = new Set([
   'jobs',
 ]);
 
-/** Null for what cannot be a handle. */
+/** The handle in its stored form; null for a text that cannot be one. */
 export function normalizeXHandle(raw: unknown): string | null {
   const handle = normalize(raw);
   return valid(raw) && !ROUTES.has(handle) ? handle : null;
 }
 
-/** From a handle or the address of a profile; posts and other pages below a profile are refused. */
+/** Reads a handle or the address of a profile; posts and other pages below a profile are refused. */
 export function parseXHandle(raw: unknown): string | null {
   const text = String(raw ?? '').trim();
   if (!/[/.]/.test(text)) return normalizeXHandle(text);
@@ -48,7 +48,7 @@ export function parseXHandle(raw: unknown): string | null {
   }
 }
 
-/** The handles of a stored list, or of a list of handles; what can be none is left out. */
+/** The handles of a stored list, or of a list of handles; invalid ones are left out. */
 export function suppressedXHandles(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
   return list
