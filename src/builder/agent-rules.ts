@@ -28,7 +28,7 @@ function normalizeStringList(value: unknown, { clean = shortText, max = 20 } = {
   return [...new Set(texts)].slice(0, max);
 }
 
-/** Null for everything but an object. */
+/** A copy of an object; null for any other value. */
 function copyOf<T extends object>(value: unknown): T | null {
   return value && typeof value === 'object' && !Array.isArray(value) ? ({ ...value } as T) : null;
 }
@@ -70,7 +70,7 @@ export function normalizeBuilderDraft(
   return draft;
 }
 
-/** What the user does not decide about an agent that always asks first. */
+/** Settings that the user does not decide, for agents that always ask first. */
 const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
   'reddit-post': [
     'platform',
@@ -82,7 +82,7 @@ const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
   'instagram-dm': ['platform', 'approvalMode'],
 };
 
-/** Decided by the set-up pages or by the schedules' own requests, or worked out from others. */
+/** Settings decided by the set-up pages or by the schedules' own requests, or worked out from others. */
 const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'id',
   'platform',
@@ -98,7 +98,7 @@ const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'automationRevision',
   'schedulerOn',
   'nextRunAt',
-  // Comes with the agent that answers people first.
+  // Set together with the agent that answers people first.
   'engageBeforeMessaging',
   'linkedTwitterReplyAgentId',
 ] satisfies (keyof Agent)[]);
@@ -120,17 +120,17 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
   return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
 }
 
-/** The end of a rest that the site asked for does not undo a new cadence. A rule of fixed hours has one of its own. */
+/** Forgets the cadence from before a rest, which would replace a new one. Fixed hours keep theirs. */
 export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
   automationSchedule ? {} : { preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
 
-/** What of a patch the agent takes, by name. */
+/** The names of the settings in a patch that the agent takes. */
 export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>
   Object.keys(normalizeAgentChatPatch(agent, patch) ?? {}).filter(
     (name) => name in patch && mayPatch(agent, name),
   );
 
-/** Whether the key of a model would go to somebody else: neither the server it had, nor the provider, nor this computer. */
+/** Whether a model's key would go to a new server: not the present one, the provider's or this computer. */
 export function isOtherServer(typed: string | undefined, stored: string | undefined): boolean {
   if (!typed) return false;
   const address = URL.parse(normalizeBaseUrl(typed));
@@ -151,7 +151,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
   change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
   change('dmKeywords', (value) => normalizeStringList(value, { max: 10 }));
   if (patch.dmKeywords && !('instagramDiscoveryTerms' in patch) && hasOwnTerms(agent)) {
-    // Older terms of its own would hide the keywords that the user sees.
+    // Older search terms of the agent would hide the keywords that the user sees.
     patch.instagramDiscoveryTerms = [...patch.dmKeywords];
   }
   change('instagramDiscoveryTerms', normalizeInstagramDiscoveryTerms);
@@ -164,12 +164,12 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
 const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscoveryTerms'>) =>
   normalizeInstagramDiscoveryTerms(instagramDiscoveryTerms).length > 0;
 
-/** Being logged in to one site says nothing about another. */
+/** Facts about one site's login, which say nothing about another site. */
 const OF_A_LOGIN = ['loggedIn', 'loginCheckedAt', 'loginStatusSource', 'lastLoggedInAt'] as const;
 
 /**
- * The stored agent with what a page changed on its own, perhaps older, copy: only the fields that it names
- * are taken, so that changes made elsewhere meanwhile stay.
+ * The stored agent with the changes that a page made on its own, perhaps older, copy: only the fields that
+ * the page names are taken, so that changes made elsewhere meanwhile stay.
  */
 export function mergeOnboardingAgent(
   existing: Partial<Agent> | null | undefined,

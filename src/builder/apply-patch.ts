@@ -57,7 +57,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     );
     const differs = (...names: (keyof Agent)[]) =>
       names.some((name) => name in changes && textOf(changes[name]) !== textOf(before[name]));
-    // It stays otherwise: an agent without a key takes any address next, and the user would enter the key anew there.
+    // Cleared for new servers only: without a key any address is accepted, and gets the key entered next.
     if (via === 'mcp-api' && isOtherServer(changes.customBaseUrl, before.customBaseUrl)) changes.apiKey = '';
     const hasNewCustomer =
       platformFacts(before.platform)?.purpose === 'message' && differs('icpDescription', 'productUrl');
@@ -77,7 +77,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
       refreshIcpInBackground(host, company, agent);
     }
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
-    // Its next time is counted anew. What it is doing now goes on.
+    // The next run is planned anew. A run that is under way goes on.
     if (hasNewCadence && agent.schedulerOn) startAgentScheduler(agentId);
     host.trackEvent('agent_ai_edited', {
       agent_id: agentId,
@@ -103,7 +103,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     }
   }
 
-  /** Old examples must not override the new voice. */
+  /** Forgets old examples, which must not override the new voice. */
   function forget(agentId: string): void {
     try {
       clearLearning(store.getMemoryFile(agentId));

@@ -1,5 +1,5 @@
-// The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
-// stores what comes of it when the user has looked at it.
+// The interview in which a new agent takes shape. Nothing is stored here: the page holds the conversation,
+// and stores the agent when the user has looked at it.
 
 import {
   CONVERSATION_MS,
@@ -41,14 +41,14 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
 
 function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
   const { value, rest } = readBlock(answer, 'AGENT_CONFIG');
-  // A block that breaks off is read as far as it goes: a whole agent after it counts more.
+  // A tagged block that breaks off is still read, but a complete agent after it counts more.
   const fenced = readFencedDraft(rest, platform);
   if (fenced.draft) return fenced;
   const draft = normalizeBuilderDraft(value, platform);
   return draft ? { draft, rest } : (readBareDraft(answer, platform) ?? fenced);
 }
 
-/** Small models forget the tags, or run out of words before the end. What was complete by then is of use. */
+/** Small models forget the tags, or stop before the end. What was complete by then is used. */
 function readBareDraft(answer: string, platform?: string) {
   const start = answer.search(/<AGENT_CONFIG>|\{\s*"persona/i);
   const bare = start < 0 ? '' : answer.slice(start);
@@ -57,7 +57,7 @@ function readBareDraft(answer: string, platform?: string) {
   return { draft: normalizeBuilderDraft(value, platform), rest: answer.slice(0, start) };
 }
 
-/** Some models put the agent into a code block, whatever they were asked for. */
+/** Some models put the agent into a code block, although they were asked for tags. */
 function readFencedDraft(text: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
   const fences = [...text.matchAll(/```(?:json)?\s*(\{.*?\})\s*```/gis)].filter(([, json]) =>
     json.includes('"personaName"'),

@@ -20,7 +20,7 @@ export interface InterviewFacts {
   answers?: number;
 }
 
-/** Small models go on asking. */
+/** After this many answers the interview ends, since small models go on asking. */
 const MOST_QUESTIONS = 5;
 
 const GOALS: ReadonlySet<string> = new Set<AgentGoal>([
@@ -133,7 +133,7 @@ const FIELDS: [name: string, value: string][] = [
   ['includeResearchUrl', 'true|false'],
 ];
 
-/** Asked about every kind; the others belong to some, and would only lead a small model astray elsewhere. */
+/** Settings asked about for every kind. Settings of other kinds would only lead a small model astray. */
 const COMMON = ['platform', 'agentGoal', 'brandMentionMode', 'postFreqHrs', 'approvalMode'];
 
 const ONLY_FOR = / \(only for [^:)]*\)/;
@@ -144,7 +144,7 @@ function schemaFor(platform: string | undefined): string {
     : undefined;
   const lines = FIELDS.flatMap(([name, value]) => {
     if (settings && !settings[name] && !COMMON.includes(name)) return [];
-    // Those of other kinds are worked out together with the voice.
+    // For other kinds, keywords are worked out together with the voice.
     if (settings && name === 'keywords' && platform !== 'facebook') return [];
     if (name === 'platform' && settings) return [`  "platform": "${platform}"`];
     return [`  "${name}": ${settings ? value.replace(ONLY_FOR, '') : value}`];

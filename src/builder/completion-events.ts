@@ -1,4 +1,4 @@
-// What is told about a set-up that was completed, for usage statistics.
+// The usage events about a set-up that was completed.
 
 import { type Agent, type OnboardingConfig, PLATFORMS, providerOf } from '../shared/shared.ts';
 
@@ -7,7 +7,7 @@ export interface UsageEvent {
   properties: Record<string, unknown>;
 }
 
-/** `stored` is the agent as it was before. */
+/** `stored` is the agent as it was before the set-up. */
 export function completionEvents(
   stored: Agent | undefined,
   agent: Agent,

@@ -28,7 +28,7 @@ import { buildEditPrompt, snapshotOf } from './edit-prompt.ts';
 
 export interface Schedules {
   getCatalog(agentId?: string | null): ScheduleCatalog;
-  /** Changes nothing; throws what is wrong as a sentence. */
+  /** Checks operations and changes nothing; throws what is wrong as a sentence. */
   validateOperations(operations: AutomationOperation[]): unknown;
 }
 
@@ -79,7 +79,7 @@ export function editChat(
     const { reply, quickReplies } = readQuickReplies(view.rest);
     const { patch, leftOut } = readPatch(agent, settings.value);
     const { operations: listed } = (changes.value ?? {}) as { operations?: AutomationOperation[] };
-    // Small models hand over an empty list with every answer, and a new pace as a setting.
+    // Small models add an empty list to every answer, and write a new pace as a setting.
     const cadence = cadenceAsSchedule(agent, settings.value);
     const operations = Array.isArray(listed) && listed.length > 0 ? listed : cadence ? [cadence] : [];
     const proposal = operations.length > 0 ? { operations } : null;
@@ -113,7 +113,7 @@ function readView(value: unknown): AgentEditTurn['automationView'] {
   return { agentIds: Array.isArray(agentIds) ? agentIds.filter((id) => typeof id === 'string') : [] };
 }
 
-/** Models forget to show what they were asked to show. */
+/** Shows the schedule if the user asked for it, since models forget to. */
 function viewAskedFor(question: string, agentId: string): AgentEditTurn['automationView'] {
   const asks = /\b(show|list|what|when|which)\b/i.test(question);
   const aboutSchedules = /\b(schedule|automation|running|next run)\b/i.test(question);

@@ -1,5 +1,5 @@
-// What the model wants to change of an agent. Only what can be stored is offered to the user; of the rest they hear,
-// since the model believes that it is done.
+// What the model wants to change about an agent. Only changes that can be stored are offered to the user;
+// they are told about the others, since the model believes that those are made.
 
 import {
   type Agent,
@@ -14,9 +14,9 @@ import { mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
 import { snapshotOf } from './edit-prompt.ts';
 
 interface ReadPatch {
-  /** Empty when nothing of it can be stored. */
+  /** Empty when none of the changes can be stored. */
   patch: AgentPatch | null;
-  /** A sentence for the user, when there is something to say. */
+  /** What was left out, as a sentence for the user. */
   leftOut?: string;
 }
 
@@ -55,7 +55,7 @@ const FIXED = 'is fixed for this kind of agent';
 function objectionTo(agent: Agent, name: string): string | undefined {
   if (!mayPatch(agent, name)) return 'cannot be changed in this chat';
   if (name === 'approvalMode' && platformFacts(agent.platform)?.reviewOnly) return FIXED;
-  // The model would write a new list without knowing what stands in the old one.
+  // The model would write a new list without knowing what is in the old one.
   const stored = agent[name];
   const isUnseen = Array.isArray(stored) && stored.length > 0 && !(name in snapshotOf(agent));
   return isUnseen ? 'is changed under "Edit manually"' : undefined;

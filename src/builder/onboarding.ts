@@ -46,13 +46,13 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     if (rememberCompany(defaults, companyOf(agent, site))) store.saveDefaults(defaults);
   }
 
-  /** What was tried out for one site must not go out on another. */
+  /** Deletes trial drafts: those for one site must not go out on another. */
   function forgetDrafts(agentId: string): void {
     const pending = store.loadPendingBacklog();
     if (pending[agentId]?.length) store.savePendingBacklog({ ...pending, [agentId]: [] });
   }
 
-  /** Neither the company nor what was learned may cost the user the agent that they have just built. */
+  /** Runs a step that may fail without costing the user the agent that they have just built. */
   function attempt(agentId: string, failure: string, work: () => void): void {
     try {
       work();

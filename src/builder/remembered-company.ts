@@ -15,7 +15,7 @@ const MAX_TEXT = 4_000;
 const MAX_HEADINGS = 12;
 const MAX_HEADING = 200;
 const MAX_SITE_BODY = 4_000;
-/** Their name and voice belong to a sender of e-mails, not to the brand. */
+/** Kinds whose name and voice belong to a sender of e-mails, not to the brand. */
 const EXCLUDED_PLATFORMS = new Set<string>(['email-outreach']);
 
 type NewProfile = Omit<CompanyProfile, 'updatedAt'>;
@@ -23,7 +23,7 @@ type NewProfile = Omit<CompanyProfile, 'updatedAt'>;
 const clean = (value: unknown, most = MAX_TEXT) =>
   typeof value === 'string' ? value.trim().slice(0, most) : '';
 
-/** What is kept of a site that was read; null when it says nothing. */
+/** The part of a website that is stored; null when it says nothing. */
 export function trimSite(site: unknown): KeptSite | null {
   if (!site || typeof site !== 'object' || (site as { ok?: boolean }).ok === false) return null;
   const { url, requestedUrl, title, description, ogTitle, headings, bodyText } = site as Record<
@@ -44,7 +44,7 @@ export function trimSite(site: unknown): KeptSite | null {
   return kept.url || kept.title || kept.description || kept.bodyText ? kept : null;
 }
 
-/** Null when the agent says too little: a blank one never replaces a good profile. */
+/** The agent's company; null when it says too little, so that it never replaces a good profile. */
 export function companyOf(agent: Agent | undefined, scrapedSite?: unknown): NewProfile | null {
   if (!agent || EXCLUDED_PLATFORMS.has(agent.platform ?? '')) return null;
   const personaName = clean(agent.personaName);
@@ -65,7 +65,7 @@ export function companyOf(agent: Agent | undefined, scrapedSite?: unknown): NewP
   };
 }
 
-/** Whether the defaults changed and are to be stored. */
+/** Returns whether the defaults changed and must be stored. */
 export function rememberCompany(
   defaults: AgentDefaults,
   profile: NewProfile | null,

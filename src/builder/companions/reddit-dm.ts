@@ -1,5 +1,5 @@
-// The agent that writes to promising commenters of a Reddit Post agent: found among the brand's own, or made,
-// paused and with low limits.
+// The agent that writes to promising commenters of a Reddit Post agent. One of the same brand is used, or a
+// new one is made, paused and with low limits.
 
 import {
   type Agent,
@@ -55,7 +55,7 @@ function findCompanion(agents: readonly Agent[], source: Agent): Agent | undefin
   );
 }
 
-/** By the address of the product, else by what is said of it, else by name. */
+/** Compared by the product's address, else by its description, else by name. */
 function isSameBrand(one: Agent, other: Agent): boolean {
   const ways = [
     (agent: Agent) => productHost(agent.productUrl),
@@ -82,7 +82,7 @@ const plainWords = (text = '') =>
 function inheritedAi(source: Agent, defaults: DefaultAiSettings | null = {}): AiSettings {
   const own = Object.fromEntries(AI_SETTINGS.flatMap((name) => (source[name] ? [[name, source[name]]] : [])));
   const ai: AiSettings = { ...defaults, ...own };
-  // A key never goes to another company, nor to another address, than it was entered for.
+  // A key is never sent to another company or address than it was entered for.
   const isOther = source.aiProvider && source.aiProvider !== defaults?.aiProvider;
   if (isOther || source.apiKey || source.customBaseUrl) {
     ai.apiKey = source.apiKey ?? '';

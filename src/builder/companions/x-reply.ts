@@ -1,5 +1,5 @@
-// The agent that answers prospects of an X DM agent before these get a message: one on the same account,
-// chosen by the user or made for it.
+// The agent that answers an X DM agent's prospects before they get a message: one on the same account, chosen
+// by the user or made for it.
 
 import {
   type Agent,
@@ -35,7 +35,7 @@ export function xReplyCompanionRequests(
       const linked = ensureReplyCompanion(agents, stored, store.loadDefaults().ai);
       const { source: agent, companion, created } = linked;
       if (stored.isDraft && created) {
-        // Completing the set-up makes it: nobody wants the companion of an agent that was given up.
+        // The companion is made when the set-up is completed, so that an abandoned agent leaves none behind.
         stored.linkedTwitterReplyAgentId = null;
         store.saveAgents(agents);
         host.broadcastCalendarUpdate({ agentsChanged: true });
@@ -50,7 +50,7 @@ export function xReplyCompanionRequests(
   };
 }
 
-/** Throws a sentence for the user when the choice is theirs, or cannot be made. */
+/** Throws a sentence for the user when they must choose the companion, or none can be made. */
 export function ensureReplyCompanion(
   agents: Agent[],
   source: Agent,

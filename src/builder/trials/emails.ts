@@ -28,7 +28,7 @@ export interface EmailTrialServices {
 }
 
 const KIND = 'email-outreach';
-/** So that one try finds somebody: lower than an agent's own, and nobody but them. */
+/** Lower limits than an agent's own, so that one try finds a person, and only one. */
 const LENIENT = { minFitScore: 40, dailyDraftGoal: 1, prospectsPerCycle: 1, followUpEnabled: false };
 
 export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialServices): Handlers {
@@ -59,12 +59,12 @@ export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialS
       host.trackEvent('email_trial_prospect_found', { score, source });
       return { ok: true, message, campaignId };
     } finally {
-      // Research would go on for it every night.
+      // Otherwise research would go on every night for an empty campaign.
       if (isNew && emails.draftedToday(agentId, campaignId) === 0) emails.deleteCampaign(campaignId);
     }
   }
 
-  /** The e-mail, if it is this trial's to rewrite. */
+  /** Returns the e-mail if this trial may rewrite it, else throws. */
   function ownDraft(agentId: string, messageId: string) {
     const message = emails.getMessage(messageId);
     if (!message) throw new Error('Draft not found');
@@ -81,13 +81,13 @@ export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialS
   }: PayloadOf<'regen-trial-email'>): Promise<AnswerOf<'regen-trial-email'>> {
     const { id: agentId } = trial.describe(KIND, ob);
     const { campaign_id: campaignId } = ownDraft(agentId, messageId);
-    // The user may have chosen another one since the campaign began.
+    // The user may have chosen another template since the campaign began.
     if (ob.emailTemplate) emails.updateCampaign(campaignId, { templateJson: ob.emailTemplate });
     const written = await trial.rewrite(KIND, { ...ob, campaignId }, messageId);
     if (!written?.text || !written.subject) {
       return { ok: false, error: 'Could not generate a new draft. Try again.' };
     }
-    // The model takes its time, in which the e-mail may have been sent. What was signed off was another text.
+    // The e-mail may have been sent while the model wrote. A new text also needs a new approval.
     if (ownDraft(agentId, messageId).status === 'approved') emails.setSchedule(messageId, null);
     const { subject, text: body } = written;
     if (emails.updateDraft(messageId, { subject, bodyText: body }) === 0) {

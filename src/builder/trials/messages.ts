@@ -25,7 +25,7 @@ const SITES: Record<DmKey, string> = {
   'reddit-dm': 'Reddit',
   'linkedin-outreach': 'LinkedIn',
 };
-/** Lower than an agent's own, so that one try finds somebody. */
+/** A lower score than an agent's own, so that one try finds a person. */
 const FIT = 45;
 const FIT_ON_LINKEDIN = 40;
 
@@ -33,7 +33,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
   const kindOf = ({ platform }: OnboardingConfig): DmKey =>
     Object.hasOwn(SITES, platform ?? '') ? (platform as DmKey) : 'twitter-dm';
 
-  /** The message, if it is this trial's to rewrite. */
+  /** Returns the message's id if this trial may rewrite it, else throws. */
   function ownMessage(kind: DmKey, agent: Agent, messageId: number): number {
     const message = outreach.getMessage(messageId);
     if (!message) throw new Error('Draft not found');
@@ -58,9 +58,9 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
     const id = ownMessage(kind, agent, messageId);
     const written = await trial.rewrite(kind, ob, id);
     if (!written?.text) return { ok: false, error: 'Could not generate a new draft. Try again.' };
-    // The model takes its time, in which the message may have been sent.
+    // The message may have been sent while the model wrote.
     ownMessage(kind, agent, messageId);
-    // What was signed off was another text.
+    // The user approved another text, so the new one needs approval again.
     outreach.setReviewed([id], 'pending_review');
     if (outreach.updateDraft(id, written.text) === 0) return { ok: false, error: 'Draft not found' };
     host.trackEvent('dm_trial_draft_regenerated');
@@ -74,7 +74,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
       try {
         const searching = `Searching ${SITES[kind]} for a prospect matching your ICP...`;
         const found = await trial.findPerson(kind, wish, searching);
-        // Looking in vain is no failure, and is told in another way.
+        // Finding no person is no failure, and is told in another way.
         if (!found.ok) return { reason: 'no_match', ...found };
         const { id: agentId } = trial.describe(kind, ob);
         const message = outreach.listMessages(agentId).find(({ id }) => id === found.messageId);

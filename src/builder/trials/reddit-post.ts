@@ -55,7 +55,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
           'You are not logged in to Reddit. Go back to the login step, sign in, then run the trial again.';
         return { ok: false, reason: 'login', error };
       }
-      // One community: each further draft would cost more page loads.
+      // Only one community is used: each further draft would cost more page loads.
       const model = listenToModel();
       const config = { ...work.config, redditPostDraftsPerRun: 1, onModelCall: model.onModelCall };
       const written = await moduleFor(modules, agent.platform)?.studiedPosts?.draft({ ...work, config }, []);
@@ -66,7 +66,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
       const draft: PendingDraft = { ...first, status: 'pending', generatedAt: Date.now() };
       return { ok: true, draft, stored };
     };
-    // What it writes waits in the queue, so it goes on when the user leaves.
+    // The draft waits in the queue, so writing goes on when the user leaves.
     return browser.duringTrial(() => desk.withPage(agent, draft));
   }
 }

@@ -1,6 +1,6 @@
 // One real piece of an agent's work, tried out while it is set up: it looks, it writes, and what the user
-// approved goes out. Everything is done by the agent's own module, as in a run; a site only says what its
-// requests hold.
+// approves is published. The agent's own module does everything, as in a run; a site's file only says what
+// its requests hold.
 
 import { createHash } from 'node:crypto';
 import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
@@ -38,22 +38,22 @@ export interface TrialServices {
 }
 
 export interface Search {
-  /** A line for the log. */
+  /** What the log says while the agent searches. */
   searching: string;
-  /** A sentence for the user when nothing fits. */
+  /** What the user is told when nothing fits. */
   nothing: string;
   /** The best post is taken even when none is a real fit. */
   mustPick?: boolean;
-  /** What the user passed over. */
+  /** Posts that the user passed over. */
   skipped?: { excludeIds?: string[]; excludeKeys?: string[] };
-  /** A newer search of this name makes an older one fall silent. */
+  /** A newer search of this name ends an older one without a message. */
   onlyLatest?: string;
 }
 
 interface Refused {
   ok: false;
   error: string;
-  /** Why, in a word, such as `other-account`. */
+  /** The reason in a word, such as `other-account`. */
   code?: string;
 }
 
@@ -64,8 +64,8 @@ export const refusalOf = (error: unknown): Refused => ({
 });
 
 /**
- * Hears from the model while an agent searches. Agents go on without an answer of it, so a search that found nothing may
- * be the model's fault and not that of the user's settings.
+ * Notes whether the model answers while an agent searches. Agents go on without its answer, so when a search
+ * finds nothing, the model may be the reason and not the user's settings.
  */
 export function listenToModel() {
   let failure: unknown;
@@ -105,7 +105,7 @@ export interface TrialDesk {
     ob: OnboardingConfig,
     searching: string,
   ): ReturnType<OutreachAgent<never>['findOne']>;
-  /** Another text for such a message. */
+  /** Writes another text for such a message. */
   rewrite(
     kind: PlatformKey,
     ob: OnboardingConfig,
@@ -113,7 +113,7 @@ export interface TrialDesk {
   ): ReturnType<OutreachAgent<never>['rewrite']>;
   /** The agent as the user describes it now. */
   describe(kind: PlatformKey, ob: OnboardingConfig): Agent;
-  /** Brings out what the user approved, once, however often it is asked for. */
+  /** Publishes what the user approved, once, however often it is asked for. */
   publish(
     kind: PlatformKey,
     agentId: string | undefined,
@@ -126,14 +126,14 @@ export interface Superseded extends Refused {
 }
 
 export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'context'> {
-  /** A line for the log. */
+  /** What the log says while the text is published. */
   posting: string;
 }
 
-/** Agents that are not saved yet share one file for where their searches were. */
+/** Agents that are not saved yet share one file for where their searches stopped. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
-/** What the page takes for a search to begin anew. */
+/** The error that tells the page to begin a new search. */
 const SUPERSEDED = 'superseded';
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
@@ -157,7 +157,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
 
   async function publish(agent: Agent, text: Omit<PublishItem, 'id'>): Promise<{ ok: true } | Refused> {
     const module = moduleOf(agent.platform);
-    // What the user approved goes out though they leave meanwhile.
+    // What the user approved is published even if they leave meanwhile.
     const result = await browser.duringTrial(() =>
       desk.withPage(agent, (work) => bringOut(work, module, { id: idOf(work.book, agent, text), ...text }), {
         purpose: PURPOSE,
@@ -179,7 +179,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
-      /** Why nobody could be looked at: that is no verdict on those who were there to be found. */
+      /** Why the agent could not look at anybody. That does not mean that there is nobody to find. */
       let obstacle = '';
       const emit: EmitAgentEvent = (event, line) => {
         if (event === 'status' && line === 'needs-login') obstacle = askForLogin(kind);
@@ -200,7 +200,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
           purpose: PURPOSE,
         });
       });
-      // A search that was given up says nothing about who is there to be found.
+      // A search that was given up says nothing about who there is to find.
       if (!found.ok && isOver()) throw new Error(SUPERSEDED);
       if (!found.ok && obstacle) throw new Error(obstacle);
       return found;
@@ -281,8 +281,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
 }
 
 /**
- * The same for all versions of a text, whose words may change between two attempts: while one of them may be out, no other
- * goes out beside it.
+ * One id for all versions of a text, whose words may change between two attempts: while one of them may be
+ * out, no other is published.
  */
 function idOf(
   book: Pick<AccountBook, 'attemptAt'>,
