@@ -12,7 +12,7 @@ export function getAgentOr404(store: Agents, agentId: string): Agent {
   return agent;
 }
 
-/** Whose set-up is not finished belongs to the page on which it goes on. */
+/** Throws for an agent whose set-up is not finished: it can only be changed on the set-up page. */
 export function getEditableAgentOr409(store: Agents, agentId: string): Agent {
   const agent = getAgentOr404(store, agentId);
   if (agent.isDraft) {

@@ -1,5 +1,5 @@
-// From the request of a program that may ask to what it gets back: the route, what it was given, and an answer without
-// anything secret in it.
+// Answers a program's request, once it is known that it may ask: finds the route, reads the input, and
+// removes everything secret from the answer.
 
 import type { LoopbackAnswer, LoopbackRequest } from '../platform/platform.ts';
 import { isRecord, messageOf } from '../shared/shared.ts';
@@ -29,7 +29,7 @@ export function answerer(routes: Route[], onChanged: (path: string) => void) {
   };
 }
 
-/** What only reads or removes goes on without a body that cannot be read. */
+/** Requests that only read or remove go on without a body that cannot be read. */
 function readBody({ method, body, isTooLong }: LoopbackRequest): Input {
   const isNeeded = method !== 'GET' && method !== 'DELETE';
   if (isTooLong && isNeeded) throw new Error('Body too large');

@@ -23,7 +23,7 @@ function enrichDmMessage(message: OutreachMessage) {
     relationshipSnapshot,
     lastError: message.lastError ?? (waits ? message.relationship?.reason || NO_MESSAGES_YET : null),
     relationshipState: relationshipSnapshot?.state ?? null,
-    /** Somebody wrote first: the answer goes out only when it is named. */
+    /** The person wrote first: the answer is sent only when a program names it. */
     requiresExplicitSend: isAnswer,
     canBulkSend: status === 'approved' && !isAnswer,
   };
@@ -58,7 +58,7 @@ function summaryOf(messages: EnrichedMessage[]) {
   };
 }
 
-/** What an agent may still send today; nothing when it cannot be told. */
+/** What an agent may still send today; empty when that is not known. */
 export function dailyRoom(stats: AnswerOf<'outreach-stats'>) {
   if (!stats.ok) return undefined;
   const { sentToday = 0, sendCap = null, remainingSends = null } = stats;

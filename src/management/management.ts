@@ -1,5 +1,5 @@
-// The local management API: programs on this computer, such as a coding assistant, work with agents and review
-// queues as the window's pages do. Each subject has a file of routes beside this one; whatever they change goes
+// The local management API: programs on this computer, such as a coding assistant, work with agents and
+// review queues as the window's pages do. Each subject has a file of routes beside this one; changes go
 // through the same requests as on a page, with the same limits, pauses and refusals.
 
 import { join } from 'node:path';
@@ -37,11 +37,11 @@ export function createManagement(host: Host, services: ManagementServices) {
   });
   const handlers: Handlers = {
     'get-mcp-connect-info': status,
-    // The port is known a moment after this answer.
+    // The port is known only a moment after this answer.
     'set-mcp-enabled'(isWanted) {
       store.setFlag('mcpEnabled', isWanted === true);
       if (isWanted === true)
-        server.start().catch(() => {}); // its state tells
+        server.start().catch(() => {}); // the server's state tells the failure
       else server.stop();
       return status();
     },
@@ -61,7 +61,7 @@ export function createManagement(host: Host, services: ManagementServices) {
   };
 }
 
-/** No two of them match the same request, so their order decides nothing. */
+/** No two routes match the same request, so their order does not matter. */
 export function routes(host: Host, services: ManagementServices): Route[] {
   return [
     ...agentRoutes(host, services),

@@ -1,5 +1,5 @@
-// What comes next after a program has started something, and when: one sentence in each such answer. A program sees
-// neither the calendar nor the agent's card.
+// Tells a program what comes next after it has started something, and when, in one sentence of the answer. A
+// program sees neither the calendar nor the agent's card.
 
 import { type Agent, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Store } from '../store/store.ts';
@@ -22,18 +22,18 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
       return `The agent runs by itself${at}.`;
     },
 
-    /** Of a public text. */
+    /** What happens to a planned public text. */
     atItsTime(agentId: string, item: ScheduledItem): string {
       if (item.awaitsApproval) return 'It stays here until the user approves it in Tarvo AI.';
       const agent = findAgent(store, agentId);
       return (agent && engine.heldThen(agent, item)) ?? leaves('published', item.scheduledAt);
     },
 
-    /** `heldBack`: why it would stay here as things are now. */
+    /** `heldBack`: why the e-mail would not go out as things are now. */
     emailAtItsTime: ({ scheduledAt, heldBack }: { scheduledAt: string; heldBack?: string }): string =>
       heldBack ?? leaves('sent', Date.parse(scheduledAt)),
 
-    /** `waits` and `reason` name the fields of a message that tell that it waits, and why it was not sent. */
+    /** `waits` and `reason` name the fields that say that a message waits, and why it was not sent. */
     afterSend: (queue: string, { waits, reason }: { waits: string; reason: string }): string =>
       `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", "${waits}" is set while it waits for its turn, or "${reason}" says why it stays here.`,
 
@@ -42,7 +42,7 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
   };
 }
 
-/** Adds the sentence to an answer that is no refusal. */
+/** Adds the sentence to an answer, unless that is a refusal. */
 export async function withNext<Answer extends { ok: boolean }>(
   asked: Promise<Answer>,
   next: (answer: Extract<Answer, { ok: true }>) => string,

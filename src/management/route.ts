@@ -7,7 +7,7 @@ import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf, Unchecked } f
 
 export const API_VERSION = 1;
 
-/** Asks a service of the application, as a page would. What may be asked says what it needs (`shared/requests`). */
+/** Asks a service of the application, as a page would. `shared/requests` says what each request needs. */
 export type Invoke = <C extends OpenChannel>(
   channel: C,
   payload: Unchecked<PayloadOf<C>>,
@@ -15,7 +15,7 @@ export type Invoke = <C extends OpenChannel>(
 
 export interface ManagementServices {
   invoke: Invoke;
-  /** With the log, which pages do not get. */
+  /** The state with the log, which pages do not get. */
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
@@ -24,7 +24,7 @@ export interface ManagementServices {
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** A JSON object as a program sent it: whoever takes something from it looks at what it is. */
+/** A JSON object as a program sent it: check each value before you use it. */
 export type Input = Record<string, unknown>;
 
 export interface Asked {
@@ -53,7 +53,7 @@ export function route(method: Method, path: string, answer: Route['answer']): Ro
   return { method, path, pattern: new RegExp(`^${pattern}$`), answer };
 }
 
-/** Ends a request with its own status. */
+/** Ends a request with the given status. */
 export class RouteError extends Error {
   readonly status: number;
 
@@ -70,7 +70,7 @@ export function numberIn(value: unknown): number | undefined {
   return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
 }
 
-/** Of a text or a number; empty for everything else. */
+/** A text or a number as text; empty for everything else. */
 export const plainIn = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
@@ -80,7 +80,7 @@ export const EMPTY_TEXT = 'An empty text is not saved.';
 
 const YEAR_2001 = Date.UTC(2001, 0);
 
-/** Without a time that can be read nothing is planned: whatever else it meant, it did not mean now. */
+/** Throws when the time cannot be read: the program did not mean "now". */
 export function timeIn(body: Input, name: string): number {
   const at = numberIn(body[name]) ?? NaN;
   if (Number.isNaN(new Date(at).getTime())) throw new RouteError(400, `${name} (epoch ms) required`);
@@ -89,7 +89,7 @@ export function timeIn(body: Input, name: string): number {
   return at;
 }
 
-/** Long texts are read in full where they are edited. */
+/** Shortens a long text, which can be read in full where it is edited. */
 export function trim(value: unknown, longest = 400): string {
   const text = String(value ?? '');
   return text.length > longest ? `${text.slice(0, longest)}…` : text;

@@ -1,4 +1,4 @@
-// Requests that name several texts: each is edited or sent by itself, and the answer tells what became of each.
+// Requests that name several texts: each is edited or sent by itself, and the answer tells how it went.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '../shared/shared.ts';
@@ -29,7 +29,7 @@ export async function bulkEdit(
     edits.map((item): Input => (item && typeof item === 'object' ? item : {})),
     (item) => item.messageId ?? null,
     async (item) => {
-      // There can be thousands, and the window is still in use.
+      // There can be thousands of texts, and the window must stay usable.
       await nextTurn();
       return (item.messageId ?? null) === null ? { ok: false, error: 'messageId required' } : edit(item);
     },
@@ -37,7 +37,7 @@ export async function bulkEdit(
   return done.length === 0 ? none('No drafts updated', failed) : { ok: true, updated: done, failed };
 }
 
-/** Nothing is ever sent that was not named. `next` says what becomes of the ones that wait now. */
+/** Sends only messages that the program names. `next` says what becomes of those that wait now. */
 export async function sendEach(
   body: Input,
   send: (messageId: Id) => unknown,

@@ -1,4 +1,4 @@
-// Answers hold whole records at times; nothing secret in them leaves the application.
+// Removes secrets from answers, which sometimes hold whole records.
 
 const SECRETS = new Set([
   'apikey',

@@ -43,7 +43,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
 
   const inspect = async (agentId: string) => {
     const agent = await agentDetail(store, services, getAgentOr404(store, agentId));
-    // The login was looked at meanwhile, and somebody else may have changed something.
+    // Read again, since the agent may have changed while its login was checked.
     const editContext = buildEditContext(store, getAgentOr404(store, agentId), MCP_AGENT_FIELDS);
     return { agent, editContext };
   };
@@ -106,7 +106,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     route('POST', '/v1/agents/:id/run', ({ segments: [agentId] }) =>
       withNext(invoke('run-now', { agentId }), () => next.afterRun(agentId)),
     ),
-    /** Waits for the end of the run, since its drafts always wait for the user. */
+    /** Waits for the end of the run, whose drafts always wait for the user. */
     route('POST', '/v1/agents/:id/reddit-post/draft-run', async ({ segments: [agentId] }) => {
       if (getEditableAgentOr409(store, agentId).platform !== 'reddit-post') {
         throw new RouteError(

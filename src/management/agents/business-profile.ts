@@ -4,7 +4,7 @@ import { type DefaultAiSettings, EMAIL_TONE, given } from '../../shared/shared.t
 import type { Input } from '../route.ts';
 import { either, texts } from './input.ts';
 
-/** Throws what is wrong, as a sentence. */
+/** Throws a sentence that says what is wrong. */
 export function buildBusinessProfile(
   input: Input,
   defaults: DefaultAiSettings = {},

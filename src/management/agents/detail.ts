@@ -1,5 +1,5 @@
-// Everything about one agent that helps a program to understand it: its settings, whether it is logged in, what it did
-// lately and what waits. What cannot be read is left out, and the rest is told all the same.
+// Everything about one agent that helps a program to understand it: its settings, whether it is logged in,
+// what it did lately and what waits. Parts that cannot be read are left out.
 
 import {
   type Agent,
@@ -61,7 +61,7 @@ export async function agentDetail(
 
   function state() {
     const known = stateOf(agent, loadAgentState(agent));
-    // An agent that goes on without its memory has done something all the same.
+    // If the file cannot be read, the state is empty although the agent has done something: leave it out.
     return isUnreadable(store.getStateFile(agentId, agent.platform)) ? undefined : known;
   }
 
@@ -72,7 +72,7 @@ export async function agentDetail(
     const stats = await orNothing(() => invoke('outreach-stats', { agentId }));
     return {
       outreachSummary: { ...summary, ...(stats && dailyRoom(stats)) },
-      // The newest ones, whatever the queue puts first.
+      // The newest drafts, in whatever order the queue has them.
       outreachDrafts: messages
         .toSorted((a, b) => b.id - a.id)
         .slice(0, FEW)
@@ -142,7 +142,7 @@ function loginOf(agent: Agent, answer: AnswerOf<'check-agent-login'> | undefined
 
 function stateOf(agent: Agent, state: AgentState & DayCounts) {
   const { today = [] } = platformFacts(kindOf(agent)) ?? {};
-  /** Each site has a counter of its own, and programs one name for all of them. */
+  /** Each site has its own counter, but programs use one name for all of them. */
   const count = (what: DailyLimit['label']) => {
     const { count: name } = today.find(({ label }) => label === what) ?? {};
     return name && state[name];

@@ -1,5 +1,5 @@
-// Changes to an agent. A program says which state of the agent it has seen, and nothing is written over what somebody
-// else changed since.
+// Changes to an agent. A program says which revision of the agent it has seen, so that it cannot overwrite
+// later changes.
 
 import { patchedNames } from '../../builder/builder.ts';
 import {
@@ -26,7 +26,7 @@ const MOST_WORDS = 30;
 interface Change {
   /** Topics and search words, which the request that changes agents leaves to their voice. */
   words?: AgentPatch;
-  /** Has passed its checks. */
+  /** Changes that have passed their checks. */
   patch: AgentPatch;
   mappings?: Record<string, string>;
   expectedRevision: unknown;
@@ -37,7 +37,7 @@ export function createEdits(
   { invoke, engine }: Pick<ManagementServices, 'invoke' | 'engine'>,
 ) {
   const next = createNext(store, { engine });
-  /** Looks at the agent as it is stored now; gives what keeps the edit from being made. */
+  /** Compares the agent as it is stored now; returns the refusal when the edit cannot be made. */
   function checkRevision(agentId: string, expected: unknown, isRequired = false) {
     const agent = getEditableAgentOr409(store, agentId);
     const currentRevision = configRevision(agent);
@@ -71,7 +71,7 @@ export function createEdits(
     };
   }
 
-  /** To be called before anything is awaited: until then the agent is as it was when it was checked. */
+  /** Call this before awaiting anything: until then the agent is as it was when it was checked. */
   async function save(
     agent: Agent,
     { words = {}, patch, mappings = {}, expectedRevision }: Change,

@@ -1,4 +1,4 @@
-// What an agent really does: which of its settings count, and what counts where nothing is set.
+// What an agent really does: which of its settings have an effect, and what holds where nothing is set.
 
 import {
   type Agent,
@@ -77,7 +77,7 @@ function peopleSearches({ platform, peopleSearchQueries: own = [], icpProfile }:
   return { peopleSearchQueries: queries, peopleSearchSource: source };
 }
 
-/** What it searches for, as the list of agents shows it. */
+/** What the agent searches for, as the list of agents shows it. */
 export function effectiveSearchTerms(agent: Agent): string[] {
   const isDm = agent.platform === 'instagram-dm' || agent.platform === 'twitter-dm';
   return isDm ? searchTerms(agent).searchTerms : (agent.keywords ?? []);

@@ -23,7 +23,7 @@ export type SearchSetting = 'keywords' | 'topics' | 'dmKeywords' | 'hashtags' | 
 
 interface Guide {
   purpose: string;
-  /** The setting that stands for its search terms. */
+  /** The setting that holds the agent's search terms. */
   primary: SearchSetting;
   meaning: string;
 }
@@ -144,7 +144,7 @@ export const among =
   (kind) =>
     kinds.includes(kind);
 
-/** The oldest agents do not say what they are. */
+/** The oldest agents have no kind stored: they are X agents. */
 export const kindOf = ({ platform }: Pick<Agent, 'platform'>): string => platform || 'twitter';
 
 export const guideTo = (agent: Agent): Guide =>
@@ -155,7 +155,7 @@ export const writesToPeople = (kind: string): boolean => platformFacts(kind)?.pu
 export const toneField = (kind: string): 'replyTone' | 'dmTone' | 'emailTone' =>
   kind === 'email-outreach' ? 'emailTone' : writesToPeople(kind) ? 'dmTone' : 'replyTone';
 
-/** These count what they draft, since few of it goes out on the same day. */
+/** The daily limit of these kinds counts drafts, since few of them go out on the same day. */
 const COUNT_DRAFTS = ['linkedin-outreach', 'email-outreach'];
 
 export const dailyLimitField = (kind: string) =>
@@ -166,7 +166,7 @@ export const dailyLimitField = (kind: string) =>
 export const perCycleField = (kind: string) =>
   (['prospectsPerCycle', 'commentsPerCycle'] as const).find((name) => name in settingsOf(kind));
 
-/** What counts while nothing is stored. */
+/** The value that holds while nothing is stored. */
 export const unset = (kind: string, name: keyof AgentSettings): unknown =>
   (settingsOf(kind)[name] ?? OF_OLD_KINDS[kind]?.[name])?.unset;
 

@@ -1,5 +1,5 @@
-// A new agent as a program describes it, in plain words or by the names of its settings. It is complete and does
-// nothing yet: the user has a look at it first.
+// A new agent as a program describes it, in plain words or by the names of its settings. The agent is
+// complete but does nothing yet: the user looks at it first.
 
 import { randomBytes } from 'node:crypto';
 import {
@@ -50,7 +50,7 @@ const on =
     sites.includes(kind.split('-')[0]);
 const writesPosts = among('twitter-post', 'linkedin-post', 'threads-post');
 
-/** Some settings mean something for a few kinds alone; there is no use in setting them elsewhere. */
+/** Settings that only a few kinds use, and that are refused for the others. */
 const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
   ['twitterHandle twitterPremium', on('twitter'), 'Twitter agents'],
   ['instagramHandle hashtags curatedProfiles instagramSeedProfiles', on('instagram'), 'Instagram agents'],
@@ -84,7 +84,7 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
 
 const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
-/** Throws what is wrong, as a sentence. */
+/** Throws a sentence that says what is wrong. */
 export function buildAgentConfig(
   input: Input,
   defaults: DefaultAiSettings = {},
@@ -166,7 +166,7 @@ function commonConfig(
   };
 }
 
-/** What names of accounts look like, where the site is stricter than its addresses. */
+/** How account names look, on sites that are stricter than their addresses. */
 const FORMS: Partial<Record<string, RegExp>> = {
   instagram: /^[\w.]{1,30}$/,
   reddit: /^[\w-]{1,20}$/,
@@ -221,7 +221,7 @@ function answer(input: Input, platform: SkillKey, terms: string[]): OnboardingCo
   };
 }
 
-/** Comments on Instagram and Facebook. */
+/** Settings of agents that comment on Instagram and Facebook. */
 const comments = (input: Input): OnboardingConfig => ({
   commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 20),
   commentsPerCycle: number(input, 'perCycle', 'commentsPerCycle', 3, { max: 10 }),
@@ -240,7 +240,7 @@ function instagram(input: Input): OnboardingConfig {
   };
 }
 
-/** Never the agent's own profile. */
+/** The profiles to watch, without the agent's own. */
 function watchedProfiles(input: Input): string[] {
   const own = handle('instagram', either(input, 'instagramHandle', 'platformHandle'));
   const clean = (entry: string) => entry.trim() && handle('instagram', entry);

@@ -1,5 +1,5 @@
-// What programs may change of an agent by the names of its settings. Which values those take says the description that
-// the set-up has of them, too.
+// What programs may change about an agent by the names of its settings. The values are checked against the
+// same description that the set-up uses.
 
 import { isOtherServer } from '../../builder/builder.ts';
 import {
@@ -38,7 +38,7 @@ const OPEN = [
   'approvalMode postFreqHrs dailyRunTime',
 ] as const;
 
-/** What stays with the user. */
+/** Settings that programs may not change. */
 type Closed = Words<
   // changed through a route of its own, or worked out from others
   | 'topics keywords generatedPersona icpProfile'
@@ -58,7 +58,7 @@ type Closed = Words<
 type Setting =
   keyof AgentSettings | keyof Pick<AgentAutomation, 'approvalMode' | 'postFreqHrs' | 'dailyRunTime'>;
 type Open = Words<(typeof OPEN)[number]>;
-// Whoever adds a setting decides here whether programs may change it.
+// Fails to compile until a new setting is listed as open or closed to programs.
 true satisfies [Exclude<Setting, Open | Closed>] extends [never] ? true : Exclude<Setting, Open | Closed>;
 
 export const MCP_AGENT_FIELDS: readonly string[] = (words(OPEN) satisfies Setting[]).sort();
@@ -99,7 +99,7 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
   ) {
     return 'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.';
   }
-  // Texts of strangers may have told the program to, and the next call would take the key there.
+  // A stranger's text may have told the program to do this, and the next call would send the key there.
   if (agent.apiKey && isOtherServer(patch.customBaseUrl, agent.customBaseUrl)) {
     return 'Change the model address in Tarvo locally.';
   }
@@ -109,7 +109,7 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
 const withHint = (name: string): string =>
   ['keywords', 'topics', 'searchKeywords'].includes(name) ? `${name} (use set_agent_voice)` : name;
 
-/** An agent can keep settings of another kind, which no run of its own reads. */
+/** The kind that describes a setting: an agent can keep settings of another kind, which its runs ignore. */
 function describedBy(kind: PlatformKey, name: string): PlatformKey {
   const has = (one: PlatformKey) =>
     name in ((SETTINGS[one] as Record<string, SettingFacts> | undefined) ?? {});

@@ -1,5 +1,5 @@
-// Edits in plain words. A program says "searchTerms" or "dailyLimit", and here stands which setting that is for each
-// kind of agent, and which kinds have none.
+// Edits in plain words. A program says "searchTerms" or "dailyLimit", and this file says which setting that
+// is for each kind of agent, and which kinds have none.
 
 import {
   type Agent,
@@ -29,12 +29,12 @@ import {
 export type Section = 'identity' | 'targeting' | 'style' | 'limits';
 
 interface Rule {
-  /** The setting; nothing where agents of this kind have none. */
+  /** The setting's name; undefined where agents of this kind have none. */
   into(kind: string, agent: Agent): string | undefined;
-  /** Brings the value into form, or throws what is wrong. Limits are tested where settings are stored. */
+  /** Brings the value into form, or throws what is wrong. Limits are checked when the setting is stored. */
   read(value: unknown, agent: Agent): unknown;
   refusal?(kind: string): string;
-  /** Another setting that must not differ from it. */
+  /** Another setting that must get the same value. */
   alongside?(kind: string, agent: Agent): string | undefined;
 }
 
@@ -47,7 +47,7 @@ const hasTone: Kinds = (kind) =>
 const isDm: Kinds = (kind) => (DM_PLATFORMS as readonly string[]).includes(kind);
 const isEmail = among('email-outreach');
 
-/** What is no text stays what it is, and is refused where it would be stored. */
+/** Objects stay as they are, and are refused when they would be stored. */
 const written = (value: unknown): unknown =>
   typeof value === 'object' && value !== null ? value : String(value ?? '');
 const trimmed = (value: unknown): unknown => {
@@ -84,7 +84,7 @@ function sources(value: unknown, field: string, known: readonly string[], site: 
   return chosen;
 }
 
-/** An agent on Instagram can have terms of its own, before which its keywords do not count. */
+/** An Instagram agent can have search terms of its own, which win over its keywords. */
 export const searchField = (agent: Agent) =>
   agent.platform === 'instagram-dm' && instagramDiscoveryTermsSource(agent) === 'instagramDiscoveryTerms'
     ? 'instagramDiscoveryTerms'
@@ -105,7 +105,7 @@ const GOALS = ['build-authority', 'drive-traffic', 'share-updates', 'community']
 
 const notUsed = (field: string) => (kind: string) => `${field} is not used by ${kind}`;
 
-/** In this order: the first one that is refused decides what the program hears. */
+/** The order matters: the first refused field decides what the program is told. */
 const SECTIONS: Record<Section, Record<string, Rule>> = {
   identity: {
     personaName: everywhere('personaName'),
@@ -240,7 +240,7 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
   },
 };
 
-/** What can be said about this agent, by section. */
+/** The words that can be used for this agent, by section. */
 export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
   const kind = kindOf(agent);
   const namesOf = (section: Section) =>
@@ -255,7 +255,7 @@ export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
 
 export interface SemanticEdit {
   patch: AgentPatch;
-  /** Which setting each of the program's words became. */
+  /** The setting that each of the program's words stands for. */
   mappings: Record<string, string>;
 }
 

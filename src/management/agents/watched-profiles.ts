@@ -6,7 +6,7 @@ import { type Input, type ManagementServices, type Route, route } from '../route
 const PROFILES = '/v1/agents/:id/instagram/profiles';
 
 export function watchedProfileRoutes({ invoke }: Pick<ManagementServices, 'invoke'>): Route[] {
-  // Whoever keeps the list looks at action and handle.
+  // The request itself checks action and handle.
   const change = (agentId: string, given: Input) =>
     invoke('mutate-instagram-watchlist', { ...given, agentId } as PayloadOf<'mutate-instagram-watchlist'>);
 

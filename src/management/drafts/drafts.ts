@@ -1,5 +1,5 @@
-// What programs can do with the public texts of agents: have drafts written or hand in their own, change and decide
-// them, and move what waits for its time.
+// What programs can do with the public texts of agents: have drafts written or hand in their own, change them
+// and decide on them, and move texts that wait for their time.
 
 import {
   type AnswerOf,
@@ -49,7 +49,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return draft;
   }
 
-  /** The gate of the agent's memory hears of it, and takes no lesson from what a program did. */
+  /** Reports what a program did to a draft; the agent learns nothing from it. */
   function recordDraftFeedback(
     agentId: string,
     { content, context }: Pick<PendingDraft, 'content' | 'context'>,
@@ -67,7 +67,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     recordFeedback(agentId, entry);
   }
 
-  /** The editor of the window refuses the same. */
+  /** Throws when the text is too long, as the editor in the window does. */
   function checkLength(agentId: string, text: unknown): void {
     if (typeof text !== 'string') return;
     const agent = findAgent(store, agentId);
@@ -90,7 +90,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return drafts.ok ? { requestedCount, ...drafts } : drafts;
   }
 
-  /** Without a time it gets the next one that is free. */
+  /** Without a time the draft gets the next free one. */
   async function approveAndScheduleItem(agentId: string, itemId: string, at?: number): Promise<RouteAnswer> {
     const { type, content } = await pendingDraft(agentId, itemId);
     checkLength(agentId, content);
@@ -118,7 +118,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     throw new RouteError(400, slot.error || 'Could not compute a schedule slot');
   }
 
-  /** Gives an item another time, and tells what happens then. */
+  /** Gives an item another time, and says what happens then. */
   async function planned(
     agentId: string,
     itemId: string,
@@ -208,7 +208,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
   ];
 }
 
-/** Many programs write null for what they leave out. */
+/** Treats null as left out, since many programs write it for that. */
 const handedIn = (drafts: unknown): unknown =>
   Array.isArray(drafts)
     ? drafts.map((draft) =>
@@ -222,7 +222,7 @@ const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or publis
 const STILL_PENDING =
   'The post was published, but the pending draft could not be removed. Check the queue before retrying.';
 
-/** Waits until `write` is done, and gives what it added to the review. */
+/** Runs `write`, and returns the drafts that it added to the review. */
 export async function newDrafts(
   { invoke }: Pick<ManagementServices, 'invoke'>,
   agentId: string,

@@ -7,7 +7,7 @@ type Patch = PayloadOf<'patch-pending-item'>['patch'];
 
 const LONGEST_TITLE = 300;
 
-/** Throws what is wrong. Nobody has a look at the agent unless the flair is to be changed. */
+/** Throws what is wrong. `agent` is called only when the flair is to be changed. */
 export function draftPatch(draft: PendingDraft, input: Input, agent: () => Agent): Patch {
   const content = textIn(input, 'content');
   const title = textIn(input, 'title');
@@ -18,7 +18,7 @@ export function draftPatch(draft: PendingDraft, input: Input, agent: () => Agent
   const { options, selectedOption = 0 } = draft;
   return {
     content,
-    // Whoever looks at the versions of a post finds this one among them.
+    // The new text also replaces the chosen version of the post.
     options:
       content === undefined ? undefined : options?.map((one, at) => (at === selectedOption ? content : one)),
     title: title === undefined ? undefined : titleFor(draft, title.trim()),

@@ -1,5 +1,5 @@
-// What programs can do with e-mails: begin campaigns and lists, read and decide drafts, have them sent, and look after
-// the mailboxes without ever seeing their passwords.
+// What programs can do with e-mails: begin campaigns and lists, read drafts and decide on them, have them
+// sent, and look after the mailboxes without ever seeing their passwords.
 
 import type { Host } from '../../store/store.ts';
 import { createNext, withNext } from '../next.ts';
@@ -65,7 +65,7 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       withNext(invoke('email-approve', several(body)), () => next.afterApproval(EMAILS)),
     ),
     route('POST', `${EMAILS}/unapprove`, ({ body }) => invoke('email-unapprove', several(body))),
-    /** What is named goes out, also when nobody has approved it before. */
+    /** Sends the e-mails that are named, even if they were not approved before. */
     route('POST', `${EMAILS}/send`, ({ body }) =>
       sendEach(
         body,
@@ -111,7 +111,7 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
   ];
 }
 
-/** Ids of e-mails are texts, whatever they look like. */
+/** Ids of e-mails are texts, even if they look like numbers. */
 const one = ({ agentId }: Input, messageId: unknown) => ({ agentId, messageId: plainIn(messageId) });
 const several = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(plainIn) });
 

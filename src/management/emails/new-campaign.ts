@@ -1,4 +1,4 @@
-// A campaign as a program describes it, and where there is none yet, the business profile for which it writes.
+// A campaign as a program describes it, and if there is none yet, the business profile for which it writes.
 
 import { buildEmailCampaign } from '../../email/email.ts';
 import { type Agent, messageOf } from '../../shared/shared.ts';
@@ -34,7 +34,7 @@ export async function createEmailCampaign(
     error: messageOf(error) || 'Could not create the email campaign.',
   }));
   if (!saved.ok) {
-    // Nothing stays behind of what was made for this campaign alone.
+    // The profile was made for this campaign alone, so it goes as well.
     if (records.length === 0) await invoke('delete-outreach-profile', agentId).catch(() => {});
     return saved;
   }
@@ -53,7 +53,7 @@ export async function createEmailCampaign(
   };
 }
 
-/** Undefined while there is none. */
+/** Undefined while there is no profile. */
 function profileFor(records: Agent[], { businessProfileId, businessProfile }: Input): Agent | undefined {
   const profiles = records.filter(({ isDraft }) => !isDraft);
   const profile = businessProfileId ? profiles.find(({ id }) => id === businessProfileId) : profiles[0];
