@@ -1,5 +1,5 @@
-// Whether Reddit will bring this account's messages to anybody: those of new accounts end among the spam, and harm the
-// account.
+// Checks whether Reddit will deliver this account's messages: those of new accounts end among the spam, and
+// harm the account.
 
 import { reddit } from '../../sites/sites.ts';
 import { knownStanding, sayHeldBack } from '../common/common.ts';

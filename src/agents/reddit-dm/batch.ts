@@ -1,5 +1,5 @@
-// The people of one thread, whom the user asked for. A thread is read once; its people are then taken on over as many
-// runs as the site's patience needs.
+// Works through the people of one thread that the user named. The thread is read once; its people are taken
+// on over several runs, since Reddit limits each run.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import {
@@ -21,7 +21,7 @@ import { contextOf, endsSearch, threadKey } from './threads.ts';
 
 const MOST_ATTEMPTS = 3;
 const MOST_PEOPLE = 200;
-/** People write more than once. */
+/** Higher than the number of people, since some write more than one comment. */
 const MOST_COMMENTS = 600;
 
 export function activeBatch({ batch }: Pick<State, 'batch'>): ThreadBatch | undefined {
@@ -35,7 +35,9 @@ function changeBatch(stateFile: string, change: (batch: ThreadBatch) => void): v
   });
 }
 
-/** The messages that are on file count, also when the application ended before it was entered here. */
+/**
+ * Counts the stored messages of a batch, since the application may have ended before the batch noted them.
+ */
 export function countDrafts({ agentId, outreach, stateFile }: RedditDmWork): void {
   changeBatch(stateFile, (batch) => {
     const isDrafted = ({ username }: RedditDmCandidate) =>
@@ -44,7 +46,7 @@ export function countDrafts({ agentId, outreach, stateFile }: RedditDmWork): voi
   });
 }
 
-/** Enters what the user asks for in this run, also when the agent has to rest first. */
+/** Stores the thread that the user asked for, even if the agent has to rest first. */
 export function enterWish(work: RedditDmWork): void {
   const { threadOverride, threadSourceType: sourceType, batchCount = 1, batchNote } = work.config;
   if (!threadOverride) return;
@@ -72,7 +74,7 @@ export function enterWish(work: RedditDmWork): void {
   });
 }
 
-/** What the user wants said to the people of this thread. */
+/** The user's note on what to say to the people of this thread. */
 export function noteFor(
   batch: ThreadBatch | null,
   { sourceUrl }: Pick<RedditDmCandidate, 'sourceUrl'>,
@@ -80,7 +82,7 @@ export function noteFor(
   return batch && sourceUrl === batch.url ? batch.note : null;
 }
 
-/** Those who were not looked at yet, the most promising first. */
+/** The people who were not looked at yet, the most promising first. */
 export function peopleLeft(
   work: Pick<RedditDmWork, 'people'> & { persona: Partial<RedditDmWork['persona']> },
   { collected }: ThreadBatch,
@@ -88,12 +90,12 @@ export function peopleLeft(
   const { accept } = newFilter(work, work.persona.redditUsername);
   return {
     people: collected.filter(({ username }) => accept(username)),
-    /** Their pages did not load today. */
+    /** How many people wait because their pages did not load today. */
     postponed: collected.filter(({ username }) => isPostponed(work, username)).length,
   };
 }
 
-/** Reads the thread if that is still to be done, and gives the people who are left. */
+/** Reads the thread unless that is done, and gives the people who are left. */
 export async function batchPeople(work: RedditDmWork, pages: Pages): Promise<RedditDmCandidate[]> {
   const batch = activeBatch(loadState(work.stateFile));
   if (batch?.status === 'collecting') await collect(work, batch, pages);
@@ -155,7 +157,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   });
   const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MOST_PEOPLE);
   say(work, `Found ${pool.length} people in the thread — vetting against your ICP...`);
-  // What fails from here on is not the thread's fault.
+  // The thread was read, so later errors do not count against it.
   change((current) => {
     current.attempts = 0;
   });
@@ -163,7 +165,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   const collected = vetted.toSorted((one, other) => other.h - one.h);
   changeState(stateFile, (state) => {
     state.minedThreadUrls[threadKey(url)] = new Date().toISOString();
-    // The user may have given it up meanwhile.
+    // The user may have stopped the batch meanwhile.
     if (state.batch?.status === 'collecting') {
       Object.assign(state.batch, { title, collected, status: 'researching' });
     }
@@ -175,7 +177,10 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   );
 }
 
-/** How far the thread is, for the user. It is closed when there is nobody left, or are enough. */
+/**
+ * The batch's progress, as a line for the user. Closes the batch when there are enough messages, or nobody is
+ * left.
+ */
 export function sumUpBatch(work: RedditDmWork): string {
   const { batch } = loadState(work.stateFile);
   if (!batch) return STOPPED;
@@ -191,10 +196,10 @@ export function sumUpBatch(work: RedditDmWork): string {
   return `Batch progress: ${done} drafted, ${left} candidates left — resting to stay under Reddit's limits, resuming automatically.`;
 }
 
-/** By the user, whose word the engine has entered already. */
+/** The user stopped the batch, which the engine has stored already. */
 const STOPPED = 'Thread batch stopped';
 
-/** The same for a run in which nobody was there to take on. */
+/** The batch's progress after a run that had nobody to take on. */
 export function nobodyInBatch(work: RedditDmWork): string {
   const { batch } = loadState(work.stateFile);
   if (batch?.status === 'done' && work.config.shouldStop?.()) return sumUpBatch(work);

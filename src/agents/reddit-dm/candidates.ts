@@ -1,4 +1,4 @@
-// People who wrote something, as the sources bring them up. What they wrote is what the message will be about.
+// Turns posts and comments into candidates. What a person wrote is what the message will be about.
 
 import { type RedditDmCandidate, textWeight } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -14,11 +14,11 @@ export interface Search {
   pages: Pages;
   filter: PeopleFilter;
   tokens: string[];
-  /** Threads that were opened in it, by their key. */
+  /** The keys of threads that this search has opened. */
   read: Set<string>;
 }
 
-/** Where something was written. */
+/** The thread where something was written. */
 export interface Place {
   url: string;
   context: string;
@@ -49,7 +49,7 @@ export function newFilter(work: Pick<RedditDmWork, 'people'>, own = ''): PeopleF
   return { ...filter, accept: (name) => filter.accept(reddit.userName(name)) };
 }
 
-/** Undefined when it is nothing to write about, or by nobody to write to. */
+/** A post's author as a candidate; undefined when the post or its author is of no use. */
 export function fromPost(
   search: Search,
   { author, body }: { author: string; body: string },
@@ -58,7 +58,9 @@ export function fromPost(
   return isUsable(search, body) ? candidate(search, author, body, 'post', place) : undefined;
 }
 
-/** Of everybody what says most about them; in the order of the thread. */
+/**
+ * The commenters as candidates, each with the comment that tells most about them, in the order of the thread.
+ */
 export function fromComments(
   search: Search,
   comments: reddit.ScrapedComment[],

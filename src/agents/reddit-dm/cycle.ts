@@ -1,4 +1,4 @@
-// One run: a few people who fit, each with a message that waits for the user.
+// One run: finds a few people who fit, and drafts a message to each for the user to review.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
@@ -16,7 +16,10 @@ import type { RedditDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 
 const TRIAL_PAGES = 10;
-/** Models on the user's own computer can take minutes for each person, and the engine cuts off what never ends. */
+/**
+ * The longest time a run takes on people. A model on the user's own computer can take minutes for each, and
+ * the engine cuts off runs that are too long.
+ */
 const LONGEST_MS = 10 * 60_000;
 
 export async function runCycle(work: RedditDmWork): Promise<void> {
@@ -87,7 +90,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
         return 'stop';
       }
       const verdict = await qualify(work, candidate, pages);
-      // Whatever ends the run, the user gets no more people than asked for.
+      // Counted after each draft: if the run is cut off, the user still gets no more people than asked for.
       if (batch && typeof verdict === 'number') countDrafts(work);
       return verdict;
     },
@@ -103,7 +106,10 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
 
 const NOBODY_NEW = 'No new candidates surfaced this cycle — will try a different source next run.';
 
-/** One message to one person, for a trial. What the site says to it counts for the agent's runs, too. */
+/**
+ * For a trial: drafts one message to one person. A limit that the site shows here holds for the agent's runs,
+ * too.
+ */
 export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   const reason = whyNotNow(work) ?? noPages(work);
   if (reason) throw new Error(reason);
@@ -125,7 +131,10 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   }
 }
 
-/** The same work as the account that is logged in; undefined when nobody is. Throws when it is somebody else. */
+/**
+ * Gives the work with the name of the logged-in account; undefined when there is none. Throws when it is not
+ * the user's.
+ */
 async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
   await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);

@@ -1,5 +1,5 @@
-// Finds people by what they wrote. Pages are few, so those whom the user's other agents met come first, and a good
-// part of the pages is kept for the people who are found: each costs one or two.
+// Finds people by what they wrote. Pages are few, so people whom the user's other agents met come first. Part
+// of the pages is kept for looking at the people found, who cost one or two each.
 
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -18,10 +18,10 @@ const MOST_KEYWORDS = 4;
 const THREADS_PER_RUN = 2;
 const LEAST_KEPT_BACK = 4;
 const SHARE_KEPT_BACK = 0.4;
-/** People answer for longer than a week. */
+/** The oldest posts to read: people answer for longer than a week. */
 const AGE = { maxPostAgeDays: 30 };
 
-/** At most eight, the warmest first. */
+/** At most eight people, the warmest first. */
 export async function findCandidates(work: RedditDmWork, all: Pages): Promise<RedditDmCandidate[]> {
   const { config } = work;
   const keptBack = Math.max(LEAST_KEPT_BACK, Math.round(all.left() * SHARE_KEPT_BACK));
@@ -86,7 +86,7 @@ async function orNobody(
   }
 }
 
-/** Where a rotation is; the next time it is one further. */
+/** The current place in a rotation, which then moves on by one. */
 function nextTurn(
   { stateFile }: RedditDmWork,
   cursor: 'sourceOffset' | 'subredditOffset' | 'keywordOffset' | 'globalKeywordOffset',
@@ -99,7 +99,10 @@ function nextTurn(
   return turn;
 }
 
-/** The latest first. Who was looked at before is passed over, so that the next runs go further back. */
+/**
+ * People whom the user's other agents met, the latest first. Known people are skipped, so later runs go
+ * further back.
+ */
 function findMet({ work, filter }: Search): RedditDmCandidate[] {
   const found: RedditDmCandidate[] = [];
   for (const { username: name, text, subreddit, url } of work.config.engagedRedditUsers) {
@@ -137,7 +140,7 @@ async function searchEverywhere(search: Search): Promise<RedditDmCandidate[]> {
   return found;
 }
 
-/** Of those whose search does not rest. */
+/** The next keyword whose search does not rest; undefined when all rest. */
 function nextKeyword(
   work: RedditDmWork,
   cursor: 'keywordOffset' | 'globalKeywordOffset',
@@ -182,7 +185,7 @@ async function searchSubreddit(search: Search): Promise<RedditDmCandidate[]> {
   return found;
 }
 
-/** The most precise wording that finds anything; each costs a page. */
+/** Tries a keyword's wordings, the most precise first, until one finds something: each costs a page. */
 async function searchAndMine(
   search: Search,
   keyword: string,
@@ -201,7 +204,7 @@ async function searchAndMine(
       : await reddit.searchAllReddit(work.page, query, wish);
     const source = sourceOf(keyword, subreddit);
     if (rows.length > 0) return mineTopThreads(search, rows, { where, source, subreddit });
-    // Nothing was found, or nothing more is to be read for now.
+    // An empty list can also mean that Reddit blocks the search.
     if (await reddit.detectBlockPage(work.page)) throw new reddit.SoftLimitError('searching');
     const next = variants[index + 1];
     if (next) say(work, `Nothing in ${where} for ${query}. Retrying with ${next}.`);

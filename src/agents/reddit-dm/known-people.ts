@@ -1,4 +1,4 @@
-// Whom the reply agents met, and where.
+// People and threads that the user's reply agents answered.
 
 import type { EngagedRedditUser, RedditReplyState } from '../../shared/shared.ts';
 import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
@@ -11,7 +11,7 @@ export interface RecentRedditThread {
   replies: number;
 }
 
-/** Everybody who wrote in the threads that the reply agents answered in, newest first. */
+/** All people in the conversations that the reply agents answered, newest first. */
 export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): EngagedRedditUser[] {
   const others = agentsOn(store, ['reddit-reply'], exceptId);
   const met = gatherMemories(store, others, (state: RedditReplyState) =>

@@ -1,5 +1,4 @@
-// How a reviewed message reaches a person on Reddit: through the site's chat, whose address the agent found on the
-// person's profile.
+// Sends a reviewed message through Reddit's chat, whose address was found on the person's profile.
 
 import type { Page } from 'puppeteer-core';
 import type { Messenger, PageWork } from '../../engine/engine.ts';
@@ -11,14 +10,14 @@ import { changeState } from './state.ts';
 
 export interface MessengerServices {
   outreach: Pick<Outreach, 'getProspect'>;
-  /** The agent's file. */
+  /** The agent's state file. */
   stateFileOf(agentId: string): string;
 }
 
 export function createMessenger({ outreach, stateFileOf }: MessengerServices): Messenger<RedditDmConfig> {
   async function findChat(page: Page, { handle }: StoredMessage): Promise<string | undefined> {
     const prospect = outreach.getProspect(handle, 'reddit-dm');
-    // In files of earlier versions the X user of the same name may have taken the place.
+    // Earlier versions may have stored an X user of the same name instead.
     if (!prospect) return reddit.findChatUrl(page, handle);
     return reddit.chatUrlOf(JSON.parse(prospect.profile_json || '{}') as reddit.ChatAddress);
   }
@@ -46,7 +45,7 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
       const address = await findChat(page, message);
       if (address) {
         const opened = reddit.openConversation(page, message.handle, address);
-        // The user sees for himself what the site shows in place of an editor.
+        // Without an editor, the page itself shows the user why.
         const conversation = await opened.catch((error) => {
           if (!(error instanceof SendError && error.code === 'no-composer')) throw error;
         });

@@ -1,4 +1,4 @@
-// What this run may load. Reddit looks at the last hours of an account, and not at calendar days.
+// The pages that a run may load. Reddit looks at an account's last hours, not at calendar days.
 
 import type { Outreach } from '../../outreach/outreach.ts';
 import type { Iso } from '../../shared/shared.ts';
@@ -6,12 +6,12 @@ import type { RedditDmWork } from './settings.ts';
 
 const MOST_PAGES = 80;
 const WINDOW_MS = 3 * 60 * 60 * 1000;
-/** Less is not worth a run. */
+/** With fewer pages left, a run is not worth starting. */
 const LEAST_PAGES = 3;
 
 export interface Pages {
   left(): number;
-  /** One page was loaded, or tried. */
+  /** Counts a page that was loaded, or tried. */
   take(): void;
 }
 
@@ -19,7 +19,7 @@ export interface PageWindow {
   used: number;
   most: number;
   isSpent: boolean;
-  /** When a whole run fits in again; null when one does now. */
+  /** When there are enough pages for a whole run again; null when there are now. */
   freeAt: Iso | null;
 }
 
@@ -52,7 +52,7 @@ export function openPages(
   };
 }
 
-/** The same pages without those that somebody needs later. */
+/** The same pages, less `count` that are kept for a later step. */
 export const keepingBack = (pages: Pages, count: number): Pages => ({
   left: () => pages.left() - count,
   take: pages.take,

@@ -1,6 +1,6 @@
-// One person at a time: whether they are there and take messages, how well they fit, and a message for those who do.
-// Requests that are ignored count against the account, so most people are left alone. Whatever fails on the way
-// without being about them leaves them for another day.
+// Looks at one person: whether they exist and take messages, how well they fit, and what to write to them.
+// Ignored requests count against the account, so most people are left alone. If something fails that is not
+// about the person, they are kept for another day.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat } from '../../generation/generation.ts';
@@ -29,7 +29,7 @@ const CHAT_MS = 45_000;
 const OFFLINE = /net::ERR_(INTERNET|NAME|NETWORK|CONNECTION|ADDRESS|PROXY|TUNNEL)/;
 
 interface Known extends reddit.RedditProfile {
-  /** Their chat was opened, and told whether they take messages. */
+  /** True when their chat was opened, and `dmOpen` tells whether they take messages. */
   dmProbed?: boolean;
   dmOpen?: boolean;
 }
@@ -111,7 +111,7 @@ export async function qualify(
   });
 }
 
-/** From the last days, or from their page. */
+/** The person's profile, as read in the last days or from its page now. */
 async function profileOf(
   work: RedditDmWork,
   handle: string,
@@ -147,7 +147,7 @@ async function profileOf(
   }
 }
 
-/** Asked once for as long as the profile is remembered. */
+/** Whether the person takes messages. The answer is stored with their profile. */
 async function takesMessages(
   work: RedditDmWork,
   handle: string,
@@ -174,7 +174,7 @@ async function takesMessages(
 
 const keyOf = (handle: string) => `reddit-profile:${handle}`;
 
-/** What was read of a person lately; nothing for others. */
+/** The stored profile of a person; empty for unknown people. */
 export const knownProfile = (
   { cacheGet }: Pick<RedditDmWork['outreach'], 'cacheGet'>,
   handle: string,
@@ -186,7 +186,10 @@ async function websiteOf(work: RedditDmWork, handle: string, url: string): Promi
   return readWebsite(work, url);
 }
 
-/** What Reddit says to the account ends the run; a page that does not load is about this person, unless none does. */
+/**
+ * Handles errors of a page. A limit of the account ends the run. A page that does not load is about this
+ * person, unless there is no connection.
+ */
 async function orUnread<T>(
   work: RedditDmWork,
   handle: string,
@@ -206,14 +209,16 @@ async function orUnread<T>(
   }
 }
 
-/** A step that hangs is left behind; what it still brings is not looked at. */
+/** Throws when a step takes too long. Its later result is ignored. */
 function inTime<T>(step: Promise<T>, ms: number, label: string): Promise<T> {
   const { promise: late, reject } = Promise.withResolvers<never>();
   const timer = setTimeout(() => reject(new Error(`${label} timed out after ${ms / 1000}s`)), ms);
   return Promise.race([step, late]).finally(() => clearTimeout(timer));
 }
 
-/** Reddit writes six decimals, more than a date is sure to be read with. People without a time are never too late. */
+/**
+ * Reddit's times have six decimals, which not every date parser reads. People without a time count as active.
+ */
 function timeOf(stamp: string): number {
   const time = Date.parse(stamp.replace(/(\.\d{3})\d+/, '$1'));
   return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time;

@@ -23,7 +23,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     kind,
     people: directMessages(services.outreach, kind.platform, work.agentId),
   });
-  /** When agents last began or ended a run. No run is longer than what is waited for after that. */
+  /** When each agent last began or ended a run. The pause after that is longer than any run. */
   const atWork = new Map<string, Ms>();
   const finding = outreachOf<RedditDmConfig>(services, {
     find: (work) => findOne(own(work)),
@@ -59,7 +59,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     },
     outreach: {
       ...finding,
-      // The people of a thread were asked for by number, and that number may be larger than what else may wait.
+      // The user asked for a number of people from a thread, which may be more than the queue usually takes.
       waitingForReview: (agentId) =>
         activeBatch(loadState(stateFileOf(agentId))) ? 0 : finding.waitingForReview(agentId),
       unfinished: (agentId, stateFile) => unfinishedThread(services, agentId, stateFile),

@@ -1,4 +1,5 @@
-// "Find people in this thread": the run works on nothing else, and the thread is offered again later.
+// Requests for "Find people in this thread": the next runs take people only from there, and the thread is
+// suggested again later.
 
 import { type AgentTools, peopleWanted } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
@@ -16,7 +17,10 @@ export function threadRequests(
   { host, searchNow }: Pick<AgentTools, 'host' | 'searchNow'>,
   { outreach, store }: { outreach: Outreach; store: Store },
 ): Handlers {
-  /** Where it led the last time, else where it leads now; the browser opens one that leads nowhere. */
+  /**
+   * The post behind a share link, as known from before or looked up now. If neither works, the browser opens
+   * the link itself.
+   */
   const postBehind = async (agentId: string, shareUrl: string): Promise<string> =>
     outreach.lookupThreadByShare(agentId, shareUrl) ?? (await reddit.resolveShareUrl(shareUrl)) ?? shareUrl;
 

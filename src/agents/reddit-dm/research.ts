@@ -1,4 +1,4 @@
-// What is known of a person, as the model reads it, and how well that fits.
+// Describes a person to the model, and asks how well they fit.
 
 import { material, oneLine } from '../../generation/generation.ts';
 import type { RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
@@ -6,7 +6,7 @@ import type { reddit } from '../../sites/sites.ts';
 import { askForFit, fitScale } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 
-/** Lines without a value are left out. */
+/** The description of a person, without empty lines. */
 export function dossier(
   { username, hook, hookRole, source, sourceContext }: RedditDmCandidate,
   { bio, commentKarma, cakeDay, recentActivity }: reddit.RedditProfile,
@@ -32,7 +32,10 @@ export function dossier(
     .join('\n');
 }
 
-/** The user's own words stand first and count most: what was made of them may add to them, and never narrow them. */
+/**
+ * The ideal customer as the model reads it. The user's own words come first and count most: generated notes
+ * may add to them, but never narrow them.
+ */
 function icpContext({
   icpDescription,
   icpProfile,

@@ -1,4 +1,5 @@
-// When Reddit wants the account to read less, the agent rests with it, and after the second time until tomorrow. It is no ban, and the schedule stays as it is.
+// Rests when Reddit limits the account, and after the second time until tomorrow. A limit is no ban, and the
+// schedule stays as it is.
 
 import { type Ms, todayKey } from '../../shared/shared.ts';
 import { heedLimit, siteRestsUntil } from '../common/common.ts';
@@ -28,7 +29,7 @@ export function whyNotNow(work: RedditDmWork): string | undefined {
 
 export const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;
 
-/** Just after midnight, when counts begin anew. */
+/** The next midnight, when the day's counts begin anew. */
 export function tomorrow(): Ms {
   const midnight = new Date(`${todayKey()}T00:00:00`);
   return midnight.setDate(midnight.getDate() + 1);

@@ -1,5 +1,5 @@
-// What is left of a thread that the user asked for goes on by itself: from one run to the next, and after the
-// application was closed in the middle of it.
+// Goes on with a thread that the user asked for: from one run to the next, and after the application was
+// closed.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
 import { type Agent, accountOf, MINUTE, type Ms } from '../../shared/shared.ts';
@@ -12,7 +12,7 @@ import { isOverForToday, tomorrow } from './resting.ts';
 import { type RedditDmServices, settings } from './settings.ts';
 import { kind, loadState, type State } from './state.ts';
 
-/** A run that has just ended has arranged for the next one. */
+/** How long to wait after a run, which has planned the next one itself. */
 const USUAL_REST = 15 * MINUTE;
 
 type Services = Pick<RedditDmServices, 'store' | 'outreach'>;
@@ -50,7 +50,9 @@ function accountReadyAt({ accountCheck: known }: State, account = ''): Ms | unde
 const latest = (...times: (Ms | undefined)[]) =>
   Math.max(0, ...times.filter((time) => time !== undefined)) || undefined;
 
-/** `lastAtWork` tells when the agent's last run began or ended; nothing when there was none since the start. */
+/**
+ * `lastAtWork` tells when the agent's last run began or ended; undefined when there was none since the start.
+ */
 export function goOnWithThreads(
   tools: AgentTools,
   services: Services,

@@ -47,7 +47,7 @@ export function settings(
   };
 }
 
-/** All agents that look for people through the same login, this one included. */
+/** The ids of all agents that look for people through the same login, this one included. */
 export function onAccount(store: Store, { id, redditUsername }: Agent): string[] {
   const nameOf = (name = '') => redditUserName(name).toLowerCase();
   const account = nameOf(redditUsername);

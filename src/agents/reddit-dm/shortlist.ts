@@ -1,5 +1,5 @@
-// One question to the model about everybody who was found, by what they wrote. It saves up to two pages each, and so
-// it only drops those beyond doubt.
+// Asks the model who is clearly of no use, judging by what they wrote. This saves up to two pages a person,
+// and drops only those beyond doubt.
 
 import { oneLine } from '../../generation/generation.ts';
 import type { RedditDmCandidate } from '../../shared/shared.ts';
@@ -15,7 +15,7 @@ const SYSTEM = `You shortlist Reddit users who may be worth deeper research befo
 Be inclusive: keep everybody whose words plausibly show the problem that the product solves, or that they match the ICP. Drop only clear mismatches: off-topic jokes, one-liners without any signal, moderators, and bots.
 Reply ONLY with a JSON object, no markdown: {"keep": ["username", "username"]}`;
 
-/** Without those whom the model rules out; all of them when it gives no clear answer. */
+/** The people left when the model has ruled some out; all of them when it gives no clear answer. */
 export async function shortlist(
   work: RedditDmWork,
   found: RedditDmCandidate[],
@@ -43,7 +43,7 @@ export async function shortlist(
   return found.filter((person) => !dropped.has(person));
 }
 
-/** People tell where they come from first, and what they want last. */
+/** The beginning and end of a long text: people say first who they are, and last what they want. */
 function excerpt(hook: string): string {
   const text = oneLine(hook);
   return text.length > HEAD + TAIL ? `${text.slice(0, HEAD)} […] ${text.slice(-TAIL)}` : text;

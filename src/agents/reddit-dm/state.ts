@@ -1,4 +1,4 @@
-// Where the agent's searches go on, what it did today, and the thread that it works through.
+// The agent's state: where its searches go on, what it did today, and the thread that it works through.
 
 import { DAY, type RedditDmState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
@@ -38,7 +38,7 @@ function asOfToday(stored: Partial<State>): State {
     firstSendAt: stored.firstSendAt ?? null,
     accountCheck: stored.accountCheck ?? null,
     minedThreadUrls: isToday ? minedThreadUrls : youngerThan(THREADS_KEPT_MS, minedThreadUrls),
-    // What the user asked for is done, also when the site wanted a rest over midnight.
+    // An unfinished thread is kept overnight, since the user asked for it.
     batch: isToday || batch?.status !== 'done' ? batch : null,
   };
 }

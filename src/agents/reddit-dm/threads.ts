@@ -1,4 +1,4 @@
-// Opens threads and finds out who speaks in them.
+// Opens threads, and finds the people who write in them.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../../browser/browser.ts';
@@ -15,20 +15,20 @@ const THREADS_PER_LIST = 2;
 const LEAST_COMMENTS = 3;
 const MOST_TO_CHOOSE_FROM = 10;
 
-/** What ends a search for people and not only one of its sources. */
+/** True for errors that end the whole search, not only one of its sources. */
 export const endsSearch = (error: unknown) =>
   error instanceof RateLimitError || error instanceof reddit.SoftLimitError || isDailyLimit(error);
 
-/** One address for each thread, whatever a link to it says besides. */
+/** One address for each thread, whatever else a link to it contains. */
 export const threadKey = (url: string) => reddit.canonicalThreadUrl(url) ?? url;
 
-/** Tells the threads that were read before. */
+/** Recognises threads that were read before. */
 export function knownThreads({ work, read }: Search): (row: reddit.ListingRow) => boolean {
   const { minedThreadUrls } = loadState(work.stateFile);
   return ({ url }) => threadKey(url) in minedThreadUrls || read.has(threadKey(url));
 }
 
-/** The best threads of the listing that is open, of which `rows` are the first. */
+/** Finds people in the best threads of the open listing; `rows` are its first ones. */
 export async function mineTopThreads(
   search: Search,
   rows: reddit.ListingRow[],
@@ -61,7 +61,7 @@ export async function mineTopThreads(
   );
 }
 
-/** One after the other, as long as there are pages. */
+/** Finds people in one thread after the other, while there are pages. */
 export async function mineEach(search: Search, urls: string[], enough = Number.POSITIVE_INFINITY) {
   const found: RedditDmCandidate[] = [];
   for (const url of urls) {
@@ -83,13 +83,13 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
     say(work, `Thread load failed: ${messageOf(error)}`, 'warn');
     return [];
   }
-  // A share link tells only now what it leads to.
+  // A share link shows its thread's address only once it is open.
   const url = reddit.canonicalThreadUrl(page.url()) ?? address;
   pages.take();
   search.read.add(threadKey(url));
   await pause(2000 + Math.random() * 3000);
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
-  // Under both addresses: a share link does not tell the next time either.
+  // Stored under both addresses, so that a share link is recognised next time.
   const isDone = () => enterRead(stateFile, [address, url]);
 
   await reddit.waitForPost(page);
@@ -117,7 +117,7 @@ function enterRead(stateFile: string, urls: string[]): void {
   });
 }
 
-/** "[SaaS] How did you find your first customers?" */
+/** A thread's name for the model, such as "[SaaS] How did you find your first customers?" */
 export const contextOf = (url: string, post: reddit.PostInspection) =>
   `[${reddit.subredditOf(url) ?? 'reddit'}] ${post.skip ? '' : post.title}`;
 
@@ -125,7 +125,7 @@ const PICKING = `You choose Reddit threads in which somebody will look for peopl
 Good: people tell of the problem from their own life, ask how to solve it, or complain about what they use. A thread with many such voices beats one with a better title.
 Bad: news, jokes, adverts, lists of tools by their makers, and threads that only share a word with the product.`;
 
-/** Those that were found first when the model fails. */
+/** The threads worth reading, as the model picks them. When it fails, those that were found first. */
 async function pickThreads(
   { chat, config, stateFile }: RedditDmWork,
   rows: reddit.ListingRow[],
@@ -147,7 +147,7 @@ async function pickThreads(
       config,
     );
     const places = parseSelection(answer, rows.length, THREADS_PER_LIST);
-    // Turned down once and for all: the next look goes on below them.
+    // Threads that the model turned down are not offered again, so the next search goes on below them.
     if (places.length === 0 && answer.includes('-1'))
       enterRead(
         stateFile,

@@ -1,4 +1,4 @@
-// The first message to somebody on Reddit.
+// Writes the first message to a person on Reddit.
 
 import type { Work } from '../../engine/engine.ts';
 import { material, oneLine } from '../../generation/generation.ts';
@@ -75,6 +75,6 @@ function question({ username, hook, hookRole, sourceContext, profile, reasoning 
   return `${material(known.filter(Boolean).join('\n'))}\n\nWrite the DM.`;
 }
 
-/** Profiles show a comment behind the title of its thread, and cut it. */
+/** True when both are the same comment: profiles put its thread's title before it, and cut it. */
 const isSame = (hook: string, shown: string) =>
   shown.includes(hook.slice(0, TELLING)) || hook.includes(shown.slice(0, TELLING));
