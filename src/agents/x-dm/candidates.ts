@@ -1,4 +1,4 @@
-// People whom the sources have found and the filter has let through.
+// Turns people found on X into candidates, unless the filter rules them out.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { valid } from '../../outreach/outreach.ts';
@@ -15,11 +15,11 @@ export type Source = 'followers' | 'people' | 'timeline' | 'engaged' | 'keyword'
 export interface Candidate {
   handle: string;
   source: Source;
-  /** How many words of what the user looks for stand in what is known. */
+  /** How many of the user's search words appear in the person's bio or post. */
   warmth: number;
   name?: string;
   bio?: string;
-  /** What led to the person. */
+  /** The post that led to the person. */
   post?: { text: string; url: string };
 }
 
@@ -52,7 +52,7 @@ export function isUnfit(text: string): boolean {
   return isSensitiveTopic(text) || hasSecurityThreat(text);
 }
 
-/** Undefined for people whom the filter holds back. */
+/** A person from a list; undefined when the filter rules them out. */
 export function fromCell(search: Search, cell: x.UserCell, source: Source): Candidate | undefined {
   const { name, bio } = cell;
   const handle = isUnfit(`${name} ${bio}`) ? undefined : search.filter.accept(cell.handle);

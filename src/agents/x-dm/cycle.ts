@@ -1,4 +1,4 @@
-// One run: a few people who fit, each with a message that waits for the user.
+// One run: finds a few people who fit, and drafts a message to each for the user to review.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -16,13 +16,15 @@ import type { XDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 
 export interface RunHooks {
-  /** People who are being won over come before new ones. */
+  /** The people whom the agent is winning over: they come before new ones. */
   others?: Pick<Relationships, 'isDue' | 'dispatch'>;
-  /** A message to somebody new waits for the user; `page` is not counted. */
+  /**
+   * Called when a message to a new person waits for the user. Pages loaded through `page` are not counted.
+   */
   onDraft?(messageId: number, page: Page): Promise<void>;
 }
 
-/** What ends a run without anything being wrong with it. */
+/** Errors that end a run although nothing is wrong. */
 const SPENT = new Set(['relationship_budget', 'relationship_stopped', 'rate-limited', ACCOUNT_RESTS]);
 
 export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<void> {
@@ -30,7 +32,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   const account = persona.twitterHandle ?? '';
   emit('status', 'running');
   const budget = openBudget(work);
-  // The account's day ends at midnight UTC, the agent's own at the user's.
+  // The account's day ends at midnight UTC, the agent's at the user's midnight.
   const pagesToday = Math.max(
     outreach.xRelationships().budget(account).pages,
     outreach.getDaily(work.agentId).pages_visited,
@@ -92,12 +94,12 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   }
 }
 
-/** One message to one person, for a trial. */
+/** For a trial: drafts one message to one person. */
 export async function findOne(work: XDmWork): Promise<number | undefined> {
   const budget = openBudget(work, TRIAL_PAGES);
   const own = counted(work, budget);
   await x.navigate(own.page, x.homeUrl);
-  // Nobody sees this page, so there is nothing to wait for.
+  // The user does not see this page, so nobody could log in there.
   if (x.isLoginPage(own.page)) throw new SendError('Log in to X first, then try again.', 'login_required');
   await confirmOwner(own);
   const people = await findCandidates(own, budget);
@@ -113,7 +115,7 @@ export async function findOne(work: XDmWork): Promise<number | undefined> {
 
 const TRIAL_PAGES = 10;
 
-/** False when nobody logged in; throws when somebody else did. */
+/** False when nobody logged in; throws when another account did. */
 async function enter(work: XDmWork): Promise<boolean> {
   const { page } = work;
   await x.navigate(page, x.homeUrl);

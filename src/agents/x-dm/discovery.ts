@@ -1,5 +1,5 @@
-// Finds people without opening their profiles: first among the user's followers, then in two of four places that take
-// turns. Whoever was judged or written to before costs nothing.
+// Finds people without opening their profiles: first among the user's followers, then in two of four places
+// that take turns. People who were judged or written to before are skipped at no cost.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
@@ -20,7 +20,7 @@ const SEARCHES_A_RUN = 2;
 const MOST_PAIRS = 6;
 const ENGAGED_A_RUN = 4;
 const POSTS_A_PAGE = 20;
-/** Each costs a page. */
+/** Further parts of a list to read; each costs a page. */
 const MOST_FURTHER = 3;
 
 interface Place {
@@ -49,7 +49,7 @@ const PLACES: Place[] = [
   { key: 'keyword', label: 'keyword search (latest posts)', find: searchPosts },
 ];
 
-/** At most eight, the warmest first. */
+/** At most eight people, the warmest first. */
 export async function findCandidates(work: XDmWork, budget: PageBudget): Promise<Candidate[]> {
   const search = beginSearch(work, budget);
   const found = work.config.icpProfile ? await orNobody(search, 'Follower check', findFollowers) : [];
@@ -59,7 +59,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
   for (let turn = 0; turn < places.length && tried < MOST_SOURCES && found.length < ENOUGH; turn++) {
     const { key, label, isFree, isUseful, find } = places[(start + turn) % places.length];
     if (isUseful?.(work.config) === false) continue;
-    // Everybody who was found will take a page.
+    // A page is kept for each person found so far.
     if (work.config.shouldStop?.() || (!isFree && budget.left() <= found.length)) break;
     tried++;
     say(work, `Prospecting via ${label}...`);
@@ -79,7 +79,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
 const RANKS: Partial<Record<Source, number>> = { followers: 0, engaged: 1 };
 const rank = ({ source }: Candidate) => RANKS[source] ?? 2;
 
-/** One place that fails keeps nobody from looking at the others. */
+/** Gives nobody when a place fails, so that the others are still searched. */
 async function orNobody(
   search: Search,
   what: string,
@@ -94,7 +94,7 @@ async function orNobody(
   }
 }
 
-/** Where a rotation begins this time; the next one begins one further. */
+/** The current place in a rotation, which then moves on by one. */
 function nextTurn(
   work: XDmWork,
   cursor: 'sourceOffset' | 'searchOffset' | 'peopleOffset',
@@ -107,7 +107,7 @@ function nextTurn(
   return start;
 }
 
-/** Two of the queries, and the next time the second of them again. A page that fails is passed over. */
+/** Runs two of the queries; the next run begins with the second of them. A page that fails is skipped. */
 async function searchEach(
   { work, budget }: Search,
   queries: string[],
@@ -143,7 +143,7 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
       say(work, `Found ${cells.length} profiles`);
       const fresh = (some: x.UserCell[]) => some.flatMap((cell) => fromCell(search, cell, 'people') ?? []);
       let people = fresh(cells);
-      // The site lists the same people each time, so those of earlier runs stand on top.
+      // The site lists the same people each time, so those of earlier runs are on top.
       for (let further = 0; cells.length > 0 && people.length === 0 && further < MOST_FURTHER; further++) {
         if (work.config.shouldStop?.() || search.budget.left() <= 1) break;
         people = fresh(await x.readFurtherPeople(work.page));
@@ -172,7 +172,7 @@ async function searchPosts(search: Search): Promise<Candidate[]> {
 async function readTimeline(search: Search): Promise<Candidate[]> {
   const { work } = search;
   const { page } = work;
-  // It is open since the login was looked at, unless somebody went elsewhere.
+  // The home page is still open from the login check, unless somebody went elsewhere.
   const isOpen = new URL(page.url()).pathname === new URL(x.homeUrl).pathname;
   const cards = isOpen
     ? await x.readTweets(page, { limit: POSTS_A_PAGE })
@@ -210,7 +210,7 @@ export function peopleQueries(
   return lists.find((list) => list?.length) ?? [];
 }
 
-/** The user's own search words win over those that were worked out. */
+/** The searches for posts: the user's own words, else those worked out from the ideal customer. */
 export function postQueries(
   config: Pick<XDmWork['config'], 'icpDescription' | 'icpProfile' | 'dmKeywords'>,
 ): string[] {

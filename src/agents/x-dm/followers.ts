@@ -1,5 +1,5 @@
-// People who follow the user already. Their list is read in a window that moves on from run to run, so that everybody
-// gets a turn.
+// Finds people among the user's followers. Each run reads the next part of the list, so that everybody gets a
+// turn.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, several } from '../../shared/shared.ts';
@@ -9,12 +9,12 @@ import { letRest, rests } from '../prospecting/prospecting.ts';
 import { type Candidate, fromCell, type Search } from './candidates.ts';
 import { changeState } from './state.ts';
 
-/** Further down nobody looks. */
+/** The list is read no further than this. */
 const MOST_ROWS = 200;
 const WANTED = 5;
-/** Enough to find some among many who were looked at before. */
+/** Rows read in a run: enough to find new people among many known ones. */
 const ROWS_A_RUN = 40;
-/** The page may have been slow once. */
+/** One empty run can be a slow page. */
 const MOST_EMPTY_RUNS = 2;
 
 export async function findFollowers(search: Search): Promise<Candidate[]> {
@@ -23,14 +23,14 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   const source = `followers of @${own}`;
   if (!own || budget.left() <= 0 || rests(work, source)) return [];
   const { followersOffset } = changeState(work.stateFile, (state) => {
-    // The place in somebody else's list means nothing.
+    // After a change of account, the place in the old list means nothing.
     if (state.followersAccount && state.followersAccount !== own) state.followersOffset = 0;
     state.followersAccount = own;
   });
   say(work, 'Checking people who already follow you...');
   let read: Awaited<ReturnType<typeof x.readFollowers>>;
   try {
-    // Each scroll is a page; most of them are for looking at the people themselves.
+    // Each scroll counts as a page, and most pages are kept for looking at the people themselves.
     const scrolls = Math.floor(budget.left() / 3);
     read = await x.readFollowers(work.page, own, readTarget(followersOffset).readTo, scrolls);
   } catch (error) {
@@ -50,7 +50,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
     state.followersEmptyRuns = 0;
     state.followersOffset = next;
   });
-  // Everybody had a turn.
+  // The whole list was read, so it rests.
   if (wrapped) letRest(work, source);
   const count = accepted.length;
   say(
@@ -60,13 +60,13 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   return accepted;
 }
 
-/** Where the window begins, and how many rows the page has to show for it. */
+/** The first row to look at, and how many rows the page has to load for this run. */
 export function readTarget(offset: number): { start: number; readTo: number } {
   const start = offset >= MOST_ROWS ? 0 : Math.max(0, offset || 0);
   return { start, readTo: Math.min(MOST_ROWS, start + ROWS_A_RUN) };
 }
 
-/** Who is taken from the rows, and where the next run goes on. `ended`: there are no more rows than these. */
+/** Picks people from the rows, and tells where the next run goes on. `ended`: the list has no more rows. */
 export function slice<Row, Person>(
   rows: Row[],
   offset: number,

@@ -3,7 +3,10 @@
 import type { x } from '../../sites/sites.ts';
 import type { XDmWork } from './settings.ts';
 
-/** What is known of the person says that there is nothing to do today; asked before they take anybody's place. */
+/**
+ * True when a person is known to take no messages, and cannot be won over today. Asked early, so that they
+ * take nobody's place.
+ */
 export function hasToWait(work: XDmWork, handle: string): boolean {
   const { outreach, config } = work;
   const known = outreach.cacheGet<x.XProfile>(profileKey(handle), config.researchCacheDays);
@@ -12,7 +15,10 @@ export function hasToWait(work: XDmWork, handle: string): boolean {
 
 export const profileKey = (handle: string) => `profile:${handle}`;
 
-/** People who take no messages are first answered and followed, as far as the account's allowance goes. */
+/**
+ * True when the agent may begin to win this person over, or has begun: the account may do so with only a few
+ * people.
+ */
 export function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
   const store = outreach.xRelationships();
   const account = persona.twitterHandle ?? '';

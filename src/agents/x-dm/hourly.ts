@@ -1,12 +1,12 @@
-// Each account has a minute of the hour at which those are looked after whom its agents are winning over, so that
-// not all of them come at once.
+// Looks after the people whom agents are winning over. Each account has its own minute of the hour, so that
+// not all come at once.
 
 import type { AgentTools, TimedJob } from '../../engine/engine.ts';
 import { normalize } from '../../outreach/outreach.ts';
 import { messageOf } from '../../shared/shared.ts';
 import type { Relationships } from './relationships.ts';
 
-/** Two people, each with a reply for which a model on the user's own computer takes minutes. */
+/** Enough for two people, each with a reply for which a model on the user's own computer takes minutes. */
 const LONGEST_MS = 10 * 60_000;
 
 export function hourlyLook(
@@ -18,7 +18,7 @@ export function hourlyLook(
     name: 'relationships',
     at: '* * * * *',
     async run() {
-      // Nobody is won over for a message that cannot be sent.
+      // Without a way to send the message, there is no reason to win anybody over.
       if (isPaused() || legacy) return;
       // Two accounts can have the same minute, and the second waits for the first.
       const minute = new Date().getMinutes();

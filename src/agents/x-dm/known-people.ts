@@ -1,4 +1,4 @@
-// Whom the other agents on X met.
+// People whom the user's other agents on X met.
 
 import { normHandle, type XState } from '../../shared/shared.ts';
 import { type AgentFiles, agentsOn, gatherMemories, MOST_PEOPLE } from '../common/common.ts';

@@ -1,5 +1,5 @@
-// How a reviewed message reaches a person on X. Where the agent first gets to know people, the message waits until
-// the two follow each other.
+// Sends a reviewed message on X. If the agent first has to win the person over, the message waits until the
+// two follow each other.
 
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
@@ -11,9 +11,9 @@ type Work = PageWork<XDmConfig>;
 
 export interface MessengerServices {
   outreach: Outreach;
-  /** What the user has to do before the agent goes on with this person. */
+  /** What the user has to do before the agent can go on with this person. */
   needs(relationship: XRelationship): string | undefined;
-  /** Nobody is won over any more for a message that the user turned down. */
+  /** Stops winning a person over when the user has turned down their message. */
   stop(account: string, handle: string): unknown;
 }
 
@@ -21,14 +21,14 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
   const relationship = (account: string, { handle }: Pick<StoredMessage, 'handle'>) =>
     outreach.xRelationships().get(account, handle);
 
-  /** Why the person must not be written to as things stand with them; undefined for people without such a story. */
+  /** Why the person must not be written to yet; undefined when they may, or need not be won over. */
   function obstacle(account: string, message: StoredMessage): string | undefined {
     const known = relationship(account, message);
     if (!known || (known.state === 'ready' && !known.paused)) return undefined;
     return known.reason || 'Relationship is not ready for messaging';
   }
 
-  /** Opens the person's conversation. Nobody keeps a user from it who sends by hand. */
+  /** Opens the person's conversation. A user who sends by hand may do so at any time. */
   async function open(work: Work, message: StoredMessage, byHand = false): Promise<void> {
     const { page, persona } = work;
     const account = normHandle(persona.twitterHandle);
@@ -58,7 +58,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
     waits({ twitterHandle = '' }, message) {
       const known = relationship(twitterHandle, message);
       if (known) return known.state !== 'ready' || known.paused;
-      // They took no message at that time.
+      // The person took no messages at the last look.
       const { follow_state: state, next_follow_check_at: nextAt } = message;
       return state === 'waiting' && nextAt !== null && Date.parse(nextAt) > Date.now();
     },
@@ -107,7 +107,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
     note(agent, message, event) {
       const { twitterHandle = '' } = agent;
       const store = outreach.xRelationships();
-      // They may be won over for another agent's message.
+      // The person may be won over for another agent's message, which goes on.
       const isTheirs = (relationship(twitterHandle, message)?.message_id ?? message.id) === message.id;
       if (event === 'skipped' && isTheirs) stop(twitterHandle, message.handle);
       if (event === 'waits') store.start(introduction(agent, message));
@@ -115,7 +115,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
   };
 }
 
-/** How the agent gets to know the person meanwhile, if its settings want it to. */
+/** How the agent wins the person over while the message waits, as its settings allow. */
 function introduction(agent: Agent, { id, handle }: StoredMessage) {
   return {
     account: agent.twitterHandle ?? '',

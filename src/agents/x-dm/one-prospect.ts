@@ -1,5 +1,5 @@
-// One supervised run for one new person, with everything that wins people over switched on meanwhile. It is there to
-// watch the whole way once, while all other automation is paused.
+// A single run for one new person, with all steps of winning people over switched on. The user can watch the
+// whole way once, while all other automation is paused.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools, PageWork, SharedPage } from '../../engine/engine.ts';
@@ -27,14 +27,14 @@ type Answer = AnswerOf<'run-x-relationship-once'>;
 
 export interface OneProspectServices extends XDmServices {
   relationships: Relationships;
-  /** Adds what the agent's own runs work with. */
+  /** Adds the services that the agent's own runs have. */
   complete(work: PageWork<XDmConfig>): XDmWork;
 }
 
 export function oneProspectRequest(tools: AgentTools, services: OneProspectServices): Handlers {
   const { outreach, store, relationships, complete } = services;
   const book = outreach.xRelationships;
-  /** Once for each start of the application. */
+  /** True after the run: it is allowed once for each start of the application. */
   let isUsed = false;
 
   function refusal({ agentId, linkedAgentId }: PayloadOf<'run-x-relationship-once'>): string | undefined {
@@ -54,7 +54,10 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
     return tools.isBusy() ? 'Wait for the current browser work to finish' : undefined;
   }
 
-  /** Gives what puts the agent's own settings back, also those that it did not have. */
+  /**
+   * Switches the steps on. Gives a function that restores the agent's settings, and removes those it did not
+   * have.
+   */
   function switchOn(agentId: string, linkedAgentId: string): () => void {
     const change = (edit: (agent: Agent) => void) => {
       const agents = store.loadAgents();

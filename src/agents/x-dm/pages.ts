@@ -1,10 +1,10 @@
-// What this run may load: the account's pages are few, and all its agents live on them.
+// The pages that a run may load. The account has few, and all its agents share them.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type MeteredPage, meteredPage } from '../common/common.ts';
 import type { XDmWork } from './settings.ts';
 
-/** Each page also counts for the agent's own day. */
+/** The account's pages for this run. Each one also counts for the agent's own day. */
 export function openBudget(work: XDmWork, run = work.config.maxPagesPerCycle): PageBudget {
   const { agentId, config, outreach, persona } = work;
   const day = config.maxPagesPerDay;
@@ -25,7 +25,7 @@ export function openBudget(work: XDmWork, run = work.config.maxPagesPerCycle): P
   };
 }
 
-/** The same work on a page that keeps to the budget. */
+/** The same work, with a page that keeps to the budget. */
 export function counted(work: XDmWork, budget: PageBudget): XDmWork & { page: MeteredPage } {
   const { page, outreach, persona, config } = work;
   const account = persona.twitterHandle ?? '';

@@ -1,5 +1,5 @@
-// One person at a time: who they are, how well they fit, and a message for those who do. Whatever fails on the way
-// without being about them leaves them for another day.
+// Looks at one person: who they are, how well they fit, and what to write to them. If something fails that is
+// not about them, they are kept for another day.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
@@ -65,7 +65,7 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   });
 }
 
-/** The user may have put them on the list a moment ago. */
+/** True for people on the do-not-contact list, where the user may have put them a moment ago. */
 function isOffLimits(work: CountedWork, handle: string): boolean {
   if (!isXSuppressed(handle, work.store.loadDefaults().xSuppression)) return false;
   judge(work, handle, 'suppressed');
@@ -73,7 +73,7 @@ function isOffLimits(work: CountedWork, handle: string): boolean {
   return true;
 }
 
-/** From the last days, or from their page. */
+/** The person's profile, as read in the last days or from its page now. */
 async function profileOf(
   work: CountedWork,
   handle: string,

@@ -1,5 +1,5 @@
-// One look at a person who is being won over. Whatever goes wrong is written down as the reason that the user reads
-// beside the message; nothing is done twice of which nobody knows whether it worked.
+// Checks a person who is being won over. Errors are stored as the reason that the user reads beside the
+// message. A step that may have worked is never done twice.
 
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
@@ -13,14 +13,14 @@ import { createFirstReply } from './relationship-reply.ts';
 import type { RelationshipServices } from './relationships.ts';
 
 const WINDOW = 7 * DAY;
-/** Without a connection nobody was looked at. */
+/** Errors of the site or the account: the person was not looked at. */
 const OF_THE_SITE: ReadonlySet<string> = new Set(['rate-limited', 'wall', ACCOUNT_RESTS]);
 
 export interface CheckServices extends RelationshipServices {
   mayGoOn(relationship: XRelationship): boolean;
 }
 
-/** Never fails. */
+/** Never throws. */
 export type Check = (page: Page, relationship: XRelationship, budget: PageBudget) => Promise<void>;
 
 export function createCheck(tools: AgentTools, services: CheckServices): Check {
@@ -46,7 +46,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
 
   function tell({ account, handle, agent_id: agentId }: XRelationship): void {
     const { state, reason, message_id: messageId } = book().get(account, handle) ?? {};
-    // The row of their message shows how far it is.
+    // The message's row shows how far the person is.
     if (messageId) tools.host.emit('outreach-updated', { agentId, messageId });
     const news = state === 'ready' ? 'takes messages from you now. Yours can go out.' : `${reason || state}.`;
     tools.host.sendLog({ level: 'info', msg: `@${handle}: ${news}`, agentId });
@@ -59,7 +59,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     if (relationship.started_at === null && !isUnclear) {
       await replyFirst(page, relationship);
       if (!isAllowed()) return;
-      // A reply that was published has led elsewhere.
+      // Publishing a reply has opened another page.
       if (new URL(page.url()).pathname.toLowerCase() !== `/${handle}`) await open(page, relationship);
       await follow(page, relationship, isAllowed);
     }
@@ -81,7 +81,10 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     }
   }
 
-  /** What an earlier look began: seen to have worked by now, or left for the user. True when something stays open. */
+  /**
+   * Looks whether steps of an earlier check have worked, else leaves them to the user. True when a step is
+   * still open.
+   */
   async function settleActions(page: Page, { account, handle }: XRelationship): Promise<boolean> {
     const actions = book().actions(account, handle);
     for (const { id, status } of actions) if (status === 'queued') settleReply(id, account, handle);
@@ -131,7 +134,10 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     if (isFollowing) book().update(account, handle, { state: 'following' });
   }
 
-  /** It counts as the day's look. The very first one may fail once: without it nobody is followed or answered. */
+  /**
+   * Stores why a check failed; it counts as the day's check. Only the very first one gets a second chance,
+   * since the follow and the reply belong to it.
+   */
   function enterFailure({ account, handle }: XRelationship, error: unknown): void {
     const code = error instanceof SendError ? error.code : '';
     if (code === 'relationship_budget') {

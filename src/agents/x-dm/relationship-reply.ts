@@ -1,5 +1,5 @@
-// The one public reply that may come before a message, written by the user's reply agent on the same account: helpful
-// by itself, to a post that has to do with what the user offers, or none at all.
+// Writes the one public reply that may come before a message, as the user's reply agent on the same account.
+// It must help by itself, below a post that is about what the user offers; else there is none.
 
 import type { Page } from 'puppeteer-core';
 import {
@@ -32,7 +32,7 @@ export type ReplyModule = Pick<ReturnType<typeof createX>, 'answers' | 'loadStat
 const REPLIES_A_DAY = 30;
 const ASKS_BACK = /follow (me|us) back/i;
 
-/** The one that the user has linked, else the only one there is. */
+/** The reply agent that the user has linked, else the only one there is. */
 export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
   const candidates = onAccount(agents, agent.twitterHandle).filter(
     ({ platform, onboardingComplete }) =>
@@ -43,7 +43,10 @@ export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
   return candidates.length === 1 ? candidates[0] : undefined;
 }
 
-/** Does nothing where no reply is wanted, or no post is worth one; throws what keeps it from being written. */
+/**
+ * Does nothing when no reply is wanted, or no post is worth one. Throws the reason when a reply cannot be
+ * written now.
+ */
 export function createFirstReply(tools: AgentTools, { outreach, store, replies, mayGoOn }: CheckServices) {
   const { drafts } = tools;
   const book = outreach.xRelationships;
@@ -76,7 +79,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     const unreadBecause = text && !isRead ? await work.readFirst(text) : '';
     const now = findAgent(store, agentId);
     const isWanted =
-      // Whoever waited too long for the model has lost the page, and the next one is somebody else's.
+      // The page may have been closed while the model was slow, and the next one belongs to another job.
       !page.isClosed() &&
       mayGoOn(relationship) &&
       now?.engageBeforeMessaging === true &&
@@ -100,7 +103,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     if ((replier.rateLimitedUntil ?? 0) > Date.now()) {
       throw new SendError('Linked reply agent is backing off', 'rate-limited');
     }
-    // What would go out at once would be refused after it was written.
+    // Checked now for replies that are sent at once, which would else be refused after they were written.
     if (runMode(replier) !== 'review') {
       askForRest(outreach.accountBook, 'run', { platform: replier.platform, ownAccount: account });
       const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
@@ -112,7 +115,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     }
   }
 
-  /** The reply agent, told what this reply is for. */
+  /** The reply agent's work, with the purpose of this reply added. */
   function workOf(replier: Agent, { icpProfile, icpDescription }: Agent) {
     const work = tools.workFor(replier);
     const whom = icpProfile?.expandedDescription || icpDescription || '';
@@ -160,7 +163,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       { state: 'engaging' },
     );
 
-    /** Nothing has left. */
+    /** Notes that the reply was not sent. */
     const giveUp = (error: string, code: string) => {
       book().finishAction(attempt, 'failed', error);
       enter({ id, status: 'failed' }, { reason: error });

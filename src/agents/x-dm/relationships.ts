@@ -1,6 +1,6 @@
-// People who take no messages from strangers are won over first: one helpful reply to a post of theirs, a follow, and
-// then a look a day whether they follow back. Their message waits until then. Only two people are looked at an hour,
-// and nobody for more than a week.
+// Wins over people who take no messages from strangers: one helpful reply to a post of theirs, a follow, and
+// then a daily look whether they follow back. Their message waits until then. Only two people are looked at
+// an hour, and nobody for more than a week.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools } from '../../engine/engine.ts';
@@ -17,13 +17,16 @@ export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'st
 }
 
 export interface Relationships {
-  /** Looks at those whose turn it is, at most once an hour for an account; with `messageId` at that person alone. */
+  /**
+   * Checks the people whose turn it is, at most once an hour for each account; with `messageId`, only that
+   * person.
+   */
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
-  /** Somebody's turn has come, and nothing keeps the agent from them. */
+  /** True when it is somebody's turn, and nothing keeps the agent from them. */
   isDue(account: string): boolean;
-  /** What the user has to do before the agent goes on with this person, as a sentence. */
+  /** What the user has to do before the agent can go on with this person, as a sentence. */
   needs(relationship: XRelationship): string | undefined;
-  /** The user turned the message down. */
+  /** Called when the user turned the message down. */
   stop(account: string, handle: string): XRelationship | null;
 }
 
@@ -33,7 +36,7 @@ const ON_X = ['twitter-dm', 'twitter', 'twitter-reply'];
 export function createRelationships(tools: AgentTools, services: RelationshipServices): Relationships {
   const { outreach, store } = services;
   const book = (): XRelationshipStore => outreach.xRelationships();
-  /** The user watches one person being won over, while everything else is paused. */
+  /** True while the user watches one person being won over, with everything else paused. */
   let isWatched = false;
   const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
     schedulerOn === true && automationSchedule?.enabled !== false;
@@ -65,13 +68,13 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     book().update(ended.account, ended.handle, { reply: { ...ended.reply, status: 'cancelled' } });
   }
 
-  /** Asked again before everything that is done on the site. Ends what has lost its sense meanwhile. */
+  /** Asked before each step on the site. Ends relationships that have lost their purpose. */
   function mayGoOn({ account, handle, agent_id: agentId }: XRelationship): boolean {
     if (tools.isPaused() && !isWatched) return false;
     const agent = findAgent(store, agentId);
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
-      // For an agent that is gone nobody is won over; left open, it would take somebody else's place for good.
+      // Without its agent, a relationship has no purpose, and would take somebody else's place for good.
       if (!agent) {
         if (store.knowsAgents()) end(known, 'Cancelled');
         return false;
@@ -116,7 +119,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       });
       const isMeant = (one: XRelationship) => messageId === undefined || one.message_id === messageId;
       for (const relationship of book().due(account, (one) => mayGoOn(one) && isMeant(one))) {
-        // Whoever is being looked at is finished with; the others keep their turn.
+        // A check that has begun is finished; the other people keep their turn.
         if (!tools.isStopRequested(relationship.agent_id)) await check(page, relationship, budget);
       }
     },

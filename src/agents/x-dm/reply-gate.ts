@@ -1,5 +1,5 @@
-// The reply before a message goes out like every other reply on X, often days after it was written. Whether it still
-// makes sense then, what it may load, and what becomes of it, is known here.
+// Rules for the reply that comes before a message. It is sent like any other reply on X, often days after it
+// was written, so it is checked again then.
 
 import type { PublishItem } from '../../engine/engine.ts';
 import type { Outreach, PageBudget } from '../../outreach/outreach.ts';
@@ -9,11 +9,11 @@ import { findAgent, type Store } from '../../store/store.ts';
 import { onAccount, pagesADay } from './settings.ts';
 
 export interface ReplyGate {
-  /** Why it must not go out, as things stand now; undefined when it may, and for every other reply. */
+  /** Why the reply must not be sent now; undefined when it may, and for all other replies. */
   refusal(agentId: string, item: Pick<PublishItem, 'content' | 'context'>): string | undefined;
-  /** The pages of such a reply come out of what the account has for finding people. */
+  /** The pages for such a reply, taken from those that the account has for finding people. */
   budgetFor(account: string): PageBudget;
-  /** It stands there now. */
+  /** Notes that the reply was published. */
   enter(item: Pick<PublishItem, 'context'>, replyUrl: string | undefined): void;
 }
 

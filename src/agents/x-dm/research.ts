@@ -1,4 +1,4 @@
-// What is known of a person, as the model reads it, and how well that fits.
+// Describes a person to the model, and asks how well they fit.
 
 import { material, oneLine } from '../../generation/generation.ts';
 import type { x } from '../../sites/sites.ts';
@@ -11,7 +11,7 @@ const NOTES: Partial<Record<Source, string>> = {
   followers: 'Note: this person already follows the user on X (warm signal, not proof of fit).',
 };
 
-/** Lines without a value are left out. */
+/** The description of a person, without empty lines. */
 export function dossier(
   { handle, source, post }: Pick<Candidate, 'handle' | 'source' | 'post'>,
   profile: x.XProfile,

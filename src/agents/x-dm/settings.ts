@@ -49,7 +49,7 @@ export function onAccount(agents: Agent[], handle: string | undefined): Agent[] 
   return account ? agents.filter(({ twitterHandle }) => normHandle(twitterHandle) === account) : [];
 }
 
-/** The most careful agent decides for its account. */
+/** The account's pages a day: the lowest limit among its agents. */
 export function pagesADay(agents: Agent[]): number {
   return Math.min(
     MOST_PAGES_A_DAY,

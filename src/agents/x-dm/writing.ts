@@ -1,4 +1,4 @@
-// The first message to somebody on X.
+// Writes the first message to a person on X.
 
 import type { Work } from '../../engine/engine.ts';
 import { material, oneLine } from '../../generation/generation.ts';
@@ -10,7 +10,7 @@ import { kind } from './state.ts';
 export interface Recipient {
   handle: string;
   profile: Partial<x.XProfile>;
-  /** The post that led to them. */
+  /** The post that led to the person. */
   post?: string;
   /** Why they fit. */
   reasoning: string;
@@ -22,7 +22,7 @@ const APPROACH = {
   greeting: '"Hey", "Hey {their first name}", or no greeting at all.',
 };
 
-/** As `writeMessage` gives it. */
+/** Gives what `writeMessage` gives. */
 export function writeTo(
   work: Work<XDmConfig> & Pick<ProspectingServices, 'chat'>,
   recipient: Recipient,

@@ -20,7 +20,7 @@ export { createReplyGate, type ReplyGate } from './reply-gate.ts';
 
 export function createXDm(services: XDmServices & { replies: ReplyModule }): AgentModule<XDmConfig, State> {
   const { outreach, store } = services;
-  /** There is none before the application has put its services together. */
+  /** Undefined until the application has put its services together. */
   let relationships: Relationships | undefined;
   const own = (work: PageWork<XDmConfig>): XDmWork => ({
     ...work,
@@ -49,7 +49,7 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
     runCycle: (work) => runCycle(own(work), { others: relationships }),
     outreach: {
       ...finding,
-      // People who are being won over are looked after although no draft fits in.
+      // With a full queue the agent still runs for people who are being won over.
       waitingForReview: (agentId) =>
         relationships?.isDue(findAgent(store, agentId)?.twitterHandle ?? '')
           ? 0
