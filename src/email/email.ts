@@ -1,5 +1,5 @@
-// E-mail outreach: mailboxes, campaigns and their sequences, what is sent, and what comes back. Each subject is a
-// folder beside this file; here they get to know each other.
+// E-mail outreach: mailboxes, campaigns and their sequences, what is sent, and what comes back. Each subject
+// is a folder beside this file; here they get to know each other.
 
 import type { TimedJob } from '../engine/engine.ts';
 import type { SecretBox } from '../platform/platform.ts';

@@ -1,7 +1,7 @@
 // Whether an address bears somebody's name.
 
 const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
-/** Everywhere else the dots are left out. */
+/** German addresses write the dots as "e"; elsewhere they are left out. */
 const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
 
 /** Null when the word has letters that no address would have. */
@@ -15,7 +15,7 @@ export function asLocalPart(word: string, domain: string): string | null {
   return /^[a-z]*$/.test(plain) ? plain : null;
 }
 
-/** "p.weber@" is not Anna Weber's: what stands beside one of her names has to be another one, or the beginning of it. */
+/** Beside one name, only another one or its beginning may stand: "p.weber@" is not Anna Weber's. */
 export function isNamedAfter(email: string, name: string): boolean {
   const [local, domain = ''] = email.toLowerCase().split('@');
   const words = name
@@ -28,7 +28,7 @@ export function isNamedAfter(email: string, name: string): boolean {
     .filter((word) => word !== null && word !== '') as string[];
   const whole = spellings.filter((word) => word.length > 2).sort((one, other) => other.length - one.length);
   const rest = whole.reduce((left, word) => left.replace(word, '.'), local);
-  // "Bo" stands in many words.
+  // A name of two letters has to stand alone: "bo" occurs in many words.
   const isShort = (part: string) => part.length === 2 && spellings.includes(part);
   if (rest === local && !local.split(/[^a-z]+/).some(isShort)) return false;
   const initials = spellings.map((word) => word[0]);

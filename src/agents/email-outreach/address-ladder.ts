@@ -1,5 +1,5 @@
-// From a business to the address that its e-mail goes to: what it shows itself, then what follows from the
-// name of whoever runs it, then a shared inbox where the user allows those.
+// From a business to the address that its e-mail goes to: what its site shows, then what follows from the
+// name of the person who runs it, then a shared inbox where the user allows those.
 
 import { type EmailStore, enrichEmail, isNamedAfter } from '../../email/email.ts';
 import { several } from '../../shared/shared.ts';

@@ -1,5 +1,5 @@
-// Whom an agent judged and wrote to by e-mail. A business turns up under several keys, such as its domain and
-// the name of a repository, and is the same under each: what was made of it is entered under all.
+// The people an agent judged and wrote to by e-mail. A business turns up under several keys, such as its
+// domain and the name of a repository, and is the same under each: what was made of it is entered under all.
 
 import { type EmailStore, isFreeMailDomain } from '../../email/email.ts';
 

@@ -1,5 +1,5 @@
 // What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small
-// print of shops are no part of it: whoever writes to people must find what they say about themselves.
+// print of shops are left out, so that what people say about themselves can be found.
 
 import { attributesOf, lowered, readableText, readMarkup } from '../../generation/generation.ts';
 

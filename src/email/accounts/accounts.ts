@@ -1,5 +1,5 @@
-// The requests about the user's mailboxes. No answer carries a password, and none goes to a server that it was not
-// entered for.
+// The requests about the user's mailboxes. No answer carries a password, and none goes to a server that it
+// was not entered for.
 
 import {
   answerTo,
@@ -45,11 +45,11 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     return result.ok ? { ok: true } : refuse(result.error);
   }
 
-  /** Of a mailbox that has just been saved; a login that fails does not undo that. */
+  /** Tests a mailbox that has just been saved. It stays saved when its login fails. */
   async function isVerified(id: string, before: StoredEmailAccount | null): Promise<boolean> {
     const account = db.getAccount(id);
     if (!account || (await test(account)).ok) return account !== null;
-    // With the login that it had, its server may only be away.
+    // With the same login as before, the server may only be away.
     if (!before || loginOf(before) !== loginOf(account)) db.setAccountVerified(id, false);
     return false;
   }
@@ -220,7 +220,10 @@ function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, pas
   return !staysForInbox || !imapHost || isKnownHost(imapHost, stored);
 }
 
-/** The form as it stands, with the stored password where none is typed. Without an id, nothing is noted about it. */
+/**
+ * The form as it stands, with the stored password where none is typed. Without an id, nothing is noted about
+ * it.
+ */
 const typed = (form: EmailAccountForm, stored: StoredEmailAccount | null) => ({
   smtp_host: form.smtpHost ?? '',
   smtp_port: form.smtpPort || 465,

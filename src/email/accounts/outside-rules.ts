@@ -1,5 +1,5 @@
-// What programs outside may see and change of a mailbox: everything but its passwords, which they can neither name
-// nor send to a server of their choice.
+// What programs outside may see and change of a mailbox: everything but its passwords, which they can neither
+// name nor send to a server of their choice.
 
 import {
   chosenFolders,
@@ -30,7 +30,7 @@ function rejectSecrets(value: unknown, path: string[] = []): void {
   }
 }
 
-/** Those of `PublicAccountChange`; whoever hears "ok" to another one believes that it holds now. */
+/** The fields of `PublicAccountChange`. Others are refused, or a program would believe they are set. */
 const CHANGEABLE: string[] = Object.keys({
   label: 0,
   fromName: 0,
@@ -52,7 +52,9 @@ const CHANGEABLE: string[] = Object.keys({
   unsubscribeText: 0,
 } satisfies Partial<Record<keyof PublicAccountChange, 0>>);
 
-/** The whole account with the change made, ready to be saved; throws a sentence for whatever is wrong with it. */
+/**
+ * The whole account with the change made, ready to be saved; throws a sentence for whatever is wrong with it.
+ */
 export function configure(
   stored: StoredEmailAccount | null,
   input: PublicAccountChange = {},
@@ -101,7 +103,7 @@ export function configure(
   }
   const hosts = [account.smtpHost, account.imapHost].filter(Boolean);
   const hasPassword = Boolean(stored.secret_enc || stored.inbox_secret_enc);
-  // The login follows right after, and would hand the password to whoever runs that server.
+  // The login test comes next, and would hand the password to the owner of that server.
   if (hasPassword && !hosts.every((host) => isKnownHost(host, stored))) {
     throw new Error('Change the mail server in Tarvo locally.');
   }

@@ -1,4 +1,5 @@
-// Changing a campaign by talking about it. The model proposes; nothing is stored before the user has taken the change.
+// Changing a campaign by talking about it. The model proposes; nothing is stored before the user has taken
+// the change.
 
 import {
   BROKEN_PROPOSAL,
@@ -82,7 +83,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
   };
 }
 
-/** Only what can be stored is offered; of the rest the user hears, since the model believes that it is done. */
+/** Offers only what can be stored, and tells the user about the rest, which the model believes is done. */
 function read(answer: string, campaign: StoredCampaign, hasMailbox: (id: string) => boolean): Turn {
   const names = Object.keys(viewOf(campaign));
   const { value, rest, isBroken } = readBlock(answer, 'CAMPAIGN_PATCH', names);
@@ -95,7 +96,7 @@ function read(answer: string, campaign: StoredCampaign, hasMailbox: (id: string)
     readCampaignPatch({ [name]: field }).unusable.length === 0 && !refusalOf({ [name]: field }, hasMailbox);
   const usable = Object.fromEntries(Object.entries(value).filter(isUsable));
   const unusable = Object.keys(value).filter((name) => !(name in usable));
-  // The user sees all that would hold then.
+  // The user sees the whole schedule as it would be, not only its changed part.
   const { researchSchedule } = readCampaignPatch(usable, campaign).changes.settings;
   if (researchSchedule) usable.researchSchedule = researchSchedule;
   const leftOut = unusable.length > 0 && `Not changed, since it cannot be stored: ${unusable.join(', ')}.`;

@@ -1,5 +1,5 @@
-// A campaign as programs outside describe it. It begins paused, and nobody is looked for: the user decides when it
-// starts.
+// A campaign as programs outside describe it. It begins paused, and nobody is looked for: the user decides
+// when it starts.
 
 import {
   type CampaignInput,
@@ -84,7 +84,7 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
   } satisfies CampaignInput;
 }
 
-/** Every e-mail of the campaign is written from it. */
+/** The template from which every e-mail of the campaign is written. */
 function templateIn(value: unknown): EmailTemplate | undefined {
   if (!isRecord(value)) return undefined;
   const wrong = ['name', 'subjectHint', 'skeleton'].find((name) => typeof (value[name] ?? '') !== 'string');

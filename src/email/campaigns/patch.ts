@@ -1,5 +1,5 @@
-// A change of a campaign that a model proposed and the user took. Models write anything: what is no value for a field
-// leaves it as it was.
+// A change of a campaign that a model proposed and the user took. Models write anything: what is no value for
+// a field leaves it as it was.
 
 import {
   type CampaignPatch,
@@ -40,7 +40,7 @@ export interface CampaignChanges {
   steps?: EmailSequenceStep[];
 }
 
-/** What of a proposal can be stored, and the names of what cannot. What stands there already is as long as it is. */
+/** The part of a proposal that can be stored, and the names of the rest. Stored texts may be longer. */
 export function readCampaignPatch(
   patch: object,
   stored?: Pick<StoredCampaign, 'settings' | 'steps'>,
@@ -76,11 +76,11 @@ export function readCampaignPatch(
   return { changes, unusable };
 }
 
-/** Of a schedule often only one part is proposed: the others are as they were. */
+/** Models often propose only one part of a schedule: the others stay as they were. */
 const whole = (setting: string, value: unknown, stored: CampaignSettings | null | undefined) =>
   setting === 'researchSchedule' && isRecord(value) ? { ...stored?.researchSchedule, ...value } : value;
 
-/** What cannot be left out without changing the meaning of the rest; as a sentence. */
+/** Why a proposal is refused as a whole, as a sentence: its other parts would not mean the same alone. */
 export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: string) => boolean) {
   const { settings } = readCampaignPatch(patch).changes;
   if ('discoverySources' in patch && !settings.discoverySources?.length) {

@@ -24,7 +24,7 @@ import { startingSettings } from './starting-settings.ts';
 
 export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListUnderWay'> {
   db: EmailStore;
-  /** What a campaign has under way ends, and nothing more of it leaves. */
+  /** Ends what a campaign has under way; nothing more of it leaves. */
   stopCampaign(campaignId: string): void;
   /** Puts a run that the user asked for into the queue, and answers at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
@@ -181,6 +181,6 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
 
 const CLOCK_NOTES = ['sourceMode', 'researchLastAttemptAt', 'researchBeganAt'];
 
-/** Whether somebody has set anything: the clock notes there when it had people looked for. */
+/** Whether somebody chose any settings: the clock also notes there when it had people looked for. */
 const isChosen = (settings: CampaignSettings | null) =>
   Object.keys(settings ?? {}).some((name) => !CLOCK_NOTES.includes(name));

@@ -1,4 +1,5 @@
-// Each active campaign has people looked for at its hours, until it has its drafts of the day. The runs are those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
+// Each active campaign has people looked for at its hours, until it has its drafts of the day. The runs are
+// those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
 // computers sleep at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
@@ -58,15 +59,15 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
       const now = Date.now();
       const active = db.activeCampaigns();
       const due = active.filter((campaign) => isDue(campaign, now));
-      // Whoever has waited longest comes first. The others of its profile stay due, and follow when it is free again.
+      // The campaign that has waited longest comes first. Others of its profile wait until that is free.
       due.sort((one, other) => lastAttempt(one.settings) - lastAttempt(other.settings));
       for (const campaign of due) {
         const { id, agent_id: agentId } = campaign;
         const profile = ready(agentId);
         if (!profile) continue;
-        // One that an agent began by itself has none before somebody looks at it.
+        // A campaign that an agent began by itself has no settings before somebody looks at it.
         const settings = campaign.settings ?? startingSettings(profile, campaign);
-        // Before the run, so that one which fails is not tried again every minute.
+        // Noted before the run, so that one which fails is not tried again every minute.
         const researchBeganAt = isoTime(searchHours(campaign, now).began);
         const researchLastAttemptAt = isoTime(now);
         db.updateCampaign(id, { settings: { ...settings, researchBeganAt, researchLastAttemptAt } });
@@ -79,7 +80,7 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
           campaignId: id,
           prospectsOverride: peopleAtOnce(settings.researchSchedule?.batchSize),
         });
-        // Such a run begins with what is due.
+        // Such a run begins with the follow-ups that are due.
         followedUp.set(agentId, now);
       }
       for (const agentId of new Set(active.map(({ agent_id }) => agent_id))) followUp(agentId, now);

@@ -17,7 +17,7 @@ import { dailyQuota, readCampaignSettings } from './settings-reader.ts';
 
 const STATUSES: readonly unknown[] = ['active', 'paused', 'archived'] satisfies CampaignStatus[];
 
-/** As a sentence; undefined when there is nothing to object to. */
+/** Why a campaign cannot be saved, as a sentence; undefined when it can. */
 export function objectionTo(
   input: CampaignInput,
   isNew: boolean,
@@ -28,7 +28,7 @@ export function objectionTo(
   return objectionToMailbox(input.settings?.emailAccountId, db);
 }
 
-/** Likewise for the mailbox that it shall send from, if it names one. */
+/** Why the campaign cannot send from the mailbox that it names, if it names one. */
 export const objectionToMailbox = (
   id: string | null | undefined,
   db: Pick<EmailStore, 'getAccount'>,

@@ -1,5 +1,5 @@
-// When a campaign looks for people: in the window of its schedule, by the computer's clock. Many computers sleep then,
-// so a window that passed without a search is made up for once the computer is on.
+// When a campaign looks for people: in the window of its schedule, by the computer's clock. Many computers
+// sleep then, so a window that passed without a search is made up for once the computer is on.
 
 import { DAY, HOUR, type Ms, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
@@ -34,7 +34,7 @@ export function searchHours({ settings, launched_at: launched }: Searching, now:
   };
 }
 
-/** The last one that has begun; none where the search may run all day. A window that nobody can read is open. */
+/** The last window that has begun; none if the search may run all day, or if the hours make no sense. */
 function latestWindow(now: Ms, { windowStart, windowEnd }: Partial<ResearchSchedule>): Window | undefined {
   const today = (text: string) => {
     const [hours, minutes] = text.split(':').map(Number);
@@ -48,7 +48,7 @@ function latestWindow(now: Ms, { windowStart, windowEnd }: Partial<ResearchSched
   return { start, end: end ?? start + DAY };
 }
 
-/** By the clock on the wall, also where a day has 23 or 25 hours. */
+/** This clock time some days later, also where a day has 23 or 25 hours. */
 function sameTime(time: Ms, days: number): Ms {
   const date = new Date(time);
   return date.setDate(date.getDate() + days);

@@ -1,5 +1,5 @@
-// What a campaign can be set to. Pages, models and programs outside all write settings, and a run takes them as they
-// are stored: what is no value for a setting leaves it as it was.
+// What a campaign can be set to. Pages, models and programs outside all write settings, and a run takes them
+// as they are stored: what is no value for a setting leaves it as it was.
 
 import {
   type CampaignSettings,
@@ -11,7 +11,7 @@ import {
   type ResearchSchedule,
 } from '../../shared/shared.ts';
 
-/** What the application keeps itself is nobody's to write. */
+/** The settings that somebody may choose: the application keeps the others itself. */
 type Chosen = Omit<
   CampaignSettings,
   'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt' | 'researchBeganAt'
@@ -32,7 +32,7 @@ function day(value: unknown): string | null | undefined {
   return isDay ? String(value) : undefined;
 }
 
-/** The known ones, each once; null when it is no list. */
+/** The known sources, each once; null when the value is no list. */
 export function sanitizeDiscoverySources(value: unknown): EmailSource[] | null {
   if (!Array.isArray(value)) return null;
   const ids = value.map((entry) => (typeof entry === 'string' ? entry.trim() : entry?.id));
@@ -98,7 +98,7 @@ const READERS: { [Name in keyof Required<Chosen>]: (value: unknown) => Chosen[Na
   listType: (value) => (value === 'contact' || value === 'company' ? value : undefined),
 };
 
-/** Those that can be stored, in the form in which they are. */
+/** The settings that can be stored, in the form in which they are stored. */
 export function readCampaignSettings(given: object): Partial<Chosen> {
   const read = Object.entries(given)
     .filter(([name, value]) => Object.hasOwn(READERS, name) && value !== undefined)

@@ -1,5 +1,5 @@
-// The choices that a campaign begins with. From then on they are its own: later changes to the business profile leave
-// them alone.
+// The choices that a campaign begins with. From then on they are its own: later changes to the business
+// profile leave them alone.
 
 import {
   type Agent,

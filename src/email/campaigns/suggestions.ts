@@ -1,5 +1,5 @@
-// What a model suggests while a campaign is set up: where to look for its people, and templates for its e-mails. Nothing
-// is stored here.
+// What a model suggests while a campaign is set up: where to look for its people, and templates for its
+// e-mails. Nothing is stored here.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { type LlmCallConfig, type LlmChat, readJsonObject } from '../../generation/generation.ts';
@@ -113,7 +113,7 @@ const isTemplate = (value: unknown): value is EmailTemplate => {
   return Boolean(textIn(name) && textIn(skeleton));
 };
 
-/** Undefined when it names no place to look. */
+/** The plan in the model's answer; undefined when that names no place to look. */
 function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   const sources = (Array.isArray(answer.sources) ? answer.sources : [])
     .filter((source) => DISCOVERY_SOURCE_IDS.includes(source?.id))
@@ -128,7 +128,7 @@ function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   };
 }
 
-/** It says nothing of the audience, which the campaign would keep for good. */
+/** The plan when the model has none. It leaves out the audience, which the campaign would keep for good. */
 const USUAL_PLAN: ResearchPlan = {
   summary: '',
   sources: [

@@ -30,7 +30,7 @@ export const apollo: Provider = {
     if (error || !('person' in answer)) throw new Error(error ?? `${LABEL} error`);
     const { email, email_status: status } = objectOf(answer.person);
     const address = textOf(email);
-    // In place of an address that the plan does not include.
+    // Apollo's text in place of an address that the user's plan does not include.
     if (!address || /email_not_unlocked/i.test(address)) return null;
     return { email: address, confidence: status === 'verified' ? 0.9 : 0.7, source: 'apollo' };
   },

@@ -1,5 +1,5 @@
-// Services that know the addresses of people, for the user's money: asked last, seldom twice, and never more often a day
-// than the user allows.
+// Services that know the addresses of people, for the user's money: asked last, seldom twice, and never more
+// often a day than the user allows.
 
 import { withoutSecret } from '../../generation/generation.ts';
 import {
@@ -15,7 +15,7 @@ import type { FoundAddress, KeyCheck, PersonToFind, Provider } from './provider.
 
 export type { KeyCheck, PersonToFind } from './provider.ts';
 
-/** Those that the user can connect. */
+/** The services that the user can connect. */
 const PROVIDERS: Record<EnrichmentProvider, Provider> = { hunter, apollo };
 
 export interface EnrichmentResult extends FoundAddress {
@@ -39,7 +39,7 @@ const DAYS = 14;
 /** The last refusal or failure of a service, until it answers again or a day has passed. */
 const troubleKey = (provider: string) => `enrich-trouble:${provider}`;
 export const DEFAULT_ENRICHMENT_CAP = 50;
-/** Services may say as much as they like. */
+/** A service's message can be of any length. */
 const LONGEST_TROUBLE = 200;
 
 /** Null when the user has connected none. */
@@ -65,13 +65,13 @@ export async function enrichEmail(
   const known = db.cacheGet<EnrichmentResult | ''>(key, DAYS);
   if (known !== null) return known || null;
 
-  // Whoever stops an agent pays for nothing more.
+  // A user who stops the agent pays for nothing more.
   if (config.shouldStop?.()) return null;
   const cap = config.enrichmentDailyCap || DEFAULT_ENRICHMENT_CAP;
   if (db.enrichmentCallsToday(provider.id) >= cap) {
     return warn(`${provider.label} daily lookup cap (${cap}) reached — skipping enrichment until tomorrow.`);
   }
-  // Before the question: two agents must not share the last one.
+  // Counted before the question: two agents must not share the last one.
   db.bumpEnrichment(provider.id);
   try {
     const found = await provider.findEmail(person, apiKey);
@@ -98,7 +98,7 @@ export function noteLookupTrouble(
   if (trouble || lookupTrouble(db, provider)) db.cacheSet(troubleKey(provider), trouble);
 }
 
-/** For the user, who tries a key out. Costs no look-up. Throws what the service says against it. */
+/** Tries out a key that the user has entered. Costs no look-up. Throws what the service says is wrong. */
 export async function verifyProviderKey(id: string, apiKey: string): Promise<KeyCheck> {
   if (!Object.hasOwn(PROVIDERS, id)) throw new Error('Unknown enrichment provider');
   try {

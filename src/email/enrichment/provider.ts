@@ -72,7 +72,7 @@ export function namesOf({
   return first && last ? { first_name: first, last_name: last } : undefined;
 }
 
-/** Its text, from a field that may hold anything. */
+/** The text of a field that may hold anything; empty when it holds no text. */
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export const objectOf = (value: unknown): Answer =>

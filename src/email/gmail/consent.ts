@@ -1,5 +1,5 @@
-// Asks the user in their own browser for access to their mailbox. Google sends the browser back to a server of this
-// one question, which listens to nothing but the answer to it.
+// Asks the user in their own browser for access to their mailbox. Google sends the browser back to a server
+// of this one question, which listens to nothing but the answer to it.
 
 import { createHash, randomBytes } from 'node:crypto';
 import { serveLoopback } from '../../platform/platform.ts';
@@ -9,12 +9,12 @@ export interface Question {
   address: string;
   clientId: string;
   scopes: string[];
-  /** False when nothing opens it. */
+  /** Opens the user's browser; false when none can be opened. */
   openAddress(address: string): Promise<boolean>;
   longestWaitMs?: number;
 }
 
-/** What a code is exchanged with. */
+/** What Google exchanges for tokens. */
 export type Grant = Record<'code' | 'code_verifier' | 'redirect_uri', string>;
 
 const LONGEST_WAIT_MS = 180_000;

@@ -114,7 +114,10 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
         return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
       }, context),
 
-    /** What answers to a sent e-mail will refer to. Google may have put a Message-ID of its own in the place of ours. */
+    /**
+     * What answers to a sent e-mail will refer to. Google may have put a Message-ID of its own in the place
+     * of ours.
+     */
     async messageIdOf(account: Account, { id }: GmailDelivery): Promise<string | undefined> {
       const sent = await api<GmailMessage>(account, `messages/${encodeURIComponent(id)}?format=metadata`);
       return (await normalize(sent)).messageId;

@@ -1,4 +1,4 @@
-// One exchange with Google. What went wrong is told without anything of the request, which holds secrets.
+// Requests to Google. Errors tell nothing of the request, which holds secrets.
 
 const TIMEOUT_MS = 30_000;
 
@@ -6,7 +6,7 @@ const TIMEOUT_MS = 30_000;
 export const RECONNECT = 'Reconnect Google to restore inbox access.';
 
 export class GoogleError extends Error {
-  /** Of the answer; absent when there was no grant to ask with. */
+  /** The answer's status; absent when there was no grant to ask with. */
   readonly status?: number;
   /** The stored grant does not hold any more. */
   readonly reconnect: boolean;
@@ -18,7 +18,7 @@ export class GoogleError extends Error {
   }
 }
 
-/** Of a failure of the network the cause tells more. */
+/** When the network fails, the error's cause says more than the error. */
 export async function request<Answer>(url: string, options: RequestInit = {}): Promise<Answer> {
   const { ok, status, text } = await exchange(url, options).catch((error) => {
     throw new Error(UNREACHABLE, { cause: error.cause ?? error });
@@ -40,7 +40,7 @@ const UNREACHABLE = 'Google could not be reached. Check the internet connection.
 interface NetworkFailure {
   code?: string;
   syscall?: string;
-  /** One for each address of a host. */
+  /** One error for each address of a host. */
   errors?: { code?: string }[];
 }
 
@@ -48,14 +48,14 @@ interface NetworkFailure {
 export function mayHaveArrived(error: unknown): boolean {
   if (error instanceof GoogleError) return (error.status ?? 0) >= 500;
   const { cause } = error as { cause?: NetworkFailure };
-  // A line can also run out of time, or of a way, while it stands.
+  // An open connection can fail with the codes below, too.
   if (cause?.syscall === 'read' || cause?.syscall === 'write') return true;
   return !NOT_CONNECTED.test(cause?.code ?? cause?.errors?.[0]?.code ?? '');
 }
 
 /**
- * Whether nothing gets through to the mailbox for now: there is no connection, no grant any more, or Google is out of
- * order or has had enough. To be asked where nothing can have arrived.
+ * Whether nothing gets through to the mailbox for now: there is no connection, no grant any more, or Google
+ * is out of order or has had enough. To be asked where nothing can have arrived.
  */
 export function isOutOfReach(error: unknown): boolean {
   if (!(error instanceof GoogleError)) return Boolean((error as { cause?: unknown } | undefined)?.cause);
@@ -63,7 +63,7 @@ export function isOutOfReach(error: unknown): boolean {
   return reconnect || HAD_ENOUGH.includes(status) || status >= 500;
 }
 
-/** Google says so of a mailbox that has sent too much today as well as of one that asks too often. */
+/** Google's answers to a mailbox that has sent too much today, and to one that asks too often. */
 const HAD_ENOUGH: readonly number[] = [403, 429];
 
 const NOT_CONNECTED = /REFUSED|NOTFOUND|EAI_AGAIN|UNREACH|CONNECT_TIMEOUT|ETIMEDOUT|CERT|TLS|SSL|SIGNATURE/;

@@ -26,7 +26,10 @@ export interface GmailPart {
   parts?: GmailPart[];
 }
 
-/** `data` in base64url. Where there is none, `attachmentId` tells where it lies: often so with what a bounce says. */
+/**
+ * `data` in base64url. Where there is none, `attachmentId` tells where it lies: often so with what a bounce
+ * says.
+ */
 interface GmailBody {
   size?: number;
   data?: string;
@@ -62,7 +65,7 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
     }
     if (part.filename) return;
     const isText = mimeType === 'text/plain' || mimeType === 'text/html';
-    // What is not read may be anything, so that it can only wait for the user.
+    // A text that is not read may say anything: marked as automatic, the mail waits for the user.
     if (isText && (body?.size ?? 0) > (body?.data ? MAX_PART : 0)) message.autoSubmitted = 'auto-generated';
     else {
       const text = Buffer.from(body?.data ?? '', 'base64url').toString();

@@ -1,4 +1,5 @@
-// Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history names.
+// Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history
+// names.
 
 import { type InboundMessage, threadOf } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
@@ -26,7 +27,7 @@ interface History {
 }
 
 const CHANGES = ['messagesAdded', 'labelsAdded', 'labelsRemoved'] as const;
-/** Answers that the user has thrown away still are some. */
+/** Mail in the trash is read: an answer that the user has thrown away still is one. */
 const NOT_RECEIVED = ['SENT', 'DRAFT'];
 const PAGE = '100';
 const DAY_S = 86_400;
@@ -50,14 +51,14 @@ export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState
       page = await get<History>('history', { startHistoryId, maxResults: PAGE, pageToken });
     } catch (error) {
       if (!isGone(error) || resetAttempted) throw error;
-      // Google forgets after a while.
+      // Google keeps the history only for a while: the mailbox is read anew.
       commit([], {});
       return syncMailbox(get, { ...context, state: {}, resetAttempted: true });
     }
     const changes = (page.history ?? []).flatMap((record) => CHANGES.flatMap((kind) => record[kind] ?? []));
     const messages = await receive(get, new Set(changes.map(({ message }) => message.id)), context);
     pageToken = page.nextPageToken;
-    // Until the last page the place stays, so that a sync that breaks off misses nothing.
+    // The place moves on after the last page only, so that a sync that breaks off misses nothing.
     if (!pageToken) state.historyId = page.historyId ?? state.historyId;
     commit(messages, state);
   } while (pageToken);
@@ -76,7 +77,7 @@ async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise
   } while (pageToken);
 }
 
-/** Reads of most mails only the headers. */
+/** Reads only the headers of most mails. */
 async function receive(
   get: Get,
   messageIds: Set<string>,
@@ -103,7 +104,7 @@ async function receive(
       const message = isWanted ? await read('full') : null;
       if (message) received.push(message);
     } catch (error) {
-      // Deleted since it was named.
+      // The mail was deleted after it was listed.
       if (!isGone(error)) throw error;
     }
   }

@@ -51,7 +51,9 @@ function isAttribution(line: string): boolean {
   );
 }
 
-/** "Von: …", "Gesendet: …", "An: …": names of headers in any language, with an address and a date among them. */
+/**
+ * "Von: …", "Gesendet: …", "An: …": names of headers in any language, with an address and a date among them.
+ */
 function isHeaderBlock(lines: string[], at: number): boolean {
   if (!isHeader(lines[at])) return false;
   const block = lines.slice(at, at + 3);

@@ -18,7 +18,7 @@ import type { SentIndex, SentMessage } from './sent-messages.ts';
 
 /** Clocks differ; a new mail that seems to be older than this before our e-mail does not answer it. */
 const CLOCKS_DIFFER_MS = 300_000;
-/** Whoever answers does so before this. */
+/** People answer within this many characters. */
 const LONGEST_TEXT = 100_000;
 
 /** What a mail says, whichever of our e-mails it answers. */
@@ -31,7 +31,7 @@ interface Answer {
   until: string | null;
 }
 
-/** `ours` is what left through the mailbox. Nothing is decided about mail that has to do with none of it. */
+/** `ours` is what left through the mailbox. Mail that has nothing to do with it decides nothing. */
 export function classify(
   received: InboundMessage,
   ours: SentIndex,
@@ -45,7 +45,7 @@ export function classify(
 
   const answer = read(message, now);
   const thread = inThread(references, answer.from, ours);
-  // Its date does not matter: it names our own e-mail, so it was written after that.
+  // The mail's date does not matter: it names our own e-mail, so it was written after that.
   return thread ? inOurThread(answer, thread, ours) : withoutThread(message, answer, ours);
 }
 
@@ -71,11 +71,11 @@ function inOurThread(answer: Answer, thread: SentMessage, ours: SentIndex): Repl
         : judge(answer, thread),
     ];
   }
-  // From their phone perhaps, or they had it forwarded: neither address gets another one.
+  // They may write from their phone, or have mail forwarded: neither address gets another e-mail.
   if (wish === 'clear')
     return [thread, ...(from ? [{ ...thread, email: from, prospect_id: null }] : [])].map(optOut);
   const held = decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.', until);
-  // A colleague to whom we wrote as well has answered for herself, too.
+  // A colleague to whom we wrote as well has answered for themselves, too.
   const [own] = isReport ? [] : ours.to(from);
   return own ? [held, judge(answer, own)] : [held];
 }
@@ -144,7 +144,7 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
   ];
 }
 
-/** Whatever mail programs put before it: "RE: FW: Pots". */
+/** Compares subjects without what mail programs put before them: "RE: FW: Pots". */
 function isSameSubject(subject: string, ours: string): boolean {
   const topic = norm(ours).replace(/^(?:re: *)+/, '');
   const theirs = norm(subject);

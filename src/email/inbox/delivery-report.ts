@@ -22,7 +22,7 @@ export function parseDeliveryStatus(text: string): DeliveryReport[] {
   });
 }
 
-/** Out of the header of a mail that came back. */
+/** The Message-ID in the header of a mail that came back. */
 export const returnedMessageId = (header: string) => field(unfold(header), 'message-id');
 
 /** Long lines go on in the next one. */

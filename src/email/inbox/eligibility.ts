@@ -1,4 +1,5 @@
-// Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an answer.
+// Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an
+// answer.
 
 import { type EmailAccount, type ReplyProtection, stopsStep } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
@@ -11,7 +12,7 @@ export type CheckedEmail = Pick<AddressedEmail, 'email' | 'campaign_id' | 'seque
 /** How long a look into the inbox counts. */
 export const MAX_SYNC_AGE_MS = 120_000;
 
-/** Whether an answer would be known. The next look, while it lasts, does not make the last one older. */
+/** Whether an answer would be known by now. While the next look lasts, the last one still counts. */
 export function isInboxRead(
   { inbox_status: status, inbox_last_sync: lastSync }: Pick<EmailAccount, 'inbox_status' | 'inbox_last_sync'>,
   now = Date.now(),

@@ -1,5 +1,5 @@
-// Mailboxes that the user has connected through Google. A new one is allowed first and saved afterwards, so the way
-// into it is kept here for a while, and nowhere on the disk.
+// Mailboxes that the user has connected through Google. A new one is allowed first and saved afterwards, so
+// the way into it is kept here for a while, and nowhere on the disk.
 
 import { randomUUID } from 'node:crypto';
 import type { EmailAccountForm } from '../../shared/shared.ts';

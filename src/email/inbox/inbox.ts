@@ -1,5 +1,5 @@
-// What comes back: every connected mailbox is read, and whoever answered, wants no more mail or cannot be reached
-// gets none.
+// What comes back: every connected mailbox is read, and people who answered, want no more mail or cannot be
+// reached get none.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import type { EmailAccountForm, Handlers } from '../../shared/shared.ts';

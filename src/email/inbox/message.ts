@@ -3,7 +3,7 @@
 import type { ProtectionKind } from '../../shared/shared.ts';
 
 export interface InboundMessage {
-  /** Its identity in its mailbox. */
+  /** The mail's id in its mailbox. */
   providerId: string;
   /** The sender's address; empty when there is none. */
   from: string;
@@ -13,7 +13,7 @@ export interface InboundMessage {
   messageId?: string;
   autoSubmitted?: string;
   precedence?: string;
-  /** What went to many says here how to leave their list. */
+  /** Mail that went to many says here how to leave their list. */
   listUnsubscribe?: string;
   subject: string;
   date?: string;

@@ -1,5 +1,5 @@
-// Keeps every connected inbox read, so that no e-mail goes to somebody who has answered, wants no more, or cannot be
-// reached. One sync at a time runs for each mailbox, and whoever asks meanwhile shares its answer.
+// Keeps every connected inbox read, so that no e-mail goes to somebody who has answered, wants no more, or
+// cannot be reached. One sync at a time runs for each mailbox; others who ask meanwhile share its answer.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
@@ -17,7 +17,7 @@ export interface InboxReader {
 
 export interface MonitorServices {
   store: EmailStore;
-  /** By the way in which an account logs in. */
+  /** A reader for each way in which an account logs in. */
   readers: Record<StoredEmailAccount['auth_type'], InboxReader>;
 }
 
@@ -38,10 +38,10 @@ export type Monitor = ReturnType<typeof createMonitor>;
 
 export function createMonitor({ store, readers }: MonitorServices) {
   const jobs = new Map<string, Job>();
-  /** Grows with every cancellation: what began before has no say any more. */
+  /** Grows with every cancellation: what began before it has no say any more. */
   const revisions = new Map<string, number>();
   const revisionOf = (accountId: string) => revisions.get(accountId) ?? 0;
-  /** With which login a mailbox was refused. Many refused logins lock it, for the user's own mail program as well. */
+  /** Each mailbox's refused login. Many refusals lock a mailbox, for the user's own mail program as well. */
   const refused = new Map<string, string>();
   const isRefused = (account: StoredEmailAccount | null) =>
     account !== null && refused.get(account.id) === inboxLoginOf(account);
@@ -126,7 +126,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
       quietly('inbox', () => {
         if (!isWanted()) return;
-        // Only its code: a server may repeat in words what it was told.
+        // Only the error's code is noted: a server may repeat in words what it was told.
         leaveTrace('inbox', serverResponseCode ?? code ?? 'the sync failed');
         store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
       });
@@ -134,7 +134,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
     }
   }
 
-  /** A sync under way may have passed the folder before an answer came into it: then there is another one. */
+  /** Syncs again after a sync under way: that one may have passed the folder before an answer came in. */
   async function lookNow(accountId: string): Promise<void> {
     if (isRefused(store.getAccount(accountId))) return;
     const isUnderWay = jobs.has(accountId);
@@ -176,7 +176,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
     tick,
     checkSend,
 
-    /** Reads the inbox first, where there is one. One that takes long keeps its own e-mails back, but no others. */
+    /**
+     * Reads the inbox first, where there is one. One that takes long keeps its own e-mails back, but no
+     * others.
+     */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
       if (store.getAccount(id)?.inbox_enabled) {
         const limit = new AbortController();
@@ -186,7 +189,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       return checkSend(message, id);
     },
 
-    /** The place reached stays, the logins go. A Google account cannot send any more either. */
+    /** Removes the logins, and keeps the place reached. A Google account cannot send any more either. */
     disconnect(accountId: string): void {
       cancel(accountId);
       store.updateInboxAccount(accountId, {
@@ -200,7 +203,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       notify(status(accountId));
     },
 
-    /** Once the application runs. Later calls do nothing. */
+    /** To be called once the application runs. Later calls do nothing. */
     start(sink: typeof notify): void {
       if (isStarted) return;
       isStarted = true;
@@ -220,7 +223,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
   };
 }
 
-/** A server that is out of order may refuse everybody for now. */
+/** Whether the login itself is wrong: a server that is out of order may refuse everybody for now. */
 const isLoginRefused = ({ authenticationFailed, serverResponseCode }: SyncFailure) =>
   authenticationFailed === true && serverResponseCode !== 'UNAVAILABLE';
 

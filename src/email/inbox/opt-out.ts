@@ -1,5 +1,5 @@
-// Whether somebody asks to get no more e-mail, in whatever language they answer. An opt-out holds for good, so it
-// takes an answer that says little else; where the words only occur, the user decides.
+// Whether somebody asks to get no more e-mail, in whatever language they answer. An opt-out holds for good,
+// so it takes an answer that says little else; where the words only occur, the user decides.
 
 import { authoredText } from './authored-text.ts';
 import { COURTESY, REFUSALS, WORDINGS } from './opt-out-words.ts';
@@ -8,7 +8,7 @@ import { plainWords } from './plain-words.ts';
 /** `mentioned`: the words occur, and may mean something else. */
 export type Wish = 'clear' | 'mentioned' | 'none';
 
-/** Who asks does so before this; what follows is a history that no program marked as quoted. */
+/** People ask within this many characters; what follows is a history that no program marked as quoted. */
 const LONGEST_ANSWER = 20_000;
 
 /** So many other words may stand beside a wish to be taken off a list, and beside any other one. */
@@ -18,7 +18,7 @@ const BESIDE_OTHERS = 5;
 const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
 const courtesy = `(?:${COURTESY})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
-// No two repetitions follow each other that take the same signs: a long row of them would cost seconds.
+// Two repetitions in a row never take the same signs: a long row of those would cost seconds.
 const ALONE = matcher(
   `^(?:[${QUOTE} ]*${courtesy} *)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ]*${courtesy})?[${QUOTE} ]*$`,
 );
@@ -40,13 +40,13 @@ export function readWish(text: string): Wish {
   return wishes > 0 || weigh(own).wishes > 0 ? 'mentioned' : 'none';
 }
 
-/** A program wrote the text: it may also be the headline of a newsletter. */
+/** For texts that programs write, such as subjects: more words may make it the headline of a newsletter. */
 export function isNothingButWish(text: string): boolean {
   const { wishes, others } = weigh(text);
   return wishes > 0 && others === 0;
 }
 
-/** How often a text asks for it, and how many words say something else. */
+/** How often a text asks for no more e-mail, and how many words say something else. */
 function weigh(text: string): { wishes: number; isOff: boolean; others: number } {
   let wishes = 0;
   const found = () => {
@@ -63,7 +63,7 @@ function weigh(text: string): { wishes: number; isOff: boolean; others: number }
   return { wishes, isOff, others };
 }
 
-/** Without the particles and endings of Japanese. */
+/** Leaves out the particles and endings of Japanese. */
 const countWords = (text: string) =>
   text.trim()
     ? [...words.segment(text)].filter(

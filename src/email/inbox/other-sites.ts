@@ -1,5 +1,5 @@
-// Who asks by e-mail to be left alone does not want the same people on LinkedIn either. Only the user's own lists tell for
-// certain who they are there.
+// People who ask by e-mail to be left alone get no messages on LinkedIn either. Only the user's own lists
+// tell for certain who they are there.
 
 import { quietly } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';

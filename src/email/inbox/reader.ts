@@ -4,16 +4,19 @@ import addressParser from 'nodemailer/lib/addressparser';
 import type { InboundMessage } from './message.ts';
 import type { SentIndex } from './sent-messages.ts';
 
-/** What a reader gets for one sync. It throws when it cannot go on, with `reconnect` when a login was refused for good. */
+/**
+ * What a reader gets for one sync. It throws when it cannot go on, with `reconnect` when a login was refused
+ * for good.
+ */
 export interface InboxSyncContext<State = Record<string, unknown>> {
   /** How far the mailbox has been read; empty at first. */
   state: Partial<State>;
-  /** The first e-mail left then. */
+  /** When the first e-mail left. */
   since: string;
   sent(): SentIndex;
   /** Asked before each step: throws when the sync is no longer wanted. */
   check(): void;
-  /** What shall happen at once when it is cancelled. */
+  /** Sets what happens at once when the sync is cancelled. */
   onCancel(action: () => void): void;
   /** Hands over one page of mail with the place reached so far: an empty one only moves on. */
   commit(messages: InboundMessage[], state: Partial<State>): void;
@@ -21,7 +24,7 @@ export interface InboxSyncContext<State = Record<string, unknown>> {
   resetAttempted?: boolean;
 }
 
-/** Each says of a mail that a program answered. Only the first is a standard. */
+/** Headers that mark an automatic answer. Only the first is a standard. */
 export const AUTOMATIC_HEADERS = ['auto-submitted', 'x-autoreply', 'x-autorespond'];
 
 export interface Part {
@@ -30,7 +33,7 @@ export interface Part {
   encoding?: string;
 }
 
-/** What can tell an answer, or a bounce. */
+/** The kinds of parts that can show an answer or a bounce. */
 export const READ_TYPES = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
 
 /** A mail can have thousands of parts, and each may be a question to the server. */
@@ -43,7 +46,7 @@ const LONGEST_HTML = 40_000;
 
 const TEXT = { skipTextToHtml: true, skipImageLinks: true };
 
-/** Without the name before it, which may look like an address as well. */
+/** The address without the name before it, which may look like an address as well. */
 export function firstAddress(from = ''): string {
   return addressParser(from, { flatten: true })[0]?.address ?? '';
 }
@@ -71,7 +74,10 @@ export async function textOfHtml(html: string): Promise<string> {
 
 const QUOTE_MARK = '<p>&gt;</p>';
 
-/** Each quoted mail leaves a mark like that of plain text, which tells the line before it from what somebody wrote. */
+/**
+ * Each quoted mail leaves a mark like that of plain text, which tells the line before it from what somebody
+ * wrote.
+ */
 function withoutQuotes(html: string): string {
   let own = '';
   let end = 0;
@@ -87,5 +93,5 @@ function withoutQuotes(html: string): string {
   return unmarked < 0 || own.includes(QUOTE_MARK, unmarked) ? own : own.slice(0, unmarked);
 }
 
-/** These come from the sender, and would begin headers of their own. */
+/** A single word, or nothing: these values come from the sender, and could begin headers of their own. */
 const word = (value = '') => /^[\w.:+-]+$/.exec(value)?.[0];

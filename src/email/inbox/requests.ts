@@ -1,4 +1,4 @@
-// What the pages ask about inboxes: connecting, testing, reading now, and releasing who waits for the user's look.
+// What the pages ask about inboxes: connecting, testing, reading now, and releasing people who are held.
 
 import {
   answerTo,

@@ -5,11 +5,11 @@ import { DAY } from '../../shared/shared.ts';
 import { authoredText } from './authored-text.ts';
 import { plainWords } from './plain-words.ts';
 
-/** A date without a year is the next such day, if it is that near; one that is further off was meant as a past one. */
+/** A date without a year means the next such day if it is that near, else one in the past. */
 const NEAR = 180 * DAY;
 /** Nobody is away for longer. */
 const FAR = 400 * DAY;
-/** What can be read as two days, such as 3/2, is the later one that is that near. */
+/** A date with two readings, such as 3/2, means the later one that is that near. */
 const SOON = 60 * DAY;
 
 /** Languages whose names of months and days are known. */
@@ -53,7 +53,7 @@ function datesIn(text: string, today: number): number[] {
   return found.filter((date) => date !== undefined);
 }
 
-/** Its midnight, UTC. Undefined when there is no such day, or none that can be meant. */
+/** The day's midnight, UTC. Undefined when there is no such day, or none that can be meant. */
 function dateOf(day: string, month: number, year: string | undefined, today: number): number | undefined {
   const thisYear = new Date(today).getUTCFullYear();
   const inYear = (aYear: number) => {
@@ -85,7 +85,7 @@ interface Names {
 
 let known: Names | undefined;
 
-/** As they stand in a date: Russian and others change them there. */
+/** Names of months and days as they stand in a date: Russian and others change them there. */
 function names(): Names {
   if (known) return known;
   const months = new Map<string, number>();
@@ -99,7 +99,7 @@ function names(): Names {
     });
     for (let month = 0; month < 12; month++) {
       const first = new Date(Date.UTC(2027, month, 1)).getUTCDay();
-      // Another day of the week in each month.
+      // Each month shows another day of the week, so that all are named.
       const date = new Date(Date.UTC(2027, month, 1 + ((month - first + 14) % 7)));
       for (const { type, value } of format.formatToParts(date)) {
         const name = plainWords(value.toLowerCase()).replace(/\.$/, '');

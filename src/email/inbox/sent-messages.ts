@@ -14,7 +14,7 @@ export interface SentMessage {
   created_at: string;
 }
 
-/** Looks them up one by one, since there may be tens of thousands. Newest first. */
+/** Looks sent e-mails up one by one, since there may be tens of thousands. Newest first. */
 export interface SentIndex {
   to(address: string): SentMessage[];
   withId(messageId: string): SentMessage[];
@@ -22,7 +22,7 @@ export interface SentIndex {
   toCompanyOf(address: string): SentMessage[];
 }
 
-/** Whether a mail can be about one of them, as its headers tell: most are not, and nothing more is read of those. */
+/** Whether a mail can be about one of ours, by its headers. Most are not, and are read no further. */
 export const isAbout = (ours: SentIndex, from: string, references: string[]): boolean =>
   ours.to(norm(from)).length > 0 ||
   references.some((id) => ours.withId(id).length > 0) ||

@@ -1,5 +1,5 @@
-// Rows of a list go into a Clay table through its webhook. Each carries its id, so that the table, once exported, can be
-// imported again without anybody coming in twice.
+// Rows of a list go into a Clay table through its webhook. Each carries its id, so that the table, once
+// exported, can be imported again without anybody coming in twice.
 
 import { exchange, withoutSecret } from '../../generation/generation.ts';
 import {
@@ -22,7 +22,7 @@ export interface ClayServices {
   pauseMs?: number;
 }
 
-/** Where to, with its token in the clear. */
+/** The table's address, with its token in the clear. */
 export interface ClayTarget {
   webhookUrl: string;
   authToken: string;
@@ -32,7 +32,7 @@ const PAUSE_MS = 250;
 const TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 100_000;
 const MOST_ROWS = 500;
-/** After so many refusals in a row the others would only be refused as well, each after its time. */
+/** After so many refusals in a row the rest is not tried: each row would take its time to be refused. */
 const MOST_REFUSALS = 10;
 
 export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: ClayServices): Handlers {
@@ -59,7 +59,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
     const table = settings.getClayTable(tableId);
     const url = (webhookUrl || table?.webhookUrl || '').trim();
     if (!url) return { ok: false, error: 'Enter a Clay webhook URL first' };
-    // Somebody else's address must not get the token of a table that only happens to be the first.
+    // A stored token goes to its own table's address, and to no other.
     const isItsOwn = table && (table.id === tableId || table.webhookUrl.trim() === url);
     const token = authToken ?? (isItsOwn ? settings.tokenOf(table) : '');
     const target = { webhookUrl: url, authToken: token.trim() };
@@ -73,7 +73,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
   };
 }
 
-/** One after another; one that fails stops none of the others, unless the table takes none any more. */
+/** Sends one row after another. One that fails stops no others, unless the table takes none any more. */
 async function pushRowsToClay(
   rows: object[],
   { webhookUrl, authToken }: ClayTarget,
@@ -99,7 +99,7 @@ async function pushRowsToClay(
   return { pushed, failed: rows.length - pushed, errors: errors.slice(0, 3) };
 }
 
-/** What is wrong with one row need not be wrong with the next. */
+/** A refusal of one row, which says nothing about the next. */
 class RowRefused extends Error {}
 const OF_ROW = new Set([400, 413, 422]);
 

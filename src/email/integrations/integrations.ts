@@ -1,5 +1,5 @@
-// Other services that the user connects: finders of addresses, Clay tables, and a Postgres database of his own. What
-// they need to know lies in `settings.ts`.
+// Other services that the user connects: finders of addresses, Clay tables, and a Postgres database of their
+// own. What they need to know lies in `settings.ts`.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import type { EmailOutreachConfig, Handlers } from '../../shared/shared.ts';
@@ -36,7 +36,9 @@ export function createIntegrations(host: Host, { db, secrets, ...others }: Integ
     syncSoon: postgres.syncSoon,
     close: postgres.close,
 
-    /** Adds to the settings of a run what the user has connected for it. Changes them, and gives them back. */
+    /**
+     * Adds to the settings of a run what the user has connected for it. Changes them, and gives them back.
+     */
     withIntegrations<Config extends Partial<Connected>>(config: Config): Config & Connected {
       const active = settings.activeEnrichment();
       if (active) {

@@ -1,5 +1,5 @@
-// What the user has connected, as it lies in the defaults of `config.json`: read afresh each time, and written whole.
-// Keys and tokens lie there sealed; they are opened only where they are used.
+// What the user has connected, as it lies in the defaults of `config.json`: read afresh each time, and
+// written whole. Keys and tokens lie there sealed; they are opened only where they are used.
 
 import type {
   AgentDefaults,
@@ -18,7 +18,7 @@ export function createIntegrationStore(
   store: Pick<Store, 'loadDefaults' | 'saveDefaults'>,
   secrets: MailSecrets,
 ) {
-  /** Empty also when this computer cannot open it any more: one lost key must not stop everything else. */
+  /** Empty also when this computer can no longer open it: one lost key must not stop everything else. */
   function opened(sealed: string | undefined, plain = ''): string {
     if (!sealed) return plain;
     try {
@@ -111,7 +111,7 @@ const setupOf = ({ apiKeyEnc = '', apiKey, dailyCap }: Partial<EnrichmentSetup> 
   dailyCap: dailyCap || DEFAULT_ENRICHMENT_CAP,
 });
 
-/** There was a single one first, without a name. */
+/** Earlier versions had a single table, without a name. */
 interface EarlierClay {
   tables?: ClayTable[];
   webhookUrl?: string;

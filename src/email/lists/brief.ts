@@ -1,5 +1,5 @@
-// A few documents of the user's, condensed into the brief that a campaign's e-mails are written from. The page shows it
-// for editing; nothing is stored here.
+// A few documents of the user's, condensed into the brief that a campaign's e-mails are written from. The
+// page shows it for editing; nothing is stored here.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { type LlmChat, withoutFence } from '../../generation/generation.ts';

@@ -21,6 +21,6 @@ function addressIn(word: string): string[] {
   return more === undefined && EMAIL_SYNTAX.test(address) ? [address] : [];
 }
 
-/** Who an address belongs to, as mail programs write it: "Anna Weber <anna@…>". */
+/** The name beside an address, as mail programs write it: "Anna Weber <anna@…>". */
 export const nameBesideAddress = (cell: string): string | undefined =>
   /^["'\s]*([^"<>@]{2,200}?)["'\s]*<[^<>\s]+@/.exec(cell)?.[1];

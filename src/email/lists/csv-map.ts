@@ -39,7 +39,7 @@ const NAMES: Field[] = ['company', 'contactName', 'firstName', 'lastName'];
 const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
-/** In exports of customer books it is often the user's own colleague who looks after somebody. */
+/** An "owner" in exports of customer books is often the user's own colleague who looks after somebody. */
 const NO_OWNER = /^(?!.*owner)/is;
 const PLACES = /location|city|town|state|province|country|region/g;
 /** What a place belongs to: "Company City" stands beside "Company Country", and not beside "City". */
@@ -144,7 +144,10 @@ function sniffColumn(values: string[]): Field | 'number' | undefined {
   return TOLD_BY_CONTENT.find((field) => are(CONTENTS[field])) ?? (are(isNumber) ? 'number' : undefined);
 }
 
-/** Lists of companies may have a column for their founders, too, in which few are known. Bare addresses are people. */
+/**
+ * Lists of companies may have a column for their founders, too, in which few are known. Bare addresses are
+ * people.
+ */
 export function guessListType(
   { contactName, firstName, lastName, email, company, website }: ColumnMapping,
   sampleRows: string[][] = [],

@@ -16,14 +16,17 @@ export interface ParsedCsv {
 interface CsvRecord {
   /** Without the space around them. */
   cells: string[];
-  /** Where it begins, from 1. */
+  /** The line on which the record begins, from 1. */
   line: number;
   isUnterminated: boolean;
 }
 
 const SEPARATORS = [',', ';', '\t'] as const;
 
-/** `hasTabs`: its name says that tabs part the cells. `skipsEmpty`: spreadsheets write rows without any word, too. */
+/**
+ * `hasTabs`: its name says that tabs part the cells. `skipsEmpty`: spreadsheets write rows without any word,
+ * too.
+ */
 export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false } = {}): ParsedCsv {
   const failed = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
   if (typeof input !== 'string') return failed('Not a text file');
@@ -58,8 +61,8 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
 }
 
 /**
- * Where a comma stands in numbers, spreadsheets part cells by semicolons, and what is copied from one has tabs. Some
- * name the separator in a first line of its own. `line` is that of the columns' names.
+ * Where a comma stands in numbers, spreadsheets part cells by semicolons, and what is copied from one has
+ * tabs. Some name the separator in a first line of its own. `line` is that of the columns' names.
  */
 function separated(text: string, hasTabs: boolean): { text: string; separator: string; line?: number } {
   const named = /^"?sep=([,;\t])"?(?:\r\n?|\n)/i.exec(text);
@@ -128,7 +131,9 @@ function* readRecords(text: string, separator: string): Generator<CsvRecord, und
   }
 }
 
-/** Finds the next place of a sign from a place on that only moves forward; the text's end when there is none. */
+/**
+ * Finds the next place of a sign from a place on that only moves forward; the text's end when there is none.
+ */
 function nextOf(text: string, sign: string): (from: number) => number {
   let found = -1;
   return (from) => {

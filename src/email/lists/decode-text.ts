@@ -8,7 +8,7 @@ const MARKED: [bytes: number[], encoding: string][] = [
   [[0xfe, 0xff], 'utf-16be'],
 ];
 
-/** Texts have none in the middle. */
+/** A character that no text has in the middle. */
 const NUL = '\0';
 const LOOKED_AT = 1_000;
 

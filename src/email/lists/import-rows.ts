@@ -1,5 +1,5 @@
-// What an import makes of the rows of a file. None is left out: one that cannot be worked on says why, and the user
-// can mend it.
+// What an import makes of the rows of a file. None is left out: one that cannot be worked on says why, and
+// the user can mend it.
 
 import {
   ANONYMOUS_ROW,
@@ -77,7 +77,7 @@ export async function countProblems(
   return counts;
 }
 
-/** With their state where they need no work. */
+/** The rows to store; those that need no work have their state already. */
 export async function rowsToImport(
   file: Rows,
   { mapping, listType }: ChosenColumns,

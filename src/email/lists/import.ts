@@ -1,5 +1,5 @@
-// A file of the user's becomes a campaign: it is read, its columns are matched, and its rows are taken over. Between the
-// steps it is kept here, so that thousands of rows need not travel through the window.
+// A file of the user's becomes a campaign: it is read, its columns are matched, and its rows are taken over.
+// Between the steps it is kept here, so that thousands of rows need not travel through the window.
 
 import { basename } from 'node:path';
 import {
@@ -24,7 +24,7 @@ import { readAside } from './reading.ts';
 
 export interface ImportServices {
   db: EmailStore;
-  /** Paths of the files that the user chose; none when he changed his mind. */
+  /** Paths of the files that the user chose; none when they changed their mind. */
   pickFiles(options: { extensions: string[]; multiple?: boolean }): Promise<string[]>;
   defaultSendingAccountId(agent: Agent): string | null;
 }
@@ -41,11 +41,11 @@ const EXPIRED = { ok: false, error: 'File expired — please pick it again' } as
 
 export function importRequests(host: Host, services: ImportServices): Handlers {
   const { db, pickFiles, defaultSendingAccountId } = services;
-  /** By the path of the file. */
+  /** The files that were read, by their path. */
   const csvImports = new Map<string, HeldImport>();
 
   async function parse(): Promise<AnswerOf<'email-csv-parse'>> {
-    // Who looks for a workbook finds it, and is told what to do with it.
+    // Workbooks can be picked, too: the user is then told what to do with them.
     const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls', 'ods'] });
     if (!filePath) return { ok: false, cancelled: true, errors: [] };
     host.trackEvent('outreach_list_import_started');
@@ -67,7 +67,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       sampleRows,
       suggestedMapping,
       listTypeGuess: guessListType(suggestedMapping, sampleRows),
-      // The last one may say that the file was cut.
+      // The last error may say that the file was cut.
       errors:
         errors.length > SHOWN_ERRORS
           ? [...errors.slice(0, SHOWN_ERRORS - 1), errors[errors.length - 1]]
@@ -89,7 +89,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     const error = objectionToMailbox(campaign.emailAccountId, db);
     if (error) return { ok: false, error };
 
-    // Whoever asks twice imports once.
+    // A second request for the same file imports nothing.
     csvImports.delete(filePath);
     try {
       const rows = await rowsToImport(held, payload);
@@ -116,7 +116,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     }
   }
 
-  /** What the user left open comes from his business profile. */
+  /** What the user left open comes from their business profile. */
   function describe(
     agent: Agent,
     { fileName, rows }: HeldImport,

@@ -1,6 +1,10 @@
-// Which of the encodings from before UTF-8 a text is in: the one in which its words look like those of some language.
+// Which of the encodings from before UTF-8 a text is in: the one in which its words look like those of some
+// language.
 
-/** Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Poland, Hungary and their neighbours. */
+/**
+ * Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Poland, Hungary and their
+ * neighbours.
+ */
 const ENCODINGS = ['windows-1252', 'macintosh', 'windows-1250'];
 /** The letters that stand beside "a" to "z" in the words of one language, or of near ones. */
 const LETTERS = [

@@ -1,4 +1,5 @@
-// Headers as spreadsheets of other countries have them: whole ones, since short words stand in many longer ones.
+// Headers as spreadsheets of other countries have them: whole ones, since short words stand in many longer
+// ones.
 
 import type { ColumnMapping } from '../../shared/shared.ts';
 
@@ -32,7 +33,10 @@ export const isCalled = (field: Field | 'signals', header: string): boolean =>
 
 const BARE_NAME = /^(?:name|nom|nombre|nome|naam)$/;
 
-/** Beside a column of first names, one that is only called "Name" holds the last names, and the other way round. */
+/**
+ * Beside a column of first names, one that is only called "Name" holds the last names, and the other way
+ * round.
+ */
 export function partNames(mapping: ColumnMapping, headers: string[], sampleRows: string[][]): void {
   const { contactName, firstName, lastName } = mapping;
   const other = firstName ?? lastName;

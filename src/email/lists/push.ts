@@ -30,7 +30,7 @@ const isList = (campaign: StoredCampaign | null): campaign is StoredCampaign =>
   campaign?.source === 'csv' || campaign?.source === 'mcp';
 
 export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushServices): Handlers {
-  /** One push after the other, so that two with the same people do not both take them. */
+  /** Pushes run one after the other, so that two with the same people do not both take them. */
   let last: Promise<unknown> = Promise.resolve();
 
   function profileOf(id: unknown): Agent {
@@ -51,7 +51,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
 
     const campaignId = 'id' in list ? list.id : await db.createList(list, rows);
     if (stored) {
-      // It stays as active or paused as the user left it.
+      // The campaign stays as active or paused as the user left it.
       if (described) db.updateCampaign(campaignId, { settings: settingsWith(stored, processing) });
       await db.addListRows(campaignId, profile.id, rows);
     }
@@ -133,7 +133,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
     };
   }
 
-  /** Whoever is known already, or must not be written to, gets no e-mail; the reason stays with the row. */
+  /** People who are known already, or must not be written to, get no e-mail; the row keeps the reason. */
   async function screened(people: PushedRow[]): Promise<PushedRow[]> {
     const seen = new Set<string>();
     const rows: PushedRow[] = [];
@@ -201,7 +201,7 @@ const signsOf = (row: ListRowInput) => ({
   externalId: row.externalRef ?? null,
 });
 
-/** With the schedule of its own, the campaign's other settings say nothing about it. */
+/** A campaign's own `researchSchedule` counts alone; without one, its other settings tell the hours. */
 function processingIn(campaign: Record<string, unknown> = {}): Processing {
   const { researchSchedule } = campaign;
   const isOwn = typeof researchSchedule === 'object' && researchSchedule !== null;

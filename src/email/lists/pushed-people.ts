@@ -1,5 +1,5 @@
-// People as programs outside hand them over. Each is brought into the form of a list's row; what cannot be used is kept
-// as well, with the reason.
+// People as programs outside hand them over. Each is brought into the form of a list's row; what cannot be
+// used is kept as well, with the reason.
 
 import { EMAIL_SYNTAX, given, isRecord, type ResearchSchedule } from '../../shared/shared.ts';
 import { researchSchedule } from '../campaigns/settings-reader.ts';
@@ -106,7 +106,7 @@ export function schedule(input: Record<string, unknown> = {}) {
   const intervalMinutes = whole('intervalMinutes', 30, 5, 1440);
   const batchSize = whole('batchSize', 1, 1, 25);
   const dailyProspectQuota = whole('dailyProspectQuota', 10, 1, 100);
-  // Seconds are let go.
+  // Seconds are cut off.
   const [windowStart, windowEnd] = [input.windowStart, input.windowEnd].map((time) => given.text(time, 5));
   const hours = researchSchedule({ windowStart, windowEnd });
   if (!hours) throw new Error('windowStart and windowEnd must use 24-hour HH:MM format');

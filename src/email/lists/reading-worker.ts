@@ -27,12 +27,12 @@ const WORKBOOKS = ['PK\x03\x04', '\xd0\xcf\x11\xe0'];
 const WORKBOOK =
   'This is a workbook. Open it in your spreadsheet program, save it as CSV, and choose that file.';
 
-/** The user looks at each of them; what has more is no list of people. */
+/** The user looks at each column; a file with more is no list of people. */
 const MOST_COLUMNS = 500;
 
 const refused = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
 
-/** Spreadsheets also write those that once held something. */
+/** Spreadsheets also write columns that once held something. */
 function withoutEmptyColumns(list: ParsedCsv): ParsedCsv {
   const { headers, rows, errors } = list;
   const isUsed = headers.map((header, column) => header !== '' || rows.some((row) => row[column] !== ''));

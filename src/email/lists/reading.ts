@@ -1,5 +1,5 @@
-// Reads files that the user picked in a thread of its own: a large or hostile one holds nobody up, and takes nothing
-// down with it.
+// Reads files that the user picked in a thread of its own: a large or hostile one holds nobody up, and takes
+// nothing down with it.
 
 import { Worker } from 'node:worker_threads';
 import type { ReadingTask, ReadingTasks } from './reading-worker.ts';

@@ -6,9 +6,9 @@ import type { EmailStore } from '../store/store.ts';
 
 /** Work on a list that the user asked for. */
 export interface ListDrain {
-  /** The row under way is finished. */
+  /** The work ends after the row under way. */
   cancelled: boolean;
-  /** Only these are worked on, those asked for first at first; absent: the whole list. */
+  /** Only these rows are worked on, in the order in which they were asked for; absent: the whole list. */
   rows?: string[];
 }
 
@@ -17,14 +17,14 @@ export type ListDrains = Map<string, ListDrain>;
 
 export interface ListRowServices {
   db: EmailStore;
-  /** What a campaign has under way ends, and nothing more of it leaves. */
+  /** Ends what a campaign has under way; nothing more of it leaves. */
   stopCampaign(campaignId: string): void;
 }
 
 export function listRowRequests(host: Host, { db, stopCampaign }: ListRowServices): Handlers {
   return {
     'email-list-rows': orRefusal(
-      // Those that need the user may stand far down in a long list.
+      // Rows that need the user may stand far down in a long list.
       ({ campaignId, ...wanted }) => ({
         ok: true,
         ...db.listRowsPage(campaignId, { ...wanted, limit: 500 }),

@@ -1,4 +1,5 @@
-// Lists that begin with their first person. Columns are known by their names, so these get some by what they hold.
+// Lists that begin with their first person. Columns are known by their names, so these get some by what they
+// hold.
 
 import { isNamedAfter } from '../name-in-address.ts';
 import { addressesInCell } from './cell-addresses.ts';

@@ -1,5 +1,5 @@
-// The business profile: whom all e-mails speak for. It is stored as an agent that never runs by itself; the first one of
-// its kind is the profile.
+// The business profile: whom all e-mails speak for. It is stored as an agent that never runs by itself; the
+// first one of its kind is the profile.
 
 import { type CompanyWriter, customerOf, refreshIcpInBackground } from '../../generation/generation.ts';
 import {

@@ -10,7 +10,7 @@ export function suppressionRequests(host: Pick<Host, 'emit'>, db: EmailStore): H
     'email-add-suppression': orRefusal(({ email }) => {
       // "@acme.com" would stand there and keep nobody at Acme from getting e-mails.
       if (!EMAIL_SYNTAX.test(email.trim())) return { ok: false, error: 'Enter a valid email address.' };
-      // What is planned would leave as soon as the address is taken off the list, however late.
+      // Planned e-mails are stopped, or they would leave once the address is off the list, however late.
       if (db.neverWriteTo(email) > 0) {
         host.emit('outreach-email-updated', {});
         host.emit('calendar-updated', {});

@@ -1,5 +1,5 @@
-// A copy edit of what the user wrote by hand, in their own voice. The text comes back to the editor and is stored by
-// the user alone.
+// A copy edit of what the user wrote by hand, in their own voice. The text comes back to the editor and is
+// stored by the user alone.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { editedText, type LlmChat } from '../../generation/generation.ts';

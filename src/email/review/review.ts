@@ -1,5 +1,5 @@
-// The user's look at drafted e-mails: reading the queue, changing texts and recipients, and signing off. Nothing is
-// sent here, and a text that is on its way or out stays as it was sent.
+// The user's look at drafted e-mails: reading the queue, changing texts and recipients, and signing off.
+// Nothing is sent here, and a text that is on its way or out stays as it was sent.
 
 import { type EmailQueueItem, type Handlers, orRefusal, type SkippedMessages } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';

@@ -1,10 +1,11 @@
-// How many e-mails a mailbox may send in a day. A new one begins with a few: providers block those that do not.
+// How many e-mails a mailbox may send in a day. A new one begins with a few: providers block those that do
+// not.
 
 import { DAY, type EmailAccount } from '../../shared/shared.ts';
 
 type Capped = Pick<EmailAccount, 'daily_cap' | 'warmup_started_at'>;
 
-/** Until the end of which day after the first e-mail, and how many. */
+/** How many e-mails a day a new mailbox may send, until so many days after its first one. */
 const WARM_UP = [
   { days: 3, cap: 10 },
   { days: 7, cap: 20 },

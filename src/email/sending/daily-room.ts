@@ -1,12 +1,12 @@
-// How many e-mails a mailbox may still send on a day. What is planned for it keeps its place: a list that is sent at
-// nine takes nothing from those who get their e-mail at eleven.
+// How many e-mails a mailbox may still send on a day. What is planned for it keeps its place: a list that is
+// sent at nine takes nothing from those who get their e-mail at eleven.
 
 import { type EmailAccount, type Ms, todayKey } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 
-/** Whoever has that many planned thinks again before the last of them leave. */
+/** A user with e-mails planned for longer thinks again before the last of them leave. */
 const MOST_DAYS = 365;
 
 type Mailbox = Pick<EmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>;
@@ -22,7 +22,7 @@ export function createDailyRoom(
   const remainingToday = (account: Mailbox) =>
     Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
 
-  /** By mailbox and day of the user. What is overdue takes its place today, what is held back then takes none. */
+  /** Planned e-mails by mailbox and day. Overdue ones take their place today, unless they are held back. */
   function planned(): Map<string, number> {
     const now = Date.now();
     const reasonOf = reasonsToWait();
@@ -42,11 +42,14 @@ export function createDailyRoom(
   return {
     remainingToday,
 
-    /** What is left for those that have no time of their own. */
+    /** The room today for e-mails that have no time of their own. */
     unplannedToday: (account: Mailbox): number =>
       remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
 
-    /** For several e-mails one after the other: gives each the first day from `time` on that has room, at that hour. */
+    /**
+     * For several e-mails one after the other: gives each the first day from `time` on that has room, at that
+     * hour.
+     */
     spread() {
       const counts = planned();
       return (account: Mailbox, time: Ms): Ms => {

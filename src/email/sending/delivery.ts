@@ -1,5 +1,5 @@
-// Hands one e-mail over, and never twice: once its text may have reached the mail server, only the server's own
-// refusal says that nothing went out. All else is for the user to look up.
+// Hands one e-mail over, and never twice: once its text may have reached the mail server, only the server's
+// own refusal says that nothing went out. All else is for the user to look up.
 
 import { messageOf, quietly } from '../../shared/shared.ts';
 import { NO_SUCH_MAILBOX } from '../inbox/delivery-report.ts';
@@ -24,18 +24,18 @@ export interface EmailSendResult {
   /** The draft was cancelled: nobody at this address may get it. */
   cancelled?: boolean;
   capReached?: boolean;
-  /** The rest of the mailbox's day belongs to those that have a time of their own. */
+  /** What the mailbox may still send today is kept for planned e-mails. */
   isKeptForPlanned?: boolean;
   /** Something else than the mail server keeps it back for now. */
   protectionBlocked?: boolean;
   /** The mail server refused the login, or could not be reached: every e-mail of the mailbox would fail. */
   isMailboxFault?: boolean;
-  /** It would be refused again: many refused logins lock a mailbox. */
+  /** The login would be refused again: many refused logins lock a mailbox. */
   isLoginRefused?: boolean;
-  /** It may have gone out all the same. */
+  /** The e-mail may have gone out all the same. */
   isUncertain?: boolean;
   messageIdHeader?: string;
-  /** It is out, but not all of it could be noted. */
+  /** The e-mail is out, but not all of that could be noted. */
   warning?: string;
 }
 
@@ -44,7 +44,7 @@ export interface DeliveryServices {
   inbox: Pick<Inbox, 'checkSend'>;
   ways: WaysOut;
   mailboxes: MailboxChoice;
-  /** Why it must not leave, as things stand now. */
+  /** Why an e-mail must not leave, as things stand now. */
   heldBack(message: AddressedEmail): string | undefined;
 }
 
@@ -53,7 +53,7 @@ const SEND_TIMEOUT_MS = 90_000;
 
 /** Keeps an e-mail back without a fault of its own. */
 class Withheld extends Error {}
-/** The user, or an answer, made something else of it meanwhile, and that counts. */
+/** The user or an answer has changed the e-mail meanwhile, and that counts. */
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
@@ -76,7 +76,7 @@ export function createDelivery(services: DeliveryServices) {
     if (!answer.ok) throw new Withheld(answer.error);
   }
 
-  /** What is out while the disk is full, with its Message-ID: forgotten, it would be in doubt after the next start. */
+  /** E-mails that left while the disk was full, with their Message-IDs, to be noted as sent later. */
   const unnoted = new Map<string, string>();
 
   function noteSent(): void {
@@ -87,7 +87,7 @@ export function createDelivery(services: DeliveryServices) {
     }
   }
 
-  /** The user may have given a follow-up a subject that its reader has never seen. */
+  /** The e-mail with the subject that it was sent with: the user may have given a follow-up another one. */
   function asSent(id: string | null): AddressedEmail | null {
     const message = id ? db.getMessage(id) : null;
     if (!message) return null;
@@ -104,7 +104,7 @@ export function createDelivery(services: DeliveryServices) {
     let handed: Handed;
     try {
       recheck(taken, account);
-      // Before it is handed over, so that an answer that comes at once is known as one.
+      // Noted before the e-mail is handed over, so that an answer that comes at once is known as one.
       db.setStatus(id, 'sending', { accountId: account.id, messageIdHeader: letter.messageId });
       taken = { ...draft, status: 'sending' };
       handed = await handOver(letter, account, () => recheck(taken, account));
@@ -156,7 +156,7 @@ export function createDelivery(services: DeliveryServices) {
     const isUncertain = Boolean((failure as { uncertain?: boolean }).uncertain);
     const error = protectionBlocked ? failure.message : friendlySmtpError(failure);
     if (isUncertain) {
-      // First of all: a failed e-mail that nothing holds could be sent again.
+      // The hold is noted first: a failed e-mail without one could be sent again.
       db.recordReplyDecision({
         ...IN_DOUBT,
         email: normEmail(taken.email),
@@ -169,11 +169,11 @@ export function createDelivery(services: DeliveryServices) {
     }
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
-      // Whatever the user has planned or sent waits until its mailbox works again.
+      // An e-mail that the user has planned or sent waits until its mailbox works again.
       const waits = protectionBlocked || isMailboxFault(failure);
-      // In a deleted campaign nobody finds it again.
+      // Nobody would find the e-mail again in a deleted campaign.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
-      // The trouble of a mail server passes, what the user has stopped meanwhile stays here.
+      // A hold is the better reason to show: the trouble of a mail server passes by itself.
       const reason = (waits && heldBack(taken)) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }

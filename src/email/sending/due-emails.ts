@@ -1,4 +1,5 @@
-// E-mails whose time has come join the queue, and those that the user has sent and that could not leave then. What is kept back stays planned, says why, and is looked at again next time.
+// Planned e-mails whose time has come join the queue, and so do those that the user sent and that could not
+// leave then. One that is kept back stays planned, says why, and is looked at again next time.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import { HOUR, mayLeaveLate } from '../../shared/shared.ts';
@@ -19,7 +20,7 @@ export interface DueEmailServices {
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   inbox: Pick<Inbox, 'checkSend'>;
-  /** What holds as long as one look lasts. */
+  /** The reasons that keep e-mails back, read once for each look. */
   heldNow(): HeldBack;
 }
 
@@ -37,7 +38,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     return answer.ok ? undefined : answer.error;
   }
 
-  /** A look into the inbox takes a moment: of that nobody has to hear. */
+  /** Tells the user why an e-mail waits, but not while the inbox is only being read for a moment. */
   function tell(message: AddressedEmail, reason: string): void {
     const { id: messageId, agent_id: agentId, scheduled_at, asked_at, error } = message;
     const since = Date.parse(scheduled_at ?? asked_at ?? '');
@@ -72,5 +73,5 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   };
 }
 
-/** Whatever held it up has ended at some hour, which is not the one that it was planned for. */
+/** Whether an e-mail was held up for so long that this is no longer the hour that it was planned for. */
 const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > LATE;

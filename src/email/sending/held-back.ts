@@ -1,5 +1,6 @@
-// What forbids an e-mail to leave beside the answers of its recipient: nobody is signed in who could stop it, the user
-// has paused what goes out by itself, or an earlier one may be out. It is asked again right before the text leaves.
+// What forbids an e-mail to leave beside the answers of its recipient: nobody is signed in who could stop it,
+// the user has paused what goes out by itself, or an earlier one may be out. It is asked again right before
+// the text leaves.
 
 import { AGENT_PAUSED, PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
 import { SENDING_STOPPED } from '../../shared/shared.ts';
@@ -11,7 +12,7 @@ export interface HoldingServices {
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   isSignedOut(): boolean;
-  /** The user writes in it right now. */
+  /** The user is editing the text right now. */
   isTextOpen(agentId: string, textId: string): boolean;
 }
 
@@ -33,7 +34,7 @@ type Held = Pick<
   | 'stopped_at'
 >;
 
-/** Of many e-mails one after the other, for a list of them: the agents are read once for all. */
+/** For a whole list of e-mails: the agents are read only once. */
 export function holdForNow({ store }: Agents, services: HoldingServices): HeldBack {
   const agents = store.loadAgents();
   return createHold({ store: { loadAgents: () => agents } }, services);
@@ -44,7 +45,7 @@ export function createHold(
   { db, isPaused, isSignedOut, isTextOpen }: HoldingServices,
 ): HeldBack {
   return (message, isAsked = false) => {
-    // First of all: any other reason would take its place, and pass.
+    // Checked first: any other reason would hide this one, and pass.
     if (!isAsked && message.scheduled_at && message.stopped_at) return SENDING_STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;

@@ -1,5 +1,5 @@
-// An e-mail as it leaves. Names and subjects come from strangers and from models: each stays inside its header, and
-// there is never more than one recipient.
+// An e-mail as it leaves. Names and subjects come from strangers and from models: each stays inside its
+// header, and there is never more than one recipient.
 
 import { emailFooter } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredCampaign, StoredEmailAccount } from '../store/store.ts';
@@ -23,8 +23,9 @@ interface Correspondent {
 }
 
 /**
- * What stands under every e-mail of a mailbox, with the empty line before it. The business profile has a signature for
- * mailboxes without one, which a campaign keeps as it was when it began. Nobody writes without a name.
+ * What stands under every e-mail of a mailbox, with the empty line before it. The business profile has a
+ * signature for mailboxes without one, which a campaign keeps as it was when it began. Nobody writes without
+ * a name.
  */
 export function buildFooter(account: Footed, campaign: Signed | null = null): string {
   const footer = emailFooter({

@@ -36,7 +36,7 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
   };
 }
 
-/** Nothing is wrong with the e-mail: every other one of the mailbox would fail alike. One that may be out is no such thing. */
+/** Whether the mailbox is at fault, so that all its e-mails would fail. Never for one that may be out. */
 export function isMailboxFault(error: unknown): boolean {
   const failure = (error ?? {}) as SmtpFailure;
   return (
@@ -44,7 +44,7 @@ export function isMailboxFault(error: unknown): boolean {
   );
 }
 
-/** For good, as with a wrong password; some servers refuse everybody for a moment. */
+/** Whether a login is refused for good, as with a wrong password, and not just for a moment. */
 export function isLoginRefused(error: unknown): boolean {
   const { code, responseCode = 0 } = (error ?? {}) as SmtpFailure;
   return code === 'EAUTH' && responseCode >= 500;
@@ -73,14 +73,14 @@ interface SmtpFailure {
 const hadEnough = ({ command, response = '' }: SmtpFailure) =>
   FOR_NOW.test(response) && (command === 'MAIL FROM' || !OF_RECIPIENT.test(response));
 
-/** Some call the limits of an hour or a day final. */
+/** Some servers call the limits of an hour or a day final. */
 const FOR_NOW =
   /^4\d\d|^5\d\d[ -]5\.4\.5|\b(?:hourly|daily) [\w ]*(?:limit|quota)|\be?mails per (?:hour|day)\b/i;
 
-/** Others get their e-mails all the same. */
+/** Refusals of one recipient: others get their e-mails all the same. */
 const OF_RECIPIENT = /^45\d[ -](?:4\.1\.[1-6]|4\.2\.|.*mailbox.*(?:full|unavailable)|.*over ?quota)/i;
 
-/** Server not reached, or not willing to talk, and login refused. */
+/** The server was not reached or not willing to talk, or it refused the login. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([
   'EAUTH',
   'ECONNECTION',

@@ -1,4 +1,5 @@
-// From which mailbox an e-mail goes out. One that has none gets it when it is sent; nobody but the user changes it.
+// From which mailbox an e-mail goes out. One that has none gets it when it is sent; nobody but the user
+// changes it.
 
 import type { Agent, EmailAccount } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -10,7 +11,7 @@ export function createMailboxChoice(
   { store }: Pick<Host, 'store'>,
   db: Pick<EmailStore, 'getAccount' | 'successorOf' | 'listAccounts' | 'getCampaign'>,
 ) {
-  /** The only one that comes into question; among several the user chooses. */
+  /** The only mailbox that comes into question; among several the user chooses. */
   function onlyAccount(): EmailAccount | undefined {
     const accounts = db.listAccounts();
     const verified = accounts.filter(({ verified_at: at }) => at);
@@ -18,12 +19,12 @@ export function createMailboxChoice(
     return accounts.length === 1 ? accounts[0] : undefined;
   }
 
-  /** The user has chosen it for the e-mail, or for its campaign. */
+  /** The mailbox that the user has chosen for the e-mail, or for its campaign. */
   const chosenFor = (message: Sent) =>
     message.account_id || orNothing(() => db.getCampaign(message.campaign_id)?.settings?.emailAccountId);
 
   return {
-    /** Where nobody has chosen one, that of the agent or the only one. */
+    /** The mailbox that was chosen, else the agent's or the only one. */
     resolveSendingAccount(message: Sent): StoredEmailAccount | null {
       const chosen = chosenFor(message);
       if (chosen) return db.successorOf(chosen);
@@ -31,7 +32,7 @@ export function createMailboxChoice(
       return db.successorOf(ofAgent) ?? db.getAccount(onlyAccount()?.id);
     },
 
-    /** Why it has none, as a sentence. */
+    /** Why an e-mail has no mailbox, as a sentence. */
     whyNone(message: Sent): string {
       if (db.listAccounts().length === 0) return NO_MAILBOX;
       return chosenFor(message) ? REMOVED : CHOOSE_MAILBOX;

@@ -1,6 +1,6 @@
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
-/** Requests name the agent as well: whoever mixes up two drafts is refused. */
+/** Requests name the agent as well, so that a mix-up of two drafts is refused. */
 export function ownedEmailMessage(
   db: Pick<EmailStore, 'getMessage'>,
   agentId: string,

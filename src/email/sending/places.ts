@@ -1,5 +1,5 @@
-// Which places keep which time, for telling a person's clock from what they say about where they live. Names are in
-// lower case, without accents and punctuation.
+// Which places keep which time, for telling a person's clock from what they say about where they live. Names
+// are in lower case, without accents and punctuation.
 
 const table = (zones: Record<string, string>): ReadonlyMap<string, string> =>
   new Map(Object.entries(zones).flatMap(([zone, names]) => names.split(', ').map((name) => [name, zone])));
@@ -95,7 +95,7 @@ export const US_STATE_ZONES = table({
   'America/Detroit': 'michigan, mi',
 });
 
-/** Of Canada. */
+/** The zones of Canada's provinces. */
 export const PROVINCE_ZONES = table({
   'America/Toronto': 'ontario, on, quebec, qc',
   'America/Winnipeg': 'manitoba, mb',
@@ -105,7 +105,7 @@ export const PROVINCE_ZONES = table({
   'America/Halifax': 'nova scotia, ns, new brunswick, nb',
 });
 
-/** The countries of some zones whose codes are also those of American states. */
+/** Country codes that are also codes of American states, by zone. */
 export const COUNTRY_CODES: ReadonlyMap<string, string> = new Map([
   ['America/Toronto', 'ca'],
   ['America/Winnipeg', 'ca'],
@@ -119,7 +119,10 @@ export const COUNTRY_CODES: ReadonlyMap<string, string> = new Map([
   ['Asia/Kolkata', 'in'],
 ]);
 
-/** The zone of the business capital. Countries that span many zones are missing: their name alone tells nothing. */
+/**
+ * The zone of the business capital. Countries that span many zones are missing: their name alone tells
+ * nothing.
+ */
 export const COUNTRY_ZONES = table({
   'Europe/London': 'uk, united kingdom, england, scotland, wales',
   'Europe/Dublin': 'ireland',

@@ -11,7 +11,7 @@ import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
 
-/** Time to think again. */
+/** A planned e-mail leaves no sooner, so that the user has time to think again. */
 const EARLIEST = 2 * 60_000;
 const MAY_BE_SENT: readonly string[] = ['pending_review', 'approved', 'failed'];
 const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } as const;
@@ -45,7 +45,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
   function schedule(agentId: string, messageId: string, whenMs: unknown): PlannedEmail {
     const earliest = Date.now() + EARLIEST;
     const scheduledAt = isoTime(Math.max(earliest, Number.isFinite(whenMs) ? Number(whenMs) : earliest));
-    // It may wait for its turn already.
+    // The e-mail may be in the queue already.
     queue.withdraw(messageId);
     db.setSchedule(messageId, scheduledAt);
     tellOfChange(agentId, messageId);

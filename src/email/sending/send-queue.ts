@@ -1,5 +1,5 @@
-// The one way in which e-mails leave: one at a time, with a pause that a person would need for the next. Each is read
-// again at its turn, and goes out only if it is still approved.
+// The one way in which e-mails leave: one at a time, with a pause that a person would need for the next. Each
+// is read again at its turn, and goes out only if it is still approved.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
@@ -30,7 +30,7 @@ export interface EmailQueueServices {
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 
-/** So long nothing leaves by itself from a mailbox whose server lets nobody in, takes nothing for now or broke off. */
+/** How long a mailbox sends nothing by itself after its server let nobody in, took nothing or broke off. */
 const MAILBOX_REST = 15 * 60_000;
 
 const LONGEST_PAUSE_MS = 90_000;
@@ -39,7 +39,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   const { db, sender, mailboxes, heldBack } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
-  /** The next one leaves no earlier, also when the queue was empty in between. */
+  /** The next e-mail leaves no earlier, also when the queue was empty in between. */
   let restsUntil = 0;
   let underWay: Promise<unknown> | undefined;
   let isEnding = false;
@@ -55,7 +55,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     isDraining = true;
     let isDone = false;
     try {
-      // What lasts longer was begun before the clock was set back.
+      // A longer rest was begun before the clock was set back.
       const rest = Math.min(restsUntil - Date.now(), LONGEST_PAUSE_MS);
       if (rest > 0) {
         tellOfPause(rest);
@@ -69,7 +69,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       isDraining = false;
       host.emit('outreach-email-progress', { phase: 'idle' });
     }
-    // Some may have come while it was ending.
+    // Some e-mails may have come while the queue was ending.
     if (isDone && queue.waiting().length > 0) await drain();
   }
 
@@ -80,7 +80,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     tell({ phase: 'waiting', ...idsOf(next), email, waitMs, resumeAt: Date.now() + waitMs });
   }
 
-  /** Gives the pause after it. */
+  /** Sends one e-mail, and gives the pause after it. */
   async function sendNext(entry: Waiting): Promise<number> {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
@@ -90,7 +90,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       giveBack([entry], reason);
       return 0;
     }
-    // It joins the queue again after the rest.
+    // A planned e-mail joins the queue again after its mailbox's rest.
     if (message.scheduled_at && restOf(accountOf(messageId))) return 0;
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
@@ -102,7 +102,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (result.ok) enterSent(entry, message, result);
     else enterFailure(entry, message, result);
     host.emit('outreach-email-updated', { agentId, messageId });
-    // What may be out counts as sent, also here.
+    // An e-mail that may be out counts as sent: a pause follows.
     if (!result.ok && !result.isUncertain) return 0;
     const waitMs = 30_000 + Math.floor(Math.random() * (LONGEST_PAUSE_MS - 30_000));
     restsUntil = Date.now() + waitMs;
@@ -152,7 +152,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       error_code: emailFailureCode(error),
     });
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
-    // The others would fail alike, or be in doubt one after the other, and many refused logins lock a mailbox.
+    // The mailbox's other e-mails would fail alike or be in doubt, too, and many refused logins lock it.
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
     const until = result.isLoginRefused ? Number.POSITIVE_INFINITY : Date.now() + MAILBOX_REST;
     resting.set(account.id, { state: stateOf(account), until, trouble });
@@ -160,7 +160,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (result.isMailboxFault) block(ofAccount(), error);
   }
 
-  /** How its mail server has refused or failed it a moment ago, when the user has changed nothing since. */
+  /** What went wrong with a mailbox a moment ago, if the user has changed nothing since. */
   function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
     if (!rest || rest.until <= Date.now() || rest.state !== stateOf(account)) return undefined;
@@ -169,7 +169,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       : `Your mailbox is tried again once its login is changed. Last time: ${rest.trouble}`;
   }
 
-  /** The reason does not pass by itself, or only on another day: the user has to send them again, and reads why. */
+  /** Takes e-mails back that the user has to send again, and says why, unless the reason passes by itself. */
   function giveBack(entries: Waiting[], error: string): void {
     if (!isEnding && !PASSING.includes(error))
       for (const { messageId } of entries) db.endAsking(messageId, error);
@@ -185,7 +185,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  /** To the same time of another day. */
+  /** Moves a planned e-mail to the same time of another day. */
   function postpone(messageId: string): void {
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved' || !message.scheduled_at) return;
@@ -195,13 +195,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   return {
-    /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
+    /** Stops all e-mails, also the one in hand if its text has not left. Gives the number of the others. */
     cancel(): number {
       const current = queue.inHand();
       const dropped = queue.stop();
       db.forgetAsked();
       const taken = new Set((current ? [current, ...dropped] : dropped).map(({ messageId }) => messageId));
-      // Their time has come: a later look would send them after all, also those that only wait for their mailbox.
+      // Planned e-mails that are due are stopped, too, or the next look would send them after all.
       for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
         const message = db.getMessage(messageId);
         if (!message?.scheduled_at || !['approved', 'sending'].includes(message.status)) continue;
@@ -211,13 +211,15 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       }
       return dropped.length;
     },
-    /** Before the application ends: nothing more leaves, and what is on its way learns whether it has arrived. */
+    /**
+     * Before the application ends: nothing more leaves, and what is on its way learns whether it has arrived.
+     */
     async close(): Promise<void> {
       isEnding = true;
       queue.stop();
       await underWay;
     },
-    /** False when it waits already or is being sent. */
+    /** False when the e-mail waits already or is being sent. */
     add(entry: Waiting): boolean {
       const known = [queue.inHand(), ...queue.waiting()].find((one) => one?.messageId === entry.messageId);
       if (known && entry.isAsked) known.isAsked = true;
@@ -226,7 +228,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
       tell({ phase: 'queued', agentId, messageId, email: email ?? undefined });
     },
-    /** To a page that was not open when they were sent. */
+    /** For a page that was not open when the e-mails were sent. */
     tellSends(): void {
       if (!isDraining) return;
       for (const entry of queue.waiting()) tell({ phase: 'queued', ...idsOf(entry) });
@@ -234,10 +236,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       if (current) tell({ phase: 'sending', ...idsOf(current) });
       else tellOfPause(Math.max(0, restsUntil - Date.now()));
     },
-    /** Begins unless it goes on already. */
+    /** Begins to send, unless that goes on already. */
     start: () => void drain(),
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
-    /** The user has paused or ended it: nothing more of it leaves, not even what he had sent one by one. */
+    /** The user has paused or ended the campaign: nothing more of it leaves, not even what they sent. */
     withdrawCampaign(campaignId: string): void {
       const isOfIt = ({ messageId }: Waiting) => db.getMessage(messageId)?.campaign_id === campaignId;
       const current = queue.inHand();
@@ -247,7 +249,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       block(queue.withdraw(isOfIt), CAMPAIGN_ENDED);
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
-    /** Why what is in hand must not leave any more. */
+    /** Why the e-mail in hand must not leave any more. */
     heldBack(message: AddressedEmail): string | undefined {
       if (isEnding) return ENDING;
       return queue.isStopped() ? SENDING_STOPPED : heldBack(message, queue.inHand()?.isAsked);
@@ -258,21 +260,21 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     postpone,
     holds: (messageId: string) =>
       [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
-    /** What has failed comes after the others, the latest last: it may be the one that its mail server never takes. */
+    /** Failed e-mails come last, the latest at the end: its mail server may never take it. */
     byFailure: (a: { id: string }, b: { id: string }) =>
       (failedAt.get(a.id) ?? 0) - (failedAt.get(b.id) ?? 0),
   };
 }
 
-/** What is planned or sent goes out after the next start. */
+/** Planned and sent e-mails go out after the next start. */
 const ENDING = 'The application was closed before this email left.';
 const CAMPAIGN_ENDED = 'The campaign of this email was paused or ended.';
-/** These end by themselves. */
+/** Reasons that end by themselves. */
 const PASSING: readonly string[] = [ENDING, TEXT_OPEN];
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 
-/** The user may also find out that the same login works again. */
+/** This changes as well when the user finds out that the same login works again. */
 const stateOf = (account: StoredEmailAccount) => `${loginOf(account)} ${account.verified_at}`;
 
 const campaignOf = (message: AddressedEmail) => ({

@@ -1,5 +1,5 @@
-// A good hour for an e-mail: the morning of the next day where the recipient lives, if that can be told, else where
-// the user does.
+// A good hour for an e-mail: the morning of the next day where the recipient lives, if that can be told, else
+// where the user does.
 
 import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
 import { CITY_ZONES, COUNTRY_CODES, COUNTRY_ZONES, PROVINCE_ZONES, US_STATE_ZONES } from './places.ts';
@@ -23,7 +23,9 @@ interface Wall {
   day: number;
 }
 
-/** The time zone of a place as people write it, such as "Austin TX startup scene"; null when nobody can tell. */
+/**
+ * The time zone of a place as people write it, such as "Austin TX startup scene"; null when nobody can tell.
+ */
 export function inferZone(location: string | null | undefined): string | null {
   const text = normalize(location);
   if (!text) return null;
@@ -115,7 +117,7 @@ export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, h
   return before(before(asUtc));
 }
 
-/** The same time of day on the next day that is still to come, also when the clocks change before it. */
+/** The next time to come at the planned hour, also when the clocks change before it. */
 export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
   const first = Math.max(1, Math.floor((now - planned) / DAY));
   for (let days = first; ; days++) {

@@ -32,7 +32,7 @@ export function createSender(services: SenderServices) {
   return {
     noteSent,
 
-    /** What is looked up here comes first; inbox and mail server take their time. `isAsked`: the user has sent this very one. */
+    /** Quick checks come first, then inbox and mail server. `isAsked`: the user has sent this very one. */
     async sendOne(messageId: string, isAsked = false): Promise<EmailSendResult> {
       const message = db.getMessage(messageId);
       if (!message) return refused('Draft not found');

@@ -55,17 +55,17 @@ export function createSending(host: Host, options: SendingOptions) {
   return {
     handlers: sendingRequests(host, { db, queue, mailboxes, room, heldBack }),
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
-    /** One is under way, or the pause after it. */
+    /** An e-mail is under way, or the pause after it. */
     isSending: queue.isSending,
     tellSends: queue.tellSends,
     close: queue.close,
-    /** It no longer goes out at its turn. */
+    /** Takes an e-mail out of the queue. */
     withdraw: queue.withdraw,
     withdrawCampaign: queue.withdrawCampaign,
     /** The mailbox that an e-mail leaves from, as things stand. */
     mailboxOf: mailboxes.resolveSendingAccount,
     reasonsToWait,
-    /** Each with what would keep it here now. */
+    /** Planned e-mails, each with what would keep it here now. */
     listScheduled(agentId: string) {
       const reasonOf = heldNow();
       return db

@@ -1,5 +1,5 @@
-// One e-mail over one connection to the user's mail server, encrypted before the password is given. Up to the moment
-// in which the text is handed over nothing can have left; after it, only the server's answer tells.
+// One e-mail over one connection to the user's mail server, encrypted before the password is given. Up to the
+// moment in which the text is handed over nothing can have left; after it, only the server's answer tells.
 
 import { Readable } from 'node:stream';
 import type SMTPConnection from 'nodemailer/lib/smtp-connection';
@@ -20,7 +20,7 @@ export interface Submission {
   message: Buffer;
   /** Called right before the text leaves; an error thrown here keeps it back. */
   release(): void;
-  /** Gives it up, whatever it is at. */
+  /** Ends the attempt, at whatever step it is. */
   signal: AbortSignal;
 }
 

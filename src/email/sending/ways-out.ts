@@ -14,7 +14,7 @@ export type MailboxLogin = Pick<
   Partial<StoredEmailAccount>;
 
 export interface Handed {
-  /** With which the server has replaced the e-mail's own. */
+  /** The Message-ID that the server has put in the place of the e-mail's own. */
   messageIdHeader?: string;
   google?: { id: string; threadId?: string | null };
 }
@@ -86,7 +86,7 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
           signal.addEventListener('abort', () => reject(signal.reason));
         });
         const google = await Promise.race([inbox.gmail.send(account, message, letter, release), late]);
-        // It is out, whatever comes of this.
+        // The e-mail is out, even if this request fails.
         const messageIdHeader = await inbox.gmail.messageIdOf(account, google).catch(() => undefined);
         return { google, messageIdHeader };
       },
@@ -95,8 +95,8 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
 }
 
 /**
- * A server that hands e-mails on has lost the one behind it, or closes without a word of why: neither says what became
- * of the text.
+ * A server that hands e-mails on has lost the one behind it, or closes without a word of why: neither says
+ * what became of the text.
  */
 const LINE_LOST = /^(?:4\d\d[ -]4\.4\.|421(?![ -]4\.))/;
 

@@ -1,4 +1,5 @@
-// The mailboxes that e-mails are sent from. Passwords come and lie here encrypted; this file cannot read them.
+// The mailboxes that e-mails are sent from. Passwords come and lie here encrypted; this file cannot read
+// them.
 
 import { randomUUID } from 'node:crypto';
 import type { AccountUsage, CampaignSettings, EmailAccount } from '../../shared/shared.ts';
@@ -18,7 +19,7 @@ export interface StoredEmailAccount extends EmailAccount {
   deleted_at: string | null;
 }
 
-/** With what a mailbox sends. Once that has changed, earlier successes and refusals say nothing any more. */
+/** The login with which a mailbox sends. Once it changes, earlier successes and refusals count no more. */
 export const loginOf = (account: StoredEmailAccount): string =>
   JSON.stringify([
     account.auth_type,
@@ -99,7 +100,7 @@ export function createAccounts({ getDb }: Connection) {
         id,
       ) ?? null,
 
-    /** The same, or after its removal one with the same address, such as one that was added again. */
+    /** The mailbox, or after its removal one with the same address, such as one that was added again. */
     successorOf: (id: string | null | undefined): StoredEmailAccount | null =>
       getDb().get<StoredEmailAccount>(SUCCESSOR, id) ?? null,
 
@@ -107,7 +108,7 @@ export function createAccounts({ getDb }: Connection) {
       getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
     },
 
-    /** Its login works; or it does not, whatever an earlier one did. */
+    /** Notes whether the mailbox's login works, whatever an earlier one did. */
     setAccountVerified(id: string, isVerified = true): void {
       getDb().run(
         'UPDATE email_accounts SET verified_at = ?, updated_at = ? WHERE id = ?',

@@ -1,5 +1,5 @@
-// E-mail campaigns, the steps of their sequences, and the people linked to them. Deleted ones are gone for everybody
-// but the history: what they sent still counts.
+// E-mail campaigns, the steps of their sequences, and the people linked to them. Deleted ones are gone for
+// everybody but the history: what they sent still counts.
 
 import { randomUUID } from 'node:crypto';
 import {
@@ -143,7 +143,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     activeOrganicCampaigns: (agentId: string) =>
       getDb().all<CampaignRow>(ACTIVE_ORGANIC, agentId).map(complete),
 
-    /** Of every agent, the least recently updated first. */
+    /** The active campaigns of every agent, the least recently updated first. */
     activeCampaigns: () =>
       getDb()
         .all<CampaignRow>(
@@ -176,7 +176,10 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
-    /** The user has chosen another mailbox. Follow-ups stay where their conversation is, unless that mailbox is gone. */
+    /**
+     * The user has chosen another mailbox. Follow-ups stay where their conversation is, unless that mailbox
+     * is gone.
+     */
     moveUnsent: (campaignId: string, accountId: string) =>
       getDb().run(MOVE_UNSENT, { campaignId, accountId, now: isoTime() }).changes,
 
@@ -258,7 +261,7 @@ function insertSteps(db: Database, campaignId: string, steps: Partial<EmailSeque
   }
 }
 
-/** For a list whose campaign goes. */
+/** Deletes the rows of a list whose campaign is deleted. */
 export function deleteListRows(db: Database, campaignId: string): void {
   db.run(
     'UPDATE list_rows SET deleted_at = ?1, updated_at = ?1 WHERE campaign_id = ?2 AND deleted_at IS NULL',
@@ -288,8 +291,8 @@ const ACTIVE_ORGANIC = `
   ORDER BY created_at, rowid`;
 
 /**
- * Nobody can review what waits there any more: it would take up the room of new drafts for good, and keep its people from
- * ever getting one. What may have arrived stays in doubt.
+ * Drafts of a deleted campaign cannot be reviewed any more: they would take up the room of new ones for good,
+ * and keep their people from ever getting one. What may have arrived stays in doubt.
  */
 const WITHDRAW = `
   UPDATE messages SET status = 'cancelled', scheduled_at = NULL, error = 'The campaign of this email was deleted.',
@@ -321,7 +324,7 @@ const LINKED_PROSPECTS = `
     ORDER BY sent_at DESC LIMIT 1)
   ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC`;
 
-/** What failed asks for the user, until it is cleared from the queue. */
+/** Failed e-mails wait for the user, until they are cleared from the queue. */
 const OVERVIEW = `
   SELECT c.*,
     (SELECT count(*) FROM (

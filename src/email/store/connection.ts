@@ -1,5 +1,5 @@
-// The one connection to `email-outreach.db`. It opens with the first operation, so that the application starts
-// without the file and a failed opening is tried again by the next operation.
+// The one connection to `email-outreach.db`. It opens with the first operation, so that the application
+// starts without the file and a failed opening is tried again by the next operation.
 
 import { join } from 'node:path';
 import { type Database, keepDatabase } from '../../store/store.ts';
@@ -13,7 +13,9 @@ export interface Connection {
   close(): void;
 }
 
-/** Without the application's data folder: a file that `TARVO_EMAIL_DB` names, or one for trying things out. */
+/**
+ * Without the application's data folder: a file that `TARVO_EMAIL_DB` names, or one for trying things out.
+ */
 export function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'email-outreach.db');
   return process.env.TARVO_EMAIL_DB || join(import.meta.dirname, '../../../email-outreach-test.db');
@@ -24,7 +26,7 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     readOnly,
     setUp: setUpTables,
     holds: 'what can no longer be read of the e-mails and the people they went to',
-    // Who is forgotten would get a first e-mail again, also after asking for no more.
+    // People who are forgotten would get a first e-mail again, also after asking for no more.
     protects: true,
   });
   let isSettled = readOnly;

@@ -63,7 +63,10 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
-    /** Providers count by address: a mailbox that was removed and added again, or added twice, begins no new day. */
+    /**
+     * Providers count by address: a mailbox that was removed and added again, or added twice, begins no new
+     * day.
+     */
     accountSentToday: (accountId: string): number =>
       getDb().get<{ sent: number | null }>(
         `SELECT sum(sent) AS sent FROM account_daily

@@ -1,5 +1,5 @@
-// Which e-mails have been without an answer for long enough that the next one of their sequence is due. Nothing is
-// sent or drafted by the clock: agents ask here when they run.
+// Which e-mails have been without an answer for long enough that the next one of their sequence is due.
+// Nothing is sent or drafted by the clock: agents ask here when they run.
 
 import { DAY, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
@@ -14,7 +14,7 @@ export interface DueFollowUp extends AddressedEmail {
   next_step_index: number;
   next_wait_days: number;
   next_prompt_hint: string | null;
-  /** So often it could not be written. */
+  /** How often it could not be written. */
   tries: number;
 }
 
@@ -27,7 +27,7 @@ interface Whose {
 const LATEST = 60 * DAY;
 
 export function createFollowUps({ getDb }: Connection) {
-  /** The first of those who wait and may get another; who may not is looked up one by one, since few are asked for. */
+  /** The first people who may get another e-mail. Each is looked up alone, since only a few are asked for. */
   function first(most: number, waiting: string, whose: Whose, { isDue = false } = {}) {
     const now = isoTime();
     const oldest = isoTime(Date.now() - LATEST);
@@ -50,12 +50,15 @@ export function createFollowUps({ getDb }: Connection) {
     nextFollowUp: (agentId: string, campaignId: string): string | null =>
       first(1, NEXT_DUE, { agentId, campaignId })[0]?.dueAt ?? null,
 
-    /** One that could not be written is due again in a day. */
+    /** A follow-up that could not be written is due again in a day. */
     putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
       getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));
     },
 
-    /** What comes next in an agent's sequences, or in one campaign's: how many there are, and the first of them. */
+    /**
+     * What comes next in an agent's sequences, or in one campaign's: how many there are, and the first of
+     * them.
+     */
     sequenceOverview(agentId: string, campaignId?: string | null): Omit<SequenceOverview, 'activity'> {
       const whose = { agentId, campaignId: campaignId || null };
       const now = isoTime();
@@ -125,7 +128,7 @@ const SAID = `SELECT count(*) FROM messages said WHERE said.prospect_id = m.pros
 const MEANT = `SELECT count(*) FROM sequence_steps s WHERE s.campaign_id = m.campaign_id
   AND s.prompt_hint = next.prompt_hint AND s.step_index < next.step_index AND s.deleted_at IS NULL`;
 
-/** Steps move up when the user takes one out: whoever got the last e-mail does not get it again once that one is back. */
+/** When a step is taken out and put back, people who got the last e-mail do not get it again. */
 const MAY_GET_IT = `
   NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
     AND e.type IN ${sqlList(protectionsThat((facts) => !facts.isHold))})

@@ -64,7 +64,7 @@ export function createHistory({ getDb }: Connection) {
         now: isoTime(),
       }),
 
-    /** Of every agent, the earliest first. */
+    /** The sent e-mails of every agent, the earliest first. */
     listSentForAnalytics: (since = '') => getDb().all<SentEmail>(ALL_SENT, since),
 
     /** What an agent drafted or sent between two times, both included; the oldest draft first. */

@@ -27,8 +27,8 @@ export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)
 
 export function createInbox({ getDb }: Connection, { recordReplyDecision }: Protection) {
   /**
-   * Finds what went out, the newest first, from whichever mailbox: some are forwarded to each other, and whoever wants no
-   * more e-mail may say so to another address of the user.
+   * Finds what went out, the newest first, from whichever mailbox: some are forwarded to each other, and
+   * people may ask for no more e-mail at another address of the user.
    */
   const inboxSentMessages = (): SentIndex => ({
     to: (address) => getDb().all<SentMessage>(SENT_TO, { address }),
@@ -39,7 +39,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     },
   });
 
-  /** Written in another of the user's mailboxes, by hand or by us. Only people to whom we wrote answer from there. */
+  /** Whether a mail comes from the user's own mailboxes. Only people to whom we wrote answer from there. */
   const isOwn = ({ from, messageId }: InboundMessage, sent: SentIndex) =>
     sent.withId(norm(messageId)).length > 0 ||
     (getDb().get(IS_MAILBOX, norm(from)) !== undefined && sent.to(norm(from)).length === 0);
@@ -112,25 +112,28 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 
 const IS_MAILBOX = 'SELECT 1 FROM email_accounts WHERE lower(from_email) = ?';
 
-/** A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same address. */
+/**
+ * A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same
+ * address.
+ */
 const MAILBOXES = `
   SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = :accountId
   WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
 
-/** Whoever the user has released since is not held again because the mailbox is read anew. */
+/** Whether a mail is judged already: reading it anew does not hold people whom the user has released. */
 const IS_DECIDED = `
   SELECT 1 FROM inbox_events WHERE account_id IN (${MAILBOXES}) AND provider_id IN (:providerId, :byImap)`;
 
 /**
- * Also what may have arrived, as far as anybody knows: an answer tells. The plus sign keeps SQLite from looking through all
- * that was sent.
+ * E-mails that may have arrived count as well: an answer tells that they did. The plus sign keeps SQLite from
+ * looking through all that was sent.
  */
 const HAS_LEFT = `(+m.status IN ('sent', 'sending') OR m.id IN (
   SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND in_doubt))`;
 
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.subject, m.message_id_header, m.sent_at, m.created_at';
 
-/** They may answer from the address that they have by now. */
+/** People may answer from the address that they have by now. */
 const SENT_TO = `
   SELECT ${FOUND}, :address AS email FROM messages m
   WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))
@@ -148,8 +151,8 @@ const SENT_AS = `
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
 /**
- * Its own mailbox is not lost while only its inbox is not connected. Another one that has its address by now has to be
- * read: one that lets nobody in shows no answers.
+ * An e-mail's own mailbox is not lost while only its inbox is not connected. Another mailbox that has its
+ * address by now has to be read: one that lets nobody in shows no answers.
  */
 const LOST = `
   SELECT m.sent_from FROM messages m

@@ -1,5 +1,5 @@
-// The people and companies of imported lists, worked through one by one. A row is claimed before any slow work
-// begins, so that two workers never take the same one.
+// The people and companies of imported lists, worked through one by one. A row is claimed before any slow
+// work begins, so that two workers never take the same one.
 
 import { randomUUID } from 'node:crypto';
 import type {
@@ -20,7 +20,7 @@ export interface StoredListRow {
   id: string;
   campaign_id: string;
   agent_id: string;
-  /** Its place in the list, from 0. */
+  /** The row's place in the list, from 0. */
   row_index: number;
   /** The row as it was imported. */
   raw_json: string;
@@ -192,7 +192,7 @@ export function createListRows({ getDb }: Connection) {
     getListRow: (id: string): StoredListRow | null =>
       getDb().get<StoredListRow>('SELECT * FROM list_rows WHERE id = ? AND deleted_at IS NULL', id) ?? null,
 
-    /** Those of the first rows, at most 500, that are in one of the states. */
+    /** The rows in one of the states, among the first ones of the list, at most 500. */
     listRows(
       campaignId: string,
       { statuses, limit }: { statuses?: ListRowStatus[] | null; limit?: number } = {},

@@ -1,5 +1,5 @@
-// E-mails from draft to sent. Which step is allowed from where is for the callers to say; a step answers how many
-// messages it changed, and 0 means that nothing was written.
+// E-mails from draft to sent. Which step is allowed from where is for the callers to say; a step answers how
+// many messages it changed, and 0 means that nothing was written.
 
 import { randomUUID } from 'node:crypto';
 import type { EmailStatus, SentEmailText } from '../../shared/shared.ts';
@@ -71,7 +71,7 @@ export interface AddressedEmail
   prospect_reasoning: string | null;
 }
 
-/** Its columns, of a message `m` to the person `p`. */
+/** The columns of an `AddressedEmail`, for a message `m` to the person `p`. */
 export const ADDRESSED = `
   m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.phone, p.location, p.icp_score,
   p.score_reasoning AS prospect_reasoning, p.email_confidence, p.email_method, p.source, p.source_url, p.research_json`;
@@ -169,7 +169,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     /** What the user has sent and is still here, the longest waiting first. */
     askedEmails: () => getDb().all<{ id: string; agent_id: string }>(ASKED),
 
-    /** It no longer leaves by itself; `error` says why the user has to send it again. */
+    /** The e-mail no longer leaves by itself; `error` says why the user has to send it again. */
     endAsking: (id: string, error: string) =>
       change(
         `UPDATE messages SET asked_at = NULL, error = :error, updated_at = :now
@@ -191,18 +191,21 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
 
     /**
-     * What is due to go out, the longest due first. What is kept back comes again once nothing is in its way, and what was
-     * tried before comes last: it may be why its mailbox had to rest.
+     * What is due to go out, the longest due first. What is kept back comes again once nothing is in its way,
+     * and what was tried before comes last: it may be why its mailbox had to rest.
      */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
 
-    /** Of every agent, with what tells from which mailbox they go. */
+    /** The planned e-mails of every agent, with what tells from which mailbox they go. */
     plannedEmails: () => getDb().all<PlannedEmail>(PLANNED),
 
     /** The earliest first. */
     listScheduled: (agentId: string) => getDb().all<ScheduledEmail>(SCHEDULED, agentId),
 
-    /** Takes what is sent, skipped, cancelled or failed out of the review queue: of a campaign, an agent, or all. */
+    /**
+     * Takes what is sent, skipped, cancelled or failed out of the review queue: of a campaign, an agent, or
+     * all.
+     */
     archiveResolved: (agentId?: string | null, campaignId?: string | null) =>
       change(
         `UPDATE messages SET archived_at = :now, updated_at = :now

@@ -1,5 +1,5 @@
-// A list comes in whole or not at all. Its rows are many, so they are written a few at a time; until the last one is
-// there, nobody sees the campaign that they belong to.
+// A list comes in whole or not at all. Its rows are many, so they are written a few at a time; until the last
+// one is there, nobody sees the campaign that they belong to.
 
 import { type Database, inTurns, isoTime } from '../../store/store.ts';
 import { deleteListRows, type NewCampaign } from './campaigns.ts';
@@ -52,7 +52,9 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
   };
 }
 
-/** What was still coming in when the application ended is gone, and the row that was worked on waits again. */
+/**
+ * What was still coming in when the application ended is gone, and the row that was worked on waits again.
+ */
 export function settleInterruptedLists(db: Database): void {
   db.transaction(() => {
     db.run(

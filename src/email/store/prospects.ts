@@ -1,4 +1,5 @@
-// The people and companies that agents researched: one for each address, and any number whose address is not known.
+// The people and companies that agents researched: one for each address, and any number whose address is not
+// known.
 
 import { randomUUID } from 'node:crypto';
 import { type CampaignProspect, EMAIL_SYNTAX } from '../../shared/shared.ts';

@@ -1,5 +1,5 @@
-// Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached, or
-// because the user should look first. A decision stops what is already drafted to them.
+// Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached,
+// or because the user should look first. A decision stops what is already drafted to them.
 
 import {
   isHold,
@@ -35,7 +35,10 @@ const LISTED = sqlList(protectionsThat((facts) => facts.isListed === true));
 const LETS_FIRST_GO = sqlList(protectionsThat(({ stops }) => stops === 'follow-ups'));
 const RANKS = Object.entries(REPLY_PROTECTIONS).map(([kind, { rank }]) => `WHEN '${kind}' THEN ${rank}`);
 
-/** Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign back. */
+/**
+ * Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign
+ * back.
+ */
 const counts = (campaign: string) => `(r.campaign_id IN ('', ${campaign}) OR r.in_doubt)
   AND (r.until_at IS NULL OR r.until_at > :now)`;
 
@@ -44,7 +47,7 @@ export const ANSWERED = (campaign: string) => `coalesce((
   SELECT max(CASE r.kind ${RANKS.join(' ')} END) FROM email_reply_protection r
   WHERE r.email = p.email AND ${counts(campaign)}), 0)`;
 
-/** Of a decision `r`: nothing but the user's look ends it, or says more. */
+/** Whether a decision `r` waits for the user's look: nothing else ends it, or says more. */
 export const WAITS_FOR_LOOK = `r.kind IN ${HOLDS} AND r.until_at IS NULL
   AND NOT EXISTS (SELECT 1 FROM suppression s WHERE s.email = r.email)
   AND NOT EXISTS (SELECT 1 FROM email_reply_protection o WHERE o.email = r.email AND o.kind NOT IN ${HOLDS})`;
@@ -54,9 +57,9 @@ const keptBack = (except = '') => `(
   OR EXISTS (SELECT 1 FROM email_reply_protection r
     WHERE r.email = p.email AND ${counts('m.campaign_id')} ${except}))`;
 
-/** At the time `:now`, for a message `m` to the person `p`. */
+/** No follow-up may go out at the time `:now`, for a message `m` to the person `p`. */
 export const NO_FOLLOW_UP = keptBack();
-/** The same for a draft, which may be a first e-mail. */
+/** A draft may not go out, which may also be a first e-mail. */
 export const NO_SENDING = keptBack(`AND (r.kind NOT IN ${LETS_FIRST_GO} OR m.sequence_step > 0)`);
 
 export type Protection = ReturnType<typeof createProtection>;
@@ -64,8 +67,8 @@ export type Protection = ReturnType<typeof createProtection>;
 export function createProtection({ getDb }: Connection) {
   return {
     /**
-     * What keeps an address from getting e-mail of a campaign. An answer comes before all else, but not for a first e-mail
-     * that is still to go (`isFirst`): it does not keep that one back.
+     * What keeps an address from getting e-mail of a campaign. An answer comes before all else, but not for a
+     * first e-mail that is still to go (`isFirst`): it does not keep that one back.
      */
     replyProtection(email: unknown, campaignId?: string | null, isFirst = false): ReplyProtection | null {
       const address = normEmail(email);
@@ -86,7 +89,9 @@ export function createProtection({ getDb }: Connection) {
       return getDb().get<ReplyProtection>(GOVERNING, values) ?? null;
     },
 
-    /** What the user has to look at before a campaign may write to an address, also when an answer is known. */
+    /**
+     * What the user has to look at before a campaign may write to an address, also when an answer is known.
+     */
     holdOn: (email: unknown, campaignId: string) =>
       getDb().get<{ campaign_id: string; reason: string }>(HOLD, {
         address: normEmail(email),
@@ -111,8 +116,8 @@ export function createProtection({ getDb }: Connection) {
     },
 
     /**
-     * Every campaign may write there again. Whoever had asked for no more has answered all the same: what went on from an
-     * earlier e-mail stays stopped.
+     * Every campaign may write there again. A wish for no more e-mail was an answer all the same: follow-ups
+     * to earlier e-mails stay stopped.
      */
     removeSuppression(address: unknown): void {
       const db = getDb();
@@ -147,7 +152,7 @@ export function createProtection({ getDb }: Connection) {
   };
 }
 
-/** Of an event: the e-mail that it is about went to this address. */
+/** Whether an event is about an e-mail that went to this address. */
 const IS_ABOUT = 'message_id IN (SELECT id FROM messages WHERE sent_to = ?)';
 const EVENTS_TO_REPLIED = `UPDATE events SET type = 'replied' WHERE type = 'unsubscribed' AND ${IS_ABOUT}`;
 const OPTED_OUT_TO_REPLIED = `
@@ -205,7 +210,7 @@ function settleDoubt(db: Database, messageId: string): void {
   );
 }
 
-/** What people say of themselves holds as well where they are written to since the user corrected their address. */
+/** What people say of themselves holds for the address to which the user has corrected theirs, too. */
 function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<string> {
   const addresses = new Set([normEmail(email)]);
   if (protectionFacts(kind).ofAddressAlone) return addresses;

@@ -24,7 +24,7 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       : null,
   });
 
-  /** Chosen first, so that everything else is looked up for these alone, and none of their texts is sorted. */
+  /** Chooses the e-mails first: the rest is looked up for these alone, and none of their texts is sorted. */
   function read(choice: string, values: Record<string, string | number | null>): QueuedEmail[] {
     const ids = getDb()
       .all<{ id: string }>(choice, values)
@@ -35,7 +35,9 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
   }
 
   return {
-    /** What the user has to decide, or has planned: what waits for a look first, and the newest among equals. */
+    /**
+     * What the user has to decide, or has planned: what waits for a look first, and the newest among equals.
+     */
     reviewQueue({ agentId, campaignId }: Whose, part: EmailQueuePart = 'all', limit = 200): QueuedEmail[] {
       return read(PART[part], { agentId, campaignId: campaignId || null, limit });
     },
@@ -59,7 +61,10 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
     readyToSend: ({ agentId, campaignId }: Whose) =>
       getDb().all<{ id: string; email: string | null }>(READY, { agentId, campaignId: campaignId || null }),
 
-    /** E-mails of an agent, or of all, in any state or in some: those that can still change, then the latest others. */
+    /**
+     * E-mails of an agent, or of all, in any state or in some: those that can still change, then the latest
+     * others.
+     */
     listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
       const values = {
         ...(agentId && { agentId }),

@@ -1,6 +1,6 @@
 // The tables of `email-outreach.db`. Their rows are made to be copied into another database: ids are random
-// texts, whatever changes says when, and what the user deletes stays, marked. Times are ISO-8601 UTC texts of one
-// length, so that texts compare as times.
+// texts, whatever changes says when, and what the user deletes stays, marked. Times are ISO-8601 UTC texts of
+// one length, so that texts compare as times.
 
 import { protectionsThat } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
@@ -17,7 +17,7 @@ import { sqlList } from './values.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
-/** Its indexes use no column that older files lack, so that it also runs on those. */
+/** Runs on older files, too: the indexes here use no column that those lack. */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS campaigns (
   id TEXT PRIMARY KEY,
@@ -294,10 +294,10 @@ export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
 /** Can still go out. */
 export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;
 
-/** The mail host of whoever got an e-mail. */
+/** The mail host of an e-mail's recipient. */
 export const RECIPIENT_HOST = `substr(sent_to, instr(sent_to, '@') + 1)`;
 
-/** Over columns that older files have only now. They make queries quick and nothing else. */
+/** Indexes over columns that older files have only now. They make queries quick and nothing else. */
 const LATE_INDEXES = [
   'idx_list_rows_identity ON list_rows(identity_key) WHERE deleted_at IS NULL',
   'idx_list_rows_external ON list_rows(external_source, external_ref) WHERE deleted_at IS NULL',

@@ -1,5 +1,5 @@
-// Everything that e-mail outreach remembers, in `email-outreach.db`: mailboxes, campaigns, people, e-mails from draft
-// to sent, who must get no more of them, and imported lists.
+// Everything that e-mail outreach remembers, in `email-outreach.db`: mailboxes, campaigns, people, e-mails
+// from draft to sent, who must get no more of them, and imported lists.
 
 import { createResearchCache } from '../../outreach/outreach.ts';
 import { createAccounts } from './accounts.ts';

@@ -50,7 +50,10 @@ export function createSuppression({ getDb }: Connection) {
     reachedAt: (domain: unknown) =>
       getDb().all<{ email: string; name: string | null }>(REACHED_AT, normDomain(domain)),
 
-    /** First e-mails to a company: how many are still to go, and when the latest one left; none where domains are no company's. */
+    /**
+     * First e-mails to a company: how many are still to go, and when the latest one left; none where domains
+     * are no company's.
+     */
     firstEmailsTo(domain: unknown): { open: number; sent_at: string | null } {
       const company = normDomain(domain);
       const none = { open: 0, sent_at: null };

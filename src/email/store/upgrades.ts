@@ -1,9 +1,12 @@
-// What files of earlier versions need beside new columns. Each looks for itself whether there is anything to do.
+// What files of earlier versions need beside new columns. Each looks for itself whether there is anything to
+// do.
 
 import { type Database, isoTime } from '../../store/store.ts';
 import { IN_DOUBT, protect } from './protection.ts';
 
-/** Mailboxes were once all reached by SMTP with a password. A column's rule changes only with the whole table. */
+/**
+ * Mailboxes were once all reached by SMTP with a password. A column's rule changes only with the whole table.
+ */
 export function rebuildAccounts(db: Database): void {
   const columns = db.all<{ name: string; notnull: number }>(
     `SELECT name, "notnull" FROM pragma_table_info('email_accounts')`,
@@ -50,7 +53,7 @@ export function markDoubts(db: Database): void {
     WHERE reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.'`);
 }
 
-/** So were planned e-mails that the user had stopped. */
+/** Planned e-mails that the user had stopped were once known by such a sentence, too. */
 export function markStopped(db: Database): void {
   db.exec(`UPDATE messages SET stopped_at = updated_at
     WHERE status = 'approved' AND scheduled_at IS NOT NULL AND error = 'Sending was stopped.'`);
@@ -70,8 +73,8 @@ export function protectEarlierReplies(db: Database): void {
 }
 
 /**
- * Whoever was being written to when the application ended may have got the e-mail: it is not sent again before the
- * user has looked.
+ * People who were being written to when the application ended may have got the e-mail: it is not sent again
+ * before the user has looked.
  */
 export function settleInterruptedSends(db: Database): void {
   db.transaction(() => {

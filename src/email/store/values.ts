@@ -28,7 +28,7 @@ const FREE_MAIL = new Set(
     /\s+/,
   ),
 );
-/** Of many countries, such as yahoo.co.uk. */
+/** The same services in many countries, such as yahoo.co.uk. */
 const NATIONAL = /^(?:gmail|gmx|hotmail|icloud|live|outlook|protonmail|yahoo)\.(?:com?\.)?[a-z]{2}$/;
 
 export function isFreeMailDomain(value: unknown): boolean {

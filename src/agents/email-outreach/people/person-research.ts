@@ -30,7 +30,7 @@ interface Person {
   linkedinUrl?: string | null;
 }
 
-/** One or two sentences; null when nothing is known for sure. Never throws. */
+/** What is known of the person in one or two sentences; null when nothing is sure. Never throws. */
 export async function researchPerson(person: Person, context: ResearchContext): Promise<string[] | null> {
   const { name, company, domain } = person;
   if (!name) return null;

@@ -1,6 +1,6 @@
-// The connection to a mail server. The login travels encrypted or not at all, and a server can neither fill the
-// memory nor keep a sync waiting for ever. Libraries for e-mail are loaded with the first e-mail: they take as long
-// as all the rest of a start.
+// The connection to a mail server. The login travels encrypted or not at all, and a server can neither fill
+// the memory nor keep a sync waiting for ever. Libraries for e-mail are loaded with the first e-mail: they
+// take as long as all the rest of a start.
 
 import { createRequire } from 'node:module';
 import type { ImapFlow } from 'imapflow';
@@ -28,7 +28,7 @@ export type DecryptSecret = (record: { secret_enc: string | null }) => string;
 
 export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
   if (!account.imap_host) throw new Error(NO_IMAP_HOST);
-  // At once: whoever disconnects the inbox meanwhile has to find a connection to end.
+  // Nothing is awaited before this: disconnecting the inbox meanwhile has to find a connection to end.
   const { ImapFlow } = load('imapflow') as typeof import('imapflow');
   const secure = Boolean(account.imap_secure);
   return new ImapFlow({

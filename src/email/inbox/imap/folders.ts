@@ -1,5 +1,6 @@
-// Which folders of a mailbox can hold an answer. Spam is among them, since replies and bounces land there too, and so is the
-// trash: whoever reads "no, thank you" on the phone while this computer sleeps throws it away.
+// Which folders of a mailbox can hold an answer. Spam is among them, since replies and bounces land there
+// too, and so is the trash: a user may read "no, thank you" on the phone and throw it away while this
+// computer sleeps.
 
 export interface ListedFolder {
   path: string;

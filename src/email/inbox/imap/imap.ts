@@ -28,7 +28,7 @@ const HEADERS = [
   'content-type',
 ];
 const WANTED: FetchQueryObject = { uid: true, bodyStructure: true, headers: HEADERS };
-/** The same of a header that is longer than anybody reads. */
+/** What is asked for instead when a header is longer than anybody reads. */
 const BEGINNINGS: FetchQueryObject = {
   uid: true,
   bodyStructure: true,
@@ -51,7 +51,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       await client.connect();
       return await work(client);
     } catch (error) {
-      // The command under way only knows that the connection is gone.
+      // The failed command only knows that the connection is gone; `broken` tells why.
       throw broken ?? error;
     } finally {
       client.close();
@@ -84,7 +84,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       try {
         await read(WANTED);
       } catch (error) {
-        // One such mail must not keep the whole mailbox from being read.
+        // One mail that is too large must not keep the whole mailbox from being read.
         if (!/TooLarge|TooMany/.test(String((error as { code?: string }).code))) throw error;
         await read(BEGINNINGS);
       }
@@ -100,7 +100,7 @@ async function readableFolders(client: ImapFlow): Promise<ListResponse[]> {
   return (await client.list({ statusQuery })).filter(allowedFolder);
 }
 
-/** Never said of the inbox itself: it is opened each time, whatever the server remembers of it. */
+/** The inbox itself never counts as unchanged: it is opened each time, whatever the server remembers. */
 function isUnchanged(status?: StatusObject, read?: ImapState['folders'][string]): boolean {
   if (!status || !read || status.path === 'INBOX') return false;
   return String(status.uidValidity) === read.validity && Number(status.uidNext) - 1 === read.uid;
@@ -144,7 +144,7 @@ async function syncFolder(
   for (let at = 0; at < uids.length; at += CHUNK) {
     check();
     const chunk = uids.slice(at, at + CHUNK);
-    // All rows before any other command: one that is given while they come in would wait for ever.
+    // Fetch all rows before any other command: one that is given in between would wait for ever.
     const rows = await client.fetchAll(chunk, wanted, { uid: true });
     const messages: InboundMessage[] = [];
     for (const row of rows) {
@@ -154,11 +154,14 @@ async function syncFolder(
     }
     moveTo(chunk[chunk.length - 1], messages);
   }
-  // What was there when the folder was opened is done with, also where nothing of it was for us.
+  // All mail that was there when the folder was opened is done with, also where none of it was for us.
   moveTo(uidNext - 1, []);
 }
 
-/** In ascending order. A folder that is new, or has been numbered anew, is read since the day before the first e-mail. */
+/**
+ * In ascending order. A folder that is new, or has been numbered anew, is read since the day before the first
+ * e-mail.
+ */
 async function newUids(client: ImapFlow, known: number | undefined, since: string): Promise<number[]> {
   const wanted =
     known === undefined ? { since: new Date(Date.parse(since) - DAY) } : { uid: `${known + 1}:*` };

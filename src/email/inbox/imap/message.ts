@@ -54,7 +54,7 @@ async function readParts(
   row: Row,
   message: InboundMessage,
 ): Promise<void> {
-  /** Somebody may have written what is not read here, so that it can only wait for the user. */
+  /** A person may have written what is not read here: marked as automatic, the mail waits for the user. */
   const giveUp = () => {
     message.autoSubmitted = 'auto-generated';
   };

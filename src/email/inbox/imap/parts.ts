@@ -5,7 +5,7 @@ import type { MessageStructureObject } from 'imapflow';
 import { type Part, READ_TYPES } from '../reader.ts';
 
 export interface ListedPart extends Part {
-  /** Its number in the mail. */
+  /** The part's number in the mail. */
   part: string;
   size: number;
 }

@@ -1,5 +1,6 @@
-// Reads a connection string as its owner pasted it, also with a password whose characters should have been escaped.
-// Most of what stands behind the question mark is left out: nothing there may switch the encryption off.
+// Reads a connection string as its owner pasted it, also with a password whose characters should have been
+// escaped. Most of what stands behind the question mark is left out: nothing there may switch the encryption
+// off.
 
 export interface Address {
   host: string;
@@ -7,9 +8,9 @@ export interface Address {
   user: string;
   password: string;
   database: string;
-  /** Of the authority that vouches for the server, where that is none of the usual ones. */
+  /** The certificate of the authority that vouches for the server, where that is none of the usual ones. */
   certificateFile?: string;
-  /** What its owner sets for each connection, such as the schema in which his tables are. */
+  /** What the user sets for each connection, such as the schema in which their tables are. */
   options?: string;
 }
 
@@ -20,7 +21,7 @@ export function readAddress(connString: string): Address {
   if (!url?.hostname) throw new Error('The connection string names no server. Copy it once more.');
   const user = decoded(url.username) || 'postgres';
   const password = decoded(url.password);
-  // So it stands in the string that online services offer to copy.
+  // Online services offer connection strings to copy that have this in place of the password.
   if (/^\[your[- ]password\]$/i.test(password)) {
     throw new Error(`Put the password of your database in the place of ${password}.`);
   }
@@ -37,7 +38,7 @@ export function readAddress(connString: string): Address {
   };
 }
 
-/** Empty when it cannot be told. */
+/** The server's name; empty when it cannot be told. */
 export const hostOf = (connString: string) => urlOf(connString)?.hostname ?? '';
 
 /** What stands between the user and the last @ before the server; it may hold any character. */

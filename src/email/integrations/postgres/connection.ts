@@ -1,4 +1,5 @@
-// The way into the user's database: always encrypted, and only to the server that the connection string names.
+// The way into the user's database: always encrypted, and only to the server that the connection string
+// names.
 
 import { readFileSync } from 'node:fs';
 import { getCACertificates } from 'node:tls';
@@ -8,9 +9,9 @@ import { readAddress } from './address.ts';
 
 export interface Patience {
   connectMs: number;
-  /** Kept by the server. */
+  /** The longest that a statement may take. The server sees to it. */
   statementMs: number;
-  /** Once it has said nothing for so long, there is no server any more. */
+  /** A server that has said nothing for so long counts as gone. */
   silenceMs: number;
 }
 
@@ -24,7 +25,7 @@ export async function connect(connString: string, patience?: Partial<Patience>):
     : [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
   const client = new pg.Client({
     ...address,
-    // An empty one given as text would be looked for elsewhere on this computer.
+    // A function, since the driver would look for an empty password elsewhere on this computer.
     password: () => password,
     ssl: { ca, rejectUnauthorized: true },
     connectionTimeoutMillis: connectMs,
@@ -34,7 +35,7 @@ export async function connect(connString: string, patience?: Partial<Patience>):
     pipeline: true,
     application_name: 'Tarvo AI',
   });
-  // Whoever waits for an answer hears of it too.
+  // Handled where the query under way fails with the same error.
   client.on('error', () => {});
   await client.connect();
   await client.query(`SET statement_timeout = ${statementMs}`);
@@ -56,7 +57,7 @@ const UNKNOWN_AUTHORITY = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ]);
 
-/** Of Postgres, for a right that is missing. */
+/** Postgres's code for a right that is missing. */
 const NOT_ALLOWED = '42501';
 
 /** What the driver and the network say, in words. */
@@ -70,7 +71,7 @@ const IN_WORDS: [RegExp, string][] = [
 
 /** Why it did not work, for the user. */
 export function reasonOf(error: unknown): string {
-  // One for each address of the server.
+  // There is one error for each address of the server.
   if (error instanceof AggregateError && error.errors.length > 0) return reasonOf(error.errors[0]);
   const message = messageOf(error);
   const { code = '' } = (error ?? {}) as NodeJS.ErrnoException;
@@ -78,7 +79,7 @@ export function reasonOf(error: unknown): string {
     return `The database refuses this user: ${message}. It needs the right to create tables there, or to read and write those that are there for it.`;
   }
   if (UNKNOWN_AUTHORITY.has(code)) {
-    // After it comes advice for programmers.
+    // Advice for programmers follows after the semicolon.
     const [what] = message.split(';');
     return `The server's certificate comes from an authority that this computer does not know (${what}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
   }

@@ -41,7 +41,7 @@ export function startCopying(
     try {
       keep(report);
     } catch (error) {
-      // How far it is cannot be noted: the next copy would only begin at the same place.
+      // The progress cannot be noted, so the next copy would begin at the same place.
       fail(messageOf(error));
       void worker.terminate();
     }

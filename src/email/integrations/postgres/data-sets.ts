@@ -1,4 +1,5 @@
-// What is copied, in pieces: e-mails from where the last copy ended, direct messages whole, and what agents did since.
+// What is copied, in pieces: e-mails from where the last copy ended, direct messages whole, and what agents
+// did since.
 
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -27,7 +28,7 @@ export interface Piece {
 
 export interface Sources {
   emails: EmailStore;
-  /** All that was changed before is in the database by now; of what comes later, some may still be missing. */
+  /** When the copy began: earlier changes are all in the database by now, later ones may still be missing. */
   begun: Iso;
   userDataDir: string;
   /** Holds the states of the agents. */

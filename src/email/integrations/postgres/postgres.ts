@@ -1,5 +1,6 @@
-// Copies what agents did, and whom they wrote to, into the user's own Postgres database: when the user asks for it, soon
-// after an agent has worked, and now and then. It goes one way, and each copy goes on where the last one ended.
+// Copies what agents did, and whom they wrote to, into the user's own Postgres database: when the user asks
+// for it, soon after an agent has worked, and now and then. It goes one way, and each copy goes on where the
+// last one ended.
 
 import type { TimedJob } from '../../../engine/engine.ts';
 import {
@@ -22,7 +23,7 @@ import { type Copying, startCopying } from './copying.ts';
 export interface PostgresServices {
   db: Pick<EmailStore, 'getSyncMeta' | 'setSyncMeta' | 'forgetSyncMeta'>;
   settings: IntegrationStore;
-  /** With the server; the usual one when absent. */
+  /** How long to wait for the server; the usual times when absent. */
   patience?: Partial<Patience>;
 }
 
@@ -74,7 +75,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       return { ok: true, pushed };
     } catch (cause) {
       const error = messageOf(cause);
-      // That the user ended it is nothing to be told about later.
+      // A copy that the user ended is no failure to tell about later.
       if (!stopped) quietly('failure of the copy on file', () => change({ lastError: error }));
       tell({ phase: 'error', pushed, error });
       return { ok: false, error, pushed };
@@ -121,7 +122,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
         tables: wanted,
         autoSync: autoSync === undefined ? supabase.autoSync : Boolean(autoSync),
       });
-      // What the user has just taken back must not go on arriving there.
+      // Data that the user no longer wants copied must not go on arriving there.
       if (isOther || SETS.some((set) => supabase.tables[set] && !wanted[set])) {
         stop('The settings were changed during the sync.');
       }
@@ -140,14 +141,14 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     },
   };
 
-  /** One that this computer cannot open any more would only fail, time after time. */
+  /** Without a connection string that this computer can open, each copy would only fail. */
   const syncsByItself = (stored: IntegrationSettings) =>
     stored.supabase.autoSync && settings.connectionOf(stored) !== '';
   const isDue = (stored: IntegrationSettings) => {
     if (running || !syncsByItself(stored)) return false;
     const { lastSyncAt, intervalMinutes } = stored.supabase;
     const age = Date.now() - Date.parse(lastSyncAt ?? '');
-    // Also when the clock was set back since.
+    // A negative age means that the clock was set back: then a copy is due, too.
     return !(age >= 0 && age < intervalMinutes * 60_000);
   };
   const jobs: TimedJob[] = [
@@ -168,7 +169,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       if (!isWanted()) return;
       clearTimeout(soon);
       soon = setTimeout(() => {
-        // The user may have changed his mind meanwhile.
+        // The user may have changed their mind meanwhile.
         if (isWanted()) void syncNow();
       }, delayMs).unref();
     },

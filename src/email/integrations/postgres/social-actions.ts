@@ -1,5 +1,5 @@
-// What an agent did, as rows. An action has no number of its own, so its id comes from what it was: copied twice, it is
-// still one row.
+// What an agent did, as rows. An action has no number of its own, so its id comes from what it was: copied
+// twice, it is still one row.
 
 import { createHash } from 'node:crypto';
 import type { StateLogEntry } from '../../../shared/shared.ts';

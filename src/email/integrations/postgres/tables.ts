@@ -1,5 +1,5 @@
-// The tables in the user's database, and the statements that make and fill them. Names stand in SQL only here, quoted;
-// values never do.
+// The tables in the user's database, and the statements that make and fill them. Names stand in SQL only
+// here, quoted; values never do.
 
 import type { Kind } from './values.ts';
 
@@ -130,10 +130,14 @@ export function quoted(name: string): string {
   return `"${name.replaceAll('"', '""').replaceAll('\0', '')}"`;
 }
 
-/** Two programs that make the same table at once both find it missing, and one of them fails. Any number does. */
+/**
+ * Two programs that make the same table at once both find it missing, and one of them fails. Any number does.
+ */
 const ONE_AT_A_TIME = 'SELECT pg_advisory_xact_lock(7235862)';
 
-/** Makes tables and indexes that are missing. With `areHidden` only their owner may read new tables at first. */
+/**
+ * Makes tables and indexes that are missing. With `areHidden` only their owner may read new tables at first.
+ */
 export function creation(prefix: string, missing: string[], areHidden = false): string {
   const statements = TABLES.flatMap(({ name, columns, index }) => {
     const table = quoted(prefix + name);
@@ -152,7 +156,7 @@ export function creation(prefix: string, missing: string[], areHidden = false): 
   return [ONE_AT_A_TIME, ...statements.filter(Boolean)].join(';\n');
 }
 
-/** Writes so many rows; whatever was there under the same key is replaced. With none it only finds out whether it could. */
+/** Writes so many rows, and replaces those with the same key. With 0 rows it only tests whether it could. */
 export function insertion(prefix: string, { name, columns }: Table, rows: number): string {
   const table = quoted(prefix + name);
   const [key, ...others] = columns.map(([column]) => quoted(column));

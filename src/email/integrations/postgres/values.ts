@@ -1,5 +1,5 @@
-// Brings values into a form that Postgres takes. One that it refused would stop every later copy at the same row, so
-// what has no such form becomes the nearest one, or nothing.
+// Brings values into a form that Postgres takes. One that it refused would stop every later copy at the same
+// row, so what has no such form becomes the nearest one, or nothing.
 
 /** `key` is a text that an index holds. */
 export type Kind = 'key' | 'text' | 'integer' | 'real' | 'boolean' | 'time' | 'json';
@@ -47,7 +47,7 @@ function json(value: unknown): Value {
   try {
     const text = String(value);
     const parsed: unknown = JSON.parse(text);
-    // Both can also stand there as escapes.
+    // JSON can also hold both characters as escapes.
     return text.isWellFormed() && !text.includes('\\u') ? text : JSON.stringify(readableAll(parsed));
   } catch {
     return null;

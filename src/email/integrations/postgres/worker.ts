@@ -1,4 +1,5 @@
-// The thread that copies into the user's database, or tries out the way there. Only here is anything of Postgres loaded.
+// The thread that copies into the user's database, or tries out the way there. Only here is anything of
+// Postgres loaded.
 
 import { createHash } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
@@ -13,14 +14,14 @@ import { writePieces } from './writing.ts';
 export interface CopyTask extends Omit<Sources, 'emails'> {
   connString: string;
   prefix: string;
-  /** In this order; none: the way is only tried out. */
+  /** What to copy, in this order; if empty, the way is only tried out. */
   sets: DataSet[];
   patience?: Partial<Patience>;
 }
 
 export type Report =
   | { pushed: number; cursors: Record<string, string> }
-  /** To be answered once it has happened. */
+  /** The thread waits for an answer once these are forgotten. */
   | { forget: string[]; cursors: Record<string, string> }
   | { ended: { pushed: number; error?: string } };
 
@@ -37,7 +38,7 @@ try {
   client = await connect(connString, patience);
   await makeTables(client);
   if (sets.length > 0) await copy(client);
-  // Nothing is written, but whoever may not write hears it now.
+  // Writes nothing, but tells a user without the right to write so now.
   else for (const table of TABLES) await client.query(insertion(prefix, table, 0));
   report({ ended: { pushed: finished } });
 } catch (error) {
@@ -46,8 +47,8 @@ try {
 await client?.end().catch(() => {});
 
 /**
- * Where the database belongs to an online service that shows its tables to every visitor of a web site unless told
- * otherwise, a new table is told so: it holds people's addresses and what was written to them.
+ * Where the database belongs to an online service that shows its tables to every visitor of a web site unless
+ * told otherwise, a new table is told so: it holds people's addresses and what was written to them.
  */
 async function makeTables(client: Client): Promise<void> {
   const names = TABLES.flatMap(({ name, index }) => [name, ...(index ? [index[0]] : [])]);
@@ -56,7 +57,7 @@ async function makeTables(client: Client): Promise<void> {
      FROM unnest($1::text[], $2::text[]) AS wanted (name, quoted) WHERE to_regclass(quoted) IS NULL`,
     [names, names.map((name) => quoted(prefix + name))],
   );
-  // Whoever may write into the tables need not have the right to make any.
+  // A login that may write into the tables need not have the right to make any.
   if (rows.length === 0) return;
   const missing = rows.map(({ name }) => name);
   await client.query(creation(prefix, missing, rows[0].isOpen));
@@ -88,7 +89,7 @@ async function copy(client: Client): Promise<void> {
   }
 }
 
-/** Cursors say nothing of a database that is another one than last time, or of a table that its owner has emptied. */
+/** Cursors count neither for another database than last time, nor for a table that its owner has emptied. */
 async function beginAnew(client: Client, earlier: string | null): Promise<void> {
   const { host, port, user, database, options } = readAddress(connString);
   const known = createHash('sha256')

@@ -1,5 +1,5 @@
-// Writes pieces of rows, 200 with one statement, which happens whole or not at all. While the server is at one, the next
-// is on its way.
+// Writes pieces of rows, 200 with one statement, which happens whole or not at all. While the server is at
+// one, the next is on its way.
 
 import type { Client } from 'pg';
 import type { Piece } from './data-sets.ts';
@@ -13,7 +13,7 @@ const UNDER_WAY = 2;
 interface Batch {
   table: Table;
   rows: Value[][];
-  /** Of the piece that ends with it. */
+  /** The cursors of the piece that ends with this batch. */
   cursors?: Piece['cursors'];
 }
 
