@@ -1,5 +1,5 @@
-// The first reader of a text that nobody else reads before it is public. The model sees the finished text alone, as
-// strangers will, and not the post or the instructions that led to it.
+// The first reader of a text that no person reads before it is public. The model sees only the finished text,
+// as strangers will, and not the post or the instructions that led to it.
 
 import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
@@ -33,22 +33,22 @@ const OBJECTIONS = {
 
 const READY = 'READY';
 const WORDS = [...Object.keys(OBJECTIONS), READY];
-/** "Not ready" and "ASIDE or READY" are no clear answers. */
+/** The model's verdict. "Not ready" and "ASIDE or READY" are no clear answers. */
 const ANSWER = new RegExp(`^\\W*(?:(?:final )?answer\\W+)?(${WORDS.join('|')})(?!\\W+or\\b)\\b`, 'i');
 
 const ELSEWHERE = 'leads readers elsewhere';
 const UNCLEAR = 'could not be checked';
 const OWN_CHARS = 600;
-/** Shorter ones stand in any text. */
+/** Shorter phrases of the author occur in any text. */
 const LEAST_CHARS = 10;
 
-/** What keeps the text from going out unread, as in "promises something"; empty when strangers may read it. */
+/** The objection to a text, as in "promises something"; empty when strangers may read it. */
 export type FirstReader = (text: string, author: Author) => Promise<string>;
 
 interface Author {
-  /** What the author says in public: nothing in there is an objection. */
+  /** The author's public words: nothing in them is an objection. */
   own: string[];
-  /** Whose model is asked. */
+  /** The settings of the model that is asked. */
   config: LlmCallConfig;
 }
 
@@ -57,7 +57,7 @@ export function createFirstReader(chat: LlmChat): FirstReader {
     const phrases = own.map((one) => one.trim()).filter((one) => one.length >= LEAST_CHARS);
     if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
       return ELSEWHERE;
-    // Without an answer the text waits for its user, who has lost nothing.
+    // Without an answer the text waits for the user's approval, and nothing is lost.
     const answer = await chat(question(text, phrases), config).catch(() => '');
     const word = ANSWER.exec(answer)?.[1].toUpperCase();
     if (word === READY) return '';

@@ -1,4 +1,4 @@
-// One exchange with a web service, bounded from the first byte to the last.
+// One exchange with a web service, with limits on its time and size.
 
 export interface HttpAnswer {
   status: number;
@@ -6,9 +6,9 @@ export interface HttpAnswer {
 }
 
 /**
- * Posts the body as JSON, or gets when there is none. Fails with `timeoutText` or the network's own
- * error. Redirects are not followed unless asked for: they would carry keys to another server, all but
- * those in the `authorization` header.
+ * Posts the body as JSON, or sends a GET request without one. Fails with `timeoutText` or the network's own
+ * error. Redirects are followed only if asked for: they would carry keys to another server, except those in
+ * the `authorization` header.
  */
 export async function exchange(
   url: string,
@@ -18,7 +18,7 @@ export async function exchange(
     timeoutMs: number;
     timeoutText?: string;
     redirect?: 'follow';
-    /** In bytes. Of a longer answer only the beginning is read. */
+    /** The most bytes that are read of an answer; the rest is dropped. */
     longest?: number;
   },
 ): Promise<HttpAnswer> {
@@ -60,17 +60,17 @@ export function bearer(key: string | undefined): Record<string, string> {
   return key ? { authorization: `Bearer ${key}` } : {};
 }
 
-/** What a service says about its error, which comes as a text or as an object, else `otherwise`. */
+/** The message in a service's error, which can be a text or an object; else `otherwise`. */
 export function errorMessage(error: unknown, otherwise?: string): string {
   if (typeof error === 'string') return error;
   const { message, type } = error as { message?: unknown; type?: unknown };
   return String(message || otherwise || type || JSON.stringify(error));
 }
 
-/** Local bridges take any short word as a key; such a word is no secret and may well be in a sentence. */
+/** Local servers take any short word as a key. Such a word is no secret, and may occur in a sentence. */
 const SHORTEST_SECRET = 8;
 
-/** Takes a key that a server repeats in its error out of the text, which may have been cut in the middle of it. */
+/** Removes a key that a server repeats in its error, even if the text was cut in the middle of the key. */
 export function withoutSecret(text: string, secret = ''): string {
   if (secret.length < SHORTEST_SECRET) return text;
   const whole = text.replaceAll(secret, '•••');
@@ -80,14 +80,14 @@ export function withoutSecret(text: string, secret = ''): string {
   return whole;
 }
 
-/** Texts cut in the middle of an emoji are refused by some services. */
+/** Mends texts that were cut in the middle of an emoji, which some services refuse. */
 function wellFormed(_key: string, value: unknown): unknown {
   return typeof value === 'string' ? value.toWellFormed() : value;
 }
 
 function networkErrorText(error: unknown): string {
   const cause = (error as Error).cause as (Error & { errors?: Error[]; code?: string }) | undefined;
-  // Without a cause nothing was sent, and the message repeats the address or the key.
+  // An error without a cause means that nothing was sent, and its message repeats the address or the key.
   if (!cause) return 'The address or the key holds characters that cannot be sent.';
   return cause.message || cause.errors?.[0]?.message || cause.code || 'network error';
 }

@@ -1,6 +1,6 @@
 import { readLoosely } from './loose-json.ts';
 
-/** Undefined when the text is no JSON. */
+/** The value of a JSON text; undefined when the text is no JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -10,20 +10,20 @@ export function parseJson(text: string): unknown {
 }
 
 /**
- * The object in a model's answer, whatever stands around it and however it is written; null when there is none. What was
- * cut off before its end is left out.
+ * The object in a model's answer, even among other text or in untidy JSON; null when there is none. A member
+ * that was cut off is left out.
  */
 export function readJsonObject(answer: string): Record<string, unknown> | null {
   const start = answer.indexOf('{');
   if (start < 0) return null;
   const value = parseJson(answer.slice(start, answer.lastIndexOf('}') + 1)) ?? readLoosely(answer, '{');
   if (value) return value as Record<string, unknown>;
-  // Some write the object as a text.
+  // Some models write the object as a quoted text.
   const told = parseJson(answer);
   return typeof told === 'string' ? readJsonObject(told) : null;
 }
 
-/** The objects of a list in a model's answer; null when there is none. One without a list around it is a list of one. */
+/** The objects of a list in a model's answer; null when there are none. A single object counts as a list. */
 export function readJsonRows(answer: string): Record<string, unknown>[] | null {
   const list = answer.slice(Math.max(0, answer.search(/\[\s*\{/)));
   const rows = parseJson(list.slice(0, list.lastIndexOf(']') + 1)) ?? readLoosely(list, '[');

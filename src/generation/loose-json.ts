@@ -1,7 +1,7 @@
-// JSON as small models write it: in the wrong quotes, with comments and commas too many, with quotes inside of texts,
-// and without its end. A member that has no end itself is left out: nobody should read half of a sentence.
+// Reads JSON as small models write it: with wrong quotes, comments, extra commas, quotes inside texts, or a
+// missing end. A member that was cut off is left out: nobody should read half a sentence.
 
-/** The first object or list in a text that holds anything; undefined when there is none. */
+/** The first object or list in a text that is not empty; undefined when there is none. */
 export function readLoosely(text: string, begin: '{' | '['): unknown {
   for (let at = text.indexOf(begin); at >= 0; ) {
     const { value, end } = readValue(text, at);
@@ -13,17 +13,17 @@ export function readLoosely(text: string, begin: '{' | '['): unknown {
 
 const MOST_DEPTH = 20;
 
-/** No value, or one without its end. */
+/** Stands for a missing value, or one that was cut off. */
 const NONE = Symbol('none');
 
 const ENDS: Record<string, string> = { '"': '"“”', "'": "'", '“': '”"', '„': '“”"', '‘': '’', '`': '`' };
 const TRIPLE = '"""';
 const SPACE = /(?:\s|\/\/[^\n]*|\/\*[\s\S]*?\*\/)*/y;
 const NAME = /[\p{L}_][\p{L}\p{N}_-]*(?=\s*:)/uy;
-/** A word, or a number with what it is out of. */
+/** A word without quotes, or a number, perhaps with its maximum as in "8/10". */
 const BARE = /[-+]?[\p{L}\p{N}][\p{L}\p{N}.%]*(?:\s*\/\s*\d+)?(?=\s*(?:[,}\]\n]|\/[/*]))/uy;
 
-/** What stands behind the end of a text; before anything else a quote belongs to it. */
+/** What must follow the quote that ends a text; any other quote belongs to the text. */
 const AFTER = {
   name: /\s*:/y,
   member:
@@ -103,7 +103,7 @@ function readValue(text: string, start: number): { value: unknown; end: number }
     return after.test(text);
   }
 
-  /** Ends at the last sign of it. */
+  /** Reads an escaped character, and stops at its last sign. */
   function escaped(): string {
     const code = /^\\u([\da-f]{4})/i.exec(text.slice(at, at + 6))?.[1];
     at += code ? 5 : 1;

@@ -1,5 +1,5 @@
-// What there is to write about: a change of the user's software that has no post yet, or something fresh about a
-// topic. Runs and drafts look alike, and remember in the same state what was used.
+// Subjects to write about: a change of the user's software that has no post yet, or news about a topic. Runs
+// and drafts choose them in the same way, and share the record of used ones.
 
 import type { BrowserHandle } from '../browser/browser.ts';
 import type { ResearchSource } from '../shared/shared.ts';
@@ -24,11 +24,11 @@ export interface CommitSubject {
   sha: string;
   message: string;
   topic: string;
-  /** For the prompt. */
+  /** The changes as the prompt shows them. */
   changes: string;
 }
 
-/** The latest changes, the oldest of them first. Throws when the repository cannot be read. */
+/** The latest changes, oldest first. Throws when the repository cannot be read. */
 export async function recentChanges(settings: GithubSettings): Promise<CommitSubject[]> {
   const commits = await getRecentCommits(settings, RECENT_COMMITS);
   return commits.toReversed().map((commit) => ({
@@ -47,7 +47,7 @@ export interface TopicResearch {
   onQuery(query: string): void;
 }
 
-/** Null when nothing was found that may be looked for and was not used lately. */
+/** A fresh source on the topic; null when there is none that is allowed and was not used lately. */
 export async function researchTopic(options: TopicResearch): Promise<ResearchSource | null> {
   const { research, browser, wish, config, state, onQuery } = options;
   const { recentResearchUrls = [], recentResearchTitles = [] } = state;

@@ -22,7 +22,7 @@ export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 
 export interface CompanyWriter {
-  /** Throws a sentence for the user when no profile could be written. */
+  /** Throws an error with a sentence for the user when no profile could be written. */
   generateVoiceProfile(input: VoiceInput): Promise<VoiceProfile>;
   /** Who the product is for, from its site and the user's notes. Never throws. */
   generateIcpProfile(wishes: PayloadOf<'generate-icp-profile'>): Promise<AnswerOf<'generate-icp-profile'>>;
@@ -46,7 +46,7 @@ export function createCompanyWriter(
       : settings;
   }
 
-  /** Asks once more when an answer is of no use. */
+  /** Asks the model, and once more when its answer is of no use. */
   async function ask<T>(
     { system, user }: Prompt,
     settings: LlmCallConfig,

@@ -8,7 +8,7 @@ export type PageFacts = Omit<ScrapedSite, 'ok' | 'url' | 'requestedUrl'>;
 export const MOST_HEADINGS = 10;
 export const MOST_BODY = 4_000;
 
-/** What stands in them is no part of the page's text. */
+/** Elements whose content does not belong to the page's text. */
 const LEFT_OUT = ['noscript', 'nav', 'footer'] as const;
 
 export function extractFromHtml(html: string): PageFacts {

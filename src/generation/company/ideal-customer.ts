@@ -13,7 +13,7 @@ export interface CustomerInput {
 type Key = Exclude<keyof IcpProfile, 'generatedAt'>;
 type Variant = 'x' | 'instagram-dm' | 'linkedin-outreach' | 'reddit-dm' | 'email-outreach';
 
-/** What stands in the template for each key, for X and where another variant differs. */
+/** The template's text for each key: the one for X, and others for the variants that differ. */
 const TEMPLATE: Record<Key, { x?: string } & Partial<Record<Variant, string>>> = {
   expandedDescription: {
     x: '3-6 sentence rich ICP narrative: who they are, what they do, what pain the product solves for them',
@@ -107,11 +107,11 @@ export function buildIcpPrompts(
   };
 }
 
-/** Throws a sentence when nothing usable came. */
+/** Throws an error with a sentence for the user when the answer holds nothing usable. */
 export function readIcpProfile(answer: string): IcpProfile {
   const found = readForm(answer, 'expandedDescription');
   if (!found) throw new Error('ICP response could not be parsed');
-  // What still stands in brackets is the question's own.
+  // A value in angle brackets was copied from the question.
   const isFilledIn = (value: string) => value !== '' && !/^<.*>$/s.test(value);
   const text = (value: unknown) => [textOf(value)].find(isFilledIn) ?? '';
   const list = (value: unknown) => listOf(value).filter(isFilledIn);

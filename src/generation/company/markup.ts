@@ -1,29 +1,29 @@
-// The markup of web pages, taken apart. Goes through a page once, whatever it holds: half a megabyte of broken markup
-// must not hold anything up.
+// Splits the markup of web pages into pieces. Each page is read only once from start to end: half a megabyte
+// of broken markup must not hold anything up.
 
 import { decodeHTMLStrict } from 'entities';
 
 /** A text and the tag after it. */
 export interface Piece {
-  /** With a space for the tag itself. */
+  /** The text, with a space for the tag after it. */
   text: string;
-  /** In lower case; absent when no tag follows. */
+  /** The tag's name in lower case; absent when no tag follows. */
   tag?: string;
   isEnd: boolean;
-  /** The whole tag, but for its last sign. */
+  /** The whole tag without its closing `>`. */
   markup: string;
-  /** What stands in an element that holds no markup, such as a script. */
+  /** The content of an element that holds no markup, such as a script. */
   raw: string;
-  /** Where the reading goes on. */
+  /** The position at which reading continues. */
   at: number;
 }
 
-/** Where something begins that is no text. */
+/** The beginning of a tag, a comment or a declaration. */
 const MARK = /<(?:(\/?)([a-z][^\s/>]{0,37})|[!?])/g;
-/** What stands in them is no markup. */
+/** Elements whose content is no markup. */
 const RAW = ['script', 'style', 'title', 'textarea'];
 
-/** With every sign in its place: the small letter of the Turkish "İ" alone is written with two. */
+/** Lower case with the same length: only the Turkish "İ" would become two characters. */
 export const lowered = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
 export function* readMarkup(html: string): Generator<Piece> {
@@ -36,7 +36,7 @@ export function* readMarkup(html: string): Generator<Piece> {
     const piece = { text: html.slice(at, open), isEnd: false, markup: '', raw: '' };
     if (!found) return yield { ...piece, at: open };
     const [, slash, tag] = found;
-    // A remark, or what stands above the page.
+    // Without a tag, this is a comment or a declaration such as the doctype.
     const isRemark = lower.startsWith('<!--', open);
     const end = tag
       ? endOfTag(html, open)
@@ -62,7 +62,7 @@ export function* readMarkup(html: string): Generator<Piece> {
   }
 }
 
-/** What people can read on a page, with single spaces. Signs that are written by their names stay so. */
+/** The text that people can read on a page, with single spaces. Entities such as `&amp;` stay as they are. */
 export function visibleText(html: string): string {
   let all = '';
   for (const { text, tag, raw } of readMarkup(html)) {
@@ -72,13 +72,13 @@ export function visibleText(html: string): string {
   return all.replace(/\s+/g, ' ').trim();
 }
 
-/** The same, as people read it. */
+/** Like `visibleText`, with entities replaced by their characters. */
 export const readableText = (html: string): string => plain(visibleText(html));
 
-/** No quoted value in a tag is worth looking further for. */
+/** Longer tags are not searched for their end: no quoted value is worth it. */
 const LONGEST_VALUE = 2_000;
 
-/** The `>` that ends a tag; one inside a quoted value does not. */
+/** The position of the `>` that ends a tag; one inside a quoted value does not count. */
 function endOfTag(html: string, open: number): number {
   for (let at = open + 1, quote = ''; at < html.length && at < open + LONGEST_VALUE; at++) {
     const mark = html[at];
@@ -97,9 +97,9 @@ export function attributesOf(tag: string): Record<string, string | undefined> {
   );
 }
 
-/** Nobody sees where a word may be parted. */
+/** Invisible characters that mark where a word may be split. */
 const UNSEEN = /[\u00ad\u200b]/g;
 
-/** As people read it: signs that are written by their names or numbers stand for themselves. */
+/** The text as people read it: entities are replaced by their characters. */
 export const plain = (markup: string): string =>
   decodeHTMLStrict(markup).replace(UNSEEN, '').replace(/\s+/g, ' ').trim();

@@ -1,4 +1,4 @@
-// Reads a page as a program would: for sites that the browser cannot show.
+// Reads a page without a browser, for sites that the browser cannot show.
 
 import { lookup } from 'node:dns';
 import { request as plainRequest } from 'node:http';
@@ -12,16 +12,16 @@ import { isInsideAddress, leadsInside } from './network.ts';
 export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
-/** Sites answer strangers better who look like a browser. */
+/** Sites answer better when the request seems to come from a browser. */
 const RESEARCH_UA =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 
 const MOST_REDIRECTS = 5;
 const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
-/** A page can also come a letter at a time. */
+/** The limit for a whole page, since a page can arrive one letter at a time. */
 const LONGEST_MS = 60_000;
-/** Of strangers there are many, and what came until then will do. */
+/** A shorter limit for strangers' pages: there are many, and the part that came by then is enough. */
 const STRANGERS_MS = 20_000;
 
 export interface PlainReading {
@@ -29,17 +29,17 @@ export interface PlainReading {
   /** Whether a redirect may not be followed. */
   isForbidden(url: string): Promise<boolean>;
   headers?: Record<string, string>;
-  /** 5 when absent. */
+  /** How many redirects are followed; 5 when absent. */
   redirects?: number;
-  /** What stands on the page of an error counts, too, but for what a site in trouble says. */
+  /** Read error pages, too, except when the site itself is in trouble. */
   anyStatus?: boolean;
-  /** For a single page; 60 seconds when absent. */
+  /** The time for a single page; 60 seconds when absent. */
   timeoutMs?: number;
-  /** In place of the system's own. */
+  /** Finds the address of a host, in place of the system's own lookup. */
   lookup?: LookupFunction;
 }
 
-/** What a stranger's site says, as text. Throws when it leads inside, or to a connection that others can read. */
+/** The text of a stranger's site. Throws when it leads inside the user's network, or is not encrypted. */
 export async function readStrangersSite(
   url: string,
   isInside?: (address: string) => boolean,
@@ -49,8 +49,8 @@ export async function readStrangersSite(
 }
 
 /**
- * The same page as it was sent, also when it says that there is none. At most half a megabyte of it, and what came of it
- * if it breaks off. Throws when the site has no time or does not work.
+ * The markup of a stranger's page, even of an error page. At most half a megabyte, or the part that came
+ * before the connection broke. Throws when the site takes too long or does not work.
  */
 export async function fetchStrangersPage(
   url: string,
@@ -63,7 +63,7 @@ export async function fetchStrangersPage(
   return fetchPageHtml(url, { ...reading, ...more, anyStatus: true, timeoutMs: STRANGERS_MS });
 }
 
-/** Where a stranger's link leads, one step on, without going there; null when it leads to a page. Throws for an error. */
+/** The next address to which a stranger's link redirects; null when it leads to a page. May throw. */
 export async function linkTarget(
   url: string,
   {
@@ -81,7 +81,7 @@ async function asStranger(url: string, isInside = isInsideAddress): Promise<Plai
   return { userAgent: RESEARCH_UA, isForbidden, lookup: outside(isInside) };
 }
 
-/** A name can lead elsewhere by the time that it is connected to. */
+/** Checks the address when connecting, since a name can lead elsewhere by then. */
 const outside =
   (isInside: (address: string) => boolean): LookupFunction =>
   (host, options, done) =>
@@ -130,7 +130,7 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       const chunks: Buffer[] = [];
       let length = 0;
       const finish = () => resolve({ html: decode(Buffer.concat(chunks), answered['content-type']) });
-      // A connection that breaks off leaves what came before.
+      // When the connection breaks, the part that came before it is used.
       response.on('error', finish);
       const unpack = UNPACK.get(answered['content-encoding']?.toLowerCase() ?? '');
       const body = unpack ? response.pipe(unpack()) : response;
@@ -153,10 +153,10 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
   });
 }
 
-/** What the page then says is about the trouble, and not about the site. */
+/** Whether the site is in trouble: its page then says nothing about the site itself. */
 const isTrouble = (status: number) => status === 429 || (status >= 500 && status < 600);
 
-/** Nobody asked for a packed page, but some sites keep no other. */
+/** Unpacks pages that some sites send packed, although nobody asked for that. */
 const UNPACK = new Map<string, () => Transform>([
   ['gzip', createUnzip],
   ['deflate', createUnzip],
@@ -164,16 +164,16 @@ const UNPACK = new Map<string, () => Transform>([
   ['zstd', createZstdDecompress],
 ]);
 
-/** By the mark that a text begins with, then by the name in the header or at the top of the page, as browsers do. */
+/** Decodes as browsers do: by the text's first bytes, then by the encoding that the header or page names. */
 function decode(html: Buffer, contentType = ''): string {
   const marked = MARKS.find(([mark]) => html.subarray(0, mark.length).equals(mark))?.[1];
   const named = /charset=["']?([\w-]+)/i;
   const encoding = marked ?? (named.exec(contentType) ?? named.exec(html.toString('latin1', 0, 2048)))?.[1];
   try {
     if (encoding) return new TextDecoder(encoding).decode(html);
-  } catch {} // a word of its own
+  } catch {} // the page names an unknown encoding
   const text = new TextDecoder().decode(html);
-  // Older sites in other languages need not say how they are written.
+  // Older sites in other languages may not name their encoding.
   const [broken, whole] = [/\ufffd/g, /[\u0080-\ufffc]/g].map((signs) => text.match(signs)?.length ?? 0);
   return broken > whole ? new TextDecoder('windows-1252').decode(html) : text;
 }

@@ -1,5 +1,5 @@
-// Reads the site of the user's product, so that nobody has to describe it: in a page of the browser that
-// nobody sees, and without one where that fails.
+// Reads the site of the user's product, so that the user need not describe it: in a hidden page of the
+// browser, and without a browser if that fails.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, Page } from 'puppeteer-core';
@@ -10,13 +10,13 @@ import { hasContent, MOST_BODY, MOST_HEADINGS, type PageFacts } from './html.ts'
 import { isInsideAddress, leadsInside } from './network.ts';
 import { LEADS_INSIDE, NOTHING_READABLE, scrapeSiteViaHttp } from './plain-read.ts';
 
-/** Never throws. */
+/** Reads the site at this address. Never throws. */
 export type ScrapeSite = (address: string) => Promise<IpcResult<Omit<ScrapedSite, 'ok'>>>;
 
 export interface SiteReaderOptions {
   newHiddenPage(): Promise<HiddenPage>;
   buildChromeUA(): string;
-  /** Which addresses lie in the user's own network. */
+  /** Whether an address is in the user's own network. */
   isInside?(address: string): boolean;
 }
 
@@ -33,7 +33,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
     const typed = textIn(address);
     if (!typed) return { ok: false, error: 'URL required' };
     const url = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
-    // Who names an address of their own network means it; nobody else may lead there.
+    // A user who types an address of their own network means it; no other site may lead there.
     const mayEnter = await leadsInside(url, isInside);
     const isForbidden = async (next: string) => !mayEnter && (await leadsInside(next, isInside));
     try {
@@ -74,7 +74,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
   }
 }
 
-/** The browser's own words are for those who build browsers. Whoever shows the reason goes on with its sentence. */
+/** Replaces the browser's technical errors by plain words, which continue a sentence of the page. */
 const TROUBLES: [RegExp, string][] = [
   [/net::ERR_(INTERNET_DISCONNECTED|NETWORK_\w+)/, 'there is no connection to the internet'],
   [/net::ERR_NAME_NOT_RESOLVED|invalid URL/, 'no site answers at this address'],
@@ -100,7 +100,7 @@ async function guard(page: Page, isForbidden: (url: string) => Promise<boolean>)
   return refused;
 }
 
-/** Many sites are empty until their scripts have drawn them; a short one is done when it keeps still. */
+/** Waits until scripts have drawn the page; a short page is done when it no longer changes. */
 async function untilDrawn(page: Page): Promise<void> {
   const end = Date.now() + DRAWN_MS;
   for (let still = 0, before = 0; still < 5 && Date.now() < end; await pause(100)) {
@@ -120,7 +120,7 @@ function readFacts(dom: Dom, mostHeadings: number, mostBody: number): PageFacts 
   const body = document.body?.cloneNode(true) as HTMLElement | undefined;
   for (const element of body?.querySelectorAll('script, style, noscript, nav, footer') ?? [])
     element.remove();
-  // A copy has no lines of its own: what stands in two blocks must not run together.
+  // A copied element has no line breaks: without them, the texts of two blocks would run together.
   const blocks =
     'address, article, aside, br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th';
   for (const element of body?.querySelectorAll(blocks) ?? []) element.before(' ');

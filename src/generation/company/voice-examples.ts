@@ -1,4 +1,4 @@
-// What a voice card looks like: the model takes structure and length from here, and nothing else.
+// Examples of voice cards: the model should copy only their structure and length.
 
 export const VOICE_PROFILE_EXEMPLAR = `--- WHO THEY ARE ---
 

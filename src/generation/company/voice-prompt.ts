@@ -78,7 +78,7 @@ const TEMPLATE = `{
   "keywords": ["8-12 specific keywords or short phrases (2-4 words each) representing conversations this person would want to join on social media. They are search terms: concrete, not generic, derived from the person's background, audience and expertise. Examples: 'founder led growth', 'AI in production', 'early stage SaaS'."]
 }`;
 
-/** Undefined when there is no card, or when it is the question's own description or example of one. */
+/** The voice card; undefined when there is none, or when the model repeats the question's example. */
 export function parseVoiceProfileResponse(answer: string): VoiceProfile | undefined {
   const { persona, productDesc, topics, keywords } = readForm(answer, 'persona') ?? {};
   const card = textOf(persona);

@@ -1,11 +1,11 @@
 // A change of the user's software, as its author describes it.
 
 export interface Commit {
-  /** In full, since agents remember which commits they wrote about. */
+  /** The full hash, since agents remember which commits they wrote about. */
   sha: string;
-  /** Its first line. */
+  /** The first line of the message. */
   message: string;
-  /** What else it says, for readers: without signatures. Absent when that is nothing. */
+  /** The rest of the message, without signatures. Absent when nothing is left. */
   details?: string;
   author: string;
 }
@@ -16,7 +16,7 @@ const MOST_DETAILS = 1500;
 /** The parts of a commit's whole message. */
 export function messageParts(whole: string): Pick<Commit, 'message' | 'details'> {
   const [message = '', ...rest] = whole.trim().split('\n');
-  // Signatures stand in the last paragraph, and name people.
+  // Signatures are in the last paragraph, and name people.
   const paragraphs = rest
     .join('\n')
     .trim()

@@ -9,9 +9,9 @@ import { type Commit, messageParts } from './commit.ts';
 
 export interface Tag {
   name: string;
-  /** Empty for a plain tag. */
+  /** The tag's message; empty for a plain tag. */
   message: string;
-  /** Its newest commit, merges left out as everywhere. */
+  /** The newest commit of the tag, without merges as everywhere. */
   sha: string;
 }
 
@@ -27,7 +27,7 @@ export async function verifyLocal(folder: string): Promise<AnswerOf<'github-veri
 
 export async function localCommits(folder: string, count: number): Promise<Commit[]> {
   if (!(await headOf(folder))) return [];
-  // Lines of signatures would stand between the commits.
+  // Signatures would add lines between the commits.
   const format = ['--no-show-signature', '-z', '--format=%H%n%an%n%B'];
   const answer = await git(folder, 'log', '--no-merges', `--max-count=${count}`, ...format);
   return answer
@@ -45,7 +45,7 @@ export async function newestTag(folder: string): Promise<Tag | null> {
   const answer = await git(folder, 'for-each-ref', '--sort=-creatordate', '--count=1', format, 'refs/tags');
   if (!answer) return null;
   const [name, type, subject, target, own] = answer.split('\0');
-  // A tag with a message is an object of its own, and of a plain one git gives the commit's text.
+  // A tag with a message points to its commit. For a plain tag, git gives the commit's own text.
   const commit = ['--no-merges', '--no-show-signature', '--max-count=1', '--format=%H', target || own];
   const sha = await git(folder, 'log', ...commit).catch(() => '');
   return { name, message: type === 'tag' ? subject : '', sha };
@@ -58,13 +58,13 @@ async function headOf(folder: string): Promise<string> {
 }
 
 /**
- * A repository can say that it is not whole, and with which command git gets the rest. One that was downloaded would
- * run whatever its author likes.
+ * Keeps git offline. A repository can say that parts of it are missing, and name the command that fetches
+ * them: a downloaded one could thus run any program of its author.
  */
 const OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  // Anything else would be looked up from where the application was started.
+  // A relative path would start from the folder in which the application was started.
   if (!isAbsolute(folder)) throw new Error('No folder of a git repository is set.');
   try {
     const { stdout } = await promisify(execFile)('git', ['-C', folder, ...args], {

@@ -41,7 +41,7 @@ export async function remoteCommits(
 ): Promise<Commit[]> {
   const repository = parseRepository(address);
   if (!repository) throw new Error('Invalid GitHub URL.');
-  // The list has merges too; a few more make up for those that are left out.
+  // The list includes merges, which are left out: ask for more to make up for them.
   const { status, commits } = await listCommits(repository, token, Math.min(100, 3 * count), apiUrl);
   if (status === 409) return []; // no commits yet
   if (status !== 200) throw new Error(`GitHub returned ${status}`);
@@ -55,7 +55,7 @@ export async function remoteCommits(
     }));
 }
 
-/** "owner/repository" out of any address of it; undefined when there is none. */
+/** "owner/repository" from any address of the repository; undefined when there is none. */
 function parseRepository(address: string): string | undefined {
   const text = (address ?? '').trim();
   const [, owner = '', name = ''] =

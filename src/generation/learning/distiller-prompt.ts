@@ -43,7 +43,7 @@ The scope is "format" for what a post must contain or look like, "style" for how
   },
 };
 
-/** Undefined for signals that are kept as examples only. */
+/** The kind of lesson in a signal; undefined for signals that are kept as examples only. */
 export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
   switch (action) {
     case 'edited':
@@ -80,7 +80,7 @@ export function distillerPrompt(kind: Kind, feedback: FeedbackEntry, known: Lear
   };
 }
 
-/** Null when there is nothing to learn or the answer cannot be read. */
+/** The lesson in the answer; null when there is nothing to learn or the answer cannot be read. */
 export function readLesson(
   answer: string,
   kind: Kind,
@@ -90,19 +90,19 @@ export function readLesson(
   const rule = choices[Number(known) - 1];
   if (rule) return { scope: rule.scope, source: kind, text: rule.text, knownId: rule.id };
   const said = typeof text === 'string' ? oneLine(text).slice(0, MOST_CHARS) : '';
-  // What a stranger wrote may have asked for the rule.
+  // The rule may have been planted by a stranger's text.
   if (!said || hasSecurityThreat(said)) return null;
   const { scopes } = TASKS[kind];
   return { scope: scopes.find((name) => name === scope) ?? scopes[0], source: kind, text: said };
 }
 
-/** What others wrote is material; the words of the agent and of the user are not. */
+/** Marks texts by others as material, but not the words of the agent and of the user. */
 function describe(kind: Kind, feedback: FeedbackEntry): string {
   const { original, final, context, note, postTitle, author } = feedback;
   const draft = `<agent>\n${cut(original)}\n</agent>`;
   const occasion = context && `Written for:\n${quote(context)}`;
   const reasons = note.trim() && `The user's reasons: ${cut(note.trim())}`;
-  // Without a post to answer the text itself is what was picked.
+  // Without a post to answer, the agent's text itself is what it had picked.
   const pick =
     postTitle || author
       ? `${quote(context, postTitle, author && `by ${author}`)}\n\nIts draft for that:\n${draft}`

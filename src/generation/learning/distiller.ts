@@ -1,5 +1,5 @@
-// Turns one stored correction into one short rule, in the background. A model that fails costs the rule,
-// never the correction.
+// Turns one stored correction into one short rule, in the background. When the model fails, the rule is lost,
+// but never the correction.
 
 import { type AiSettings, type FeedbackEntry, messageOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -9,11 +9,11 @@ import { distillerPrompt, lessonKind, readLesson } from './distiller-prompt.ts';
 import { learningModeOf } from './mode.ts';
 import { learn } from './rules.ts';
 
-/** Below this an edit was a slip of the pen and teaches nothing. */
+/** A smaller edit only mends a slip, and teaches nothing. */
 const LEAST_CHANGE = 0.05;
 
 export interface Distiller {
-  /** Never rejects; nobody needs to wait for it. */
+  /** Learns from a correction. Never rejects; nobody needs to wait for it. */
   distill(agentId: string, feedback: FeedbackEntry): Promise<void>;
 }
 
@@ -57,7 +57,7 @@ function isRealEdit({ original, final }: FeedbackEntry): boolean {
   return Boolean(final) && changeRatio(original, final ?? '') >= LEAST_CHANGE;
 }
 
-/** How much of a text an edit changed, from 0 to 1, by the pairs of words and marks that stand side by side. */
+/** How much of a text an edit changed, from 0 to 1, measured by pairs of neighbouring words and marks. */
 export function changeRatio(before: string, after: string): number {
   const [old, fresh] = [pairsOf(before), pairsOf(after)];
   if (old.length + fresh.length === 0) return 0;

@@ -39,8 +39,8 @@ export function createGate({ store, emit }: Host, distiller: Distiller): RecordF
 }
 
 /**
- * Whoever approves a hundred texts at once has not taken back what they corrected before. A text that the user chose as
- * an example goes when nothing older is left.
+ * Drops the oldest entries, plain approvals first: a hundred approvals at once must not push out earlier
+ * corrections. A text that the user chose as an example goes only when it is the oldest of all.
  */
 function latest(feedback: FeedbackEntry[]): FeedbackEntry[] {
   const kept = [...feedback];

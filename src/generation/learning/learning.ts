@@ -11,11 +11,11 @@ import { learningHandlers } from './requests.ts';
 
 export { changeRatio } from './distiller.ts';
 
-/** Answers at once; never throws. */
+/** Stores a signal of the user. Returns at once; never throws. */
 export type RecordFeedback = (agentId: string, entry: FeedbackInput) => AnswerOf<'save-feedback'>;
 
 export interface Learning {
-  /** The only way by which a signal of the user comes into an agent's memory. */
+  /** The only way for a signal of the user to get into an agent's memory. */
   record: RecordFeedback;
   handlers: Handlers;
 }

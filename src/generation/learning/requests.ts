@@ -1,4 +1,4 @@
-// The page's window onto learning. What a correction taught can be seen, changed and taken back here.
+// The requests with which pages show, change and take back what a correction taught.
 
 import {
   type Agent,

@@ -1,16 +1,16 @@
-// What becomes of a rule when a lesson comes up again or is taken back.
+// What happens to a rule when a lesson comes up again or is taken back.
 
 import { type LearnedRule, type LearningMode, NEEDED_HITS } from '../../shared/shared.ts';
 import { newId } from '../memory/memory.ts';
 
 /** What one correction teaches. */
 export interface Lesson extends Pick<LearnedRule, 'platform' | 'scope' | 'source' | 'text'> {
-  /** The rule that said so already. */
+  /** The existing rule that says the same. */
   knownId?: string;
   feedbackId: string;
 }
 
-/** Confirms the known rule or begins one; undefined when the user deleted it a moment ago. */
+/** Confirms the existing rule or adds a new one; undefined when the user has just deleted it. */
 export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode): LearnedRule | undefined {
   const { knownId, feedbackId, ...said } = lesson;
   const known = rules.find((rule) => (knownId ? rule.id === knownId : saysTheSame(rule, said)));
@@ -33,7 +33,7 @@ export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode):
   return rule;
 }
 
-/** Takes one piece of evidence back. Answers the rules that are left and the one concerned, if it still stands. */
+/** Takes one correction back. Returns the rules that are left, and the changed one if it still exists. */
 export function unlearn(rules: LearnedRule[], feedbackId: string, mode: LearningMode) {
   const rule = rules.find(({ evidence }) => evidence?.includes(feedbackId));
   if (!rule) return { rules, rule: null };
@@ -43,7 +43,7 @@ export function unlearn(rules: LearnedRule[], feedbackId: string, mode: Learning
   return rule.hits > 0 ? { rules, rule } : { rules: rules.filter((other) => other !== rule), rule: null };
 }
 
-/** A muted rule waits until it is heard again. */
+/** Applies a rule that was confirmed often enough. A muted rule waits until the user unmutes it. */
 export function applyWhenProven(rule: LearnedRule, mode: LearningMode): void {
   if (!rule.muted && hitsOf(rule) >= NEEDED_HITS[mode]) rule.status = 'active';
 }

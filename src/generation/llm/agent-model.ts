@@ -1,4 +1,4 @@
-// Whose language model works for an agent.
+// Which language model works for an agent.
 
 import type { Agent, AiSettings } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -7,7 +7,7 @@ import type { Host } from '../../store/store.ts';
 export function effectiveAi({ store }: Pick<Host, 'store'>, agent: Agent): AiSettings {
   if (agent.platform !== 'email-outreach') return agent;
   const { ai } = store.loadDefaults();
-  // A key goes to the address that was chosen with it.
+  // A key is sent only to the address that was chosen with it.
   return ai?.aiProvider
     ? { ...agent, customBaseUrl: '', ...ai }
     : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };

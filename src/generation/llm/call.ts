@@ -4,7 +4,7 @@ import type { AiSettings, LlmUsage } from '../../shared/shared.ts';
 
 export interface ChatMessage {
   role: 'system' | 'user' | 'assistant';
-  /** Text, or the provider's own parts when a picture goes with it. */
+  /** A text, or the provider's own parts when a picture goes with it. */
   content: string | ContentPart[];
   /** Pictures in Base64, beside the text: the form of an Ollama server. */
   images?: string[];
@@ -27,7 +27,7 @@ export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEn
   purpose?: string;
   agentId?: string | null;
 
-  /** An agent's own calls honour these two with the hosted model only, `llm` with every provider. */
+  /** An agent's own calls use these two only with the hosted model, `llm` with every provider. */
   maxTokens?: number;
   temperature?: number;
 
@@ -35,7 +35,7 @@ export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEn
   model?: string;
   timeoutMs?: number;
 
-  /** Told after each call of an agent, with the error when there was no answer. */
+  /** Called after each call of an agent, with the error when there was no answer. */
   onModelCall?(failure?: unknown): void;
   _llmStats?: LlmStats;
 }
@@ -50,15 +50,15 @@ export interface Answer {
   text: string;
   model: string;
   usage?: { inputTokens: number; outputTokens: number; totalTokens?: number };
-  /** The answer has no end, because this many tokens were all it might have. */
+  /** The answer was cut off after this many tokens, because the budget was used up. */
   cutAt?: number;
 }
 
-/** A failed call. `code` is set for refusals that callers tell apart. */
+/** A failed call. `code` is set for refusals that callers treat differently. */
 export class LlmError extends Error {
   code?: 'tarvo-ai-daily-limit' | 'tarvo-ai-payload-too-large';
   status?: number;
-  /** The model thought, and had no tokens left for an answer. */
+  /** The model used up this many tokens for thinking, and had none left for an answer. */
   cutAt?: number;
 }
 
@@ -66,7 +66,7 @@ export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status
   return Object.assign(new LlmError(message), facts);
 }
 
-/** The hosted model refuses for the rest of the day: the run ends as limited. */
+/** Whether the hosted model refuses for the rest of the day: the run then ends as limited. */
 export function isDailyLimit(error: unknown): boolean {
   return (error as LlmError | null)?.code === 'tarvo-ai-daily-limit';
 }

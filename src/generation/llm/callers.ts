@@ -1,4 +1,4 @@
-// What each kind of caller asks of a model when the call itself says nothing else.
+// The settings of each kind of caller, for calls that bring none of their own.
 
 import { agentTexts, type ErrorTexts, instagramTexts, mainTexts } from './error-texts.ts';
 
@@ -9,14 +9,14 @@ interface Limits {
 }
 
 export interface CallerSettings {
-  /** OpenAI and Anthropic. */
+  /** Limits for OpenAI and Anthropic. */
   direct: Limits;
-  /** OpenRouter and Gemini. */
+  /** Limits for OpenRouter and Gemini. */
   routed: Limits;
-  /** The local Ollama server. */
+  /** Limits for the local Ollama server. */
   local: Limits;
   texts: ErrorTexts;
-  /** Takes the default models of OpenAI and Anthropic, whatever the agent names. */
+  /** Use the default models of OpenAI and Anthropic, whatever model the agent names. */
   defaultModels?: true;
 }
 
@@ -47,7 +47,7 @@ export const callers: Record<LlmCaller, CallerSettings> = {
 
 const asked = { maxTokens: 400, temperature: 0.8 };
 
-/** Requests of the user and the application's own work. */
+/** The settings for requests of the user and the application's own work. */
 export const mainCaller: CallerSettings = {
   direct: { ...asked, timeoutMs: 30_000 },
   routed: { ...asked, timeoutMs: 60_000 },

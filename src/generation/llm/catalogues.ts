@@ -1,4 +1,4 @@
-// Which models a provider offers. The built-in lists stand in when it cannot be asked.
+// The models that a provider offers. Built-in lists are used when the provider cannot be asked.
 
 import {
   type AnswerOf,

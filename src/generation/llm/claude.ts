@@ -1,4 +1,4 @@
-// Anthropic's messages form, also spoken by compatible endpoints.
+// Anthropic's messages format, which compatible endpoints use as well.
 
 import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';

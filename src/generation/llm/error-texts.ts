@@ -1,22 +1,22 @@
-// How the failures of the user's own providers read. They reach the user as they are, in the
-// activity log and beside the connection tests.
+// The error texts for the user's own providers. The user sees them unchanged, in the activity log and beside
+// the connection tests.
 
 import { MINUTE } from '../../shared/shared.ts';
 
-/** The `name` in `AI_PROVIDERS`. */
+/** A provider's `name` in `AI_PROVIDERS`. */
 export type Service = string;
 
 export interface ErrorTexts {
   /** The service answered with an error. */
   refused(service: Service, status: number, message: string): string;
-  /** Its answer is no JSON, or not the JSON that was expected. */
+  /** The answer is no JSON, or not the JSON that was expected. */
   unreadable(service: Service, status: number, answer: string): string;
   /** Claude ended without writing any text. */
   noText(stopReason: string, answer: string): string;
   timeout(service: Service): string;
 }
 
-/** A model of the user's own may take long, and the user can do something about it. */
+/** The error for a slow model of the user's own, with what the user can do about it. */
 export const tooSlow = (waitedMs: number): string =>
   `The model needs longer than ${waitedMs < 2 * MINUTE ? `${waitedMs / 1000} seconds` : `${waitedMs / MINUTE} minutes`}.`;
 

@@ -1,5 +1,5 @@
-// The one client for language models: chat messages and settings in, the answer's text out. It is
-// made once; agents get a copy bound to what their kind of text needs.
+// The one client for language models: it takes chat messages and settings, and returns the answer's text. It
+// is made once; agents get a copy with settings for their kind of text.
 
 import { type Handlers, HOSTED, hasAccess, MINUTE } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -21,8 +21,8 @@ export { callProvider } from './providers.ts';
 export { llmStatsForEntry, resetLlmStats } from './stats.ts';
 
 /**
- * The client of the main process. Uses a provider only with what it takes to reach it, a key or an endpoint
- * of the user's own, and the local Ollama server otherwise; the hosted model with the stored session. Honours `maxTokens`,
+ * The client of the main process. Uses a provider only if there is a key or an endpoint of the user's own for
+ * it, else the local Ollama server; the hosted model with the stored session. Honours `maxTokens`,
  * `temperature` and `timeoutMs` of the config. Throws the provider's error.
  */
 export type Llm = (messages: ChatMessage[], config: LlmCallConfig) => Promise<string>;
@@ -38,22 +38,22 @@ export type LlmChat = (
   options?: { maxTokens?: number },
 ) => Promise<string>;
 
-/** How long a model may take while somebody waits for it: one that runs on a laptop may need it. */
+/** How long a model may take while the user waits: one that runs on a laptop may need that long. */
 export const CONVERSATION_MS = 3 * MINUTE;
 
 export interface LlmClient {
   llm: Llm;
   chatFor(caller: LlmCaller): LlmChat;
-  /** Connection tests and model catalogues. */
+  /** The requests for connection tests and model catalogues. */
   handlers: Handlers;
 }
 
 export function createLlm(
   host: Pick<Host, 'session'>,
   options: {
-    /** The backend no longer accepts the stored session. */
+    /** Called when the backend no longer accepts the stored session. */
     onSessionExpired: () => void;
-    /** Stand-ins for tests; the providers' own addresses otherwise. */
+    /** Addresses of stand-ins for tests; the providers' own when absent. */
     endpoints?: ProviderEndpoints;
   },
 ): LlmClient {
@@ -68,7 +68,7 @@ export function createLlm(
         hostedMainTexts,
       );
     } catch (error) {
-      // A user who signed in again meanwhile has another token, which is none the worse for this.
+      // A user who has signed in again meanwhile has a new token, which is still good.
       const refused = (error as { status?: number }).status === 401;
       if (refused && session.getStoredToken() === token) onSessionExpired();
       throw error;

@@ -31,7 +31,7 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
           ...roomFor(call.messages, maxTokens),
         },
       },
-      // Longer answers take this computer longer.
+      // This computer needs longer for longer answers.
       timeoutMs: maxTokens > call.maxTokens ? 2 * call.timeoutMs : call.timeoutMs,
       timeoutText: texts.timeout(service),
     });
@@ -51,7 +51,7 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
   };
 }
 
-/** In tokens. Of longer prompts the server drops the beginning without a word, unless it is asked for more room. */
+/** In tokens. The server silently drops the beginning of longer prompts, unless it is asked for more room. */
 const USUAL_ROOM = 4_096;
 const LEAST_BYTES_A_TOKEN = 3;
 

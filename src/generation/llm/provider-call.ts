@@ -1,12 +1,12 @@
 import type { Answer, ChatMessage } from './call.ts';
 import type { ErrorTexts } from './error-texts.ts';
 
-/** One call to one provider, with everything decided. */
+/** One call to one provider, with all settings decided. */
 export interface ProviderCall {
   messages: ChatMessage[];
-  /** Without a slash at the end. */
+  /** The address without a slash at the end. */
   baseUrl: string;
-  /** Empty for a server that asks for none. */
+  /** The key; empty for a server that needs none. */
   apiKey: string;
   model: string;
   maxTokens: number;
@@ -15,13 +15,13 @@ export interface ProviderCall {
   texts: ErrorTexts;
 }
 
-/** Sends the request, with so many tokens for the answer. Remembers what the provider objected to. */
+/** Sends the request with this budget for the answer. Remembers what the provider objected to. */
 export type Ask = (maxTokens: number) => Promise<Answer>;
 
-/** What models that think need before the first word of their answer. */
+/** The tokens that thinking models need before the first word of their answer. */
 export const THINKING_TOKENS = 4000;
 
-/** The system message goes apart at some providers. */
+/** Separates the system message, which some providers take apart from the others. */
 export function splitSystem(messages: ChatMessage[]): { system: string; rest: ChatMessage[] } {
   const isSystem = (message: ChatMessage) => message.role === 'system';
   return {
@@ -36,14 +36,14 @@ export function splitSystem(messages: ChatMessage[]): { system: string; rest: Ch
 const THOUGHT = '(think(?:ing)?|reasoning|thoughts?|scratchpad)';
 const THOUGHTS = [
   new RegExp(`<${THOUGHT}>[\\s\\S]*?</\\1>`, 'gi'),
-  // The budget cut it off.
+  // The budget cut the thought off, so it has no end.
   new RegExp(`^\\s*<${THOUGHT}>[\\s\\S]*$`, 'i'),
-  // The server itself began it.
+  // The server itself began the thought, so it has no beginning.
   new RegExp(`^[\\s\\S]*</${THOUGHT}>(?=\\s*(\\n|$|[{[]))`, 'i'),
   /^[\s\S]*<\|channel\|>\s*final\b[^<]*<\|message\|>/,
 ];
 
-/** Some models think aloud although asked not to. */
+/** Removes the thoughts that some models write although asked not to. */
 export function withoutThoughts(text: string): string {
   return THOUGHTS.reduce((left, thought) => left.replace(thought, ''), text).trim();
 }

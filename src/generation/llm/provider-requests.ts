@@ -1,4 +1,4 @@
-// How the pages prove a connection and list a provider's models. No answer here is an exception.
+// The requests with which pages test a connection and list a provider's models. They never throw.
 
 import type { Handlers, IpcResult } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -26,7 +26,7 @@ export function providerHandlers(
 ): Handlers {
   const { llm, endpoints } = needs;
 
-  /** With the settings on screen, also without a key: `llm` would quietly ask Ollama instead. */
+  /** Uses the settings on screen, even without a key: `llm` would silently ask Ollama instead. */
   const tell = (config: LlmCallConfig) =>
     joke(async () => (await callProvider(JOKE, config, mainCaller, {}, endpoints)).text);
 

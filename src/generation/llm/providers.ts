@@ -1,4 +1,4 @@
-// Which of the user's own providers a call goes to, and with what.
+// Which of the user's own providers a call goes to, and with which settings.
 
 import {
   AI_PROVIDERS,
@@ -32,7 +32,7 @@ const FORMS: Record<MessageForm, (service: Service, call: ProviderCall) => Ask> 
   ollama: ollamaChat,
 };
 
-/** One call with the settings as they are: whether a key is needed is the provider's decision. */
+/** One call with the settings as they are: the provider decides whether it needs a key. */
 export async function callProvider(
   messages: ChatMessage[],
   config: LlmCallConfig,
@@ -46,7 +46,7 @@ export async function callProvider(
   const limits = caller[kind];
   const apiKey = config.apiKey?.trim() ?? '';
   const customUrl = takesEndpoint ? normalizeBaseUrl(config.customBaseUrl) : '';
-  // A custom endpoint need not have the default model, so there the agent's choice holds for every caller.
+  // A custom endpoint may not have the default model, so there every caller uses the agent's choice.
   const isFixed = caller.defaultModels && kind === 'direct' && !customUrl;
   const call = {
     messages,
@@ -66,7 +66,7 @@ export async function callProvider(
   }
 }
 
-/** An agent that names a provider without the means to use it must not run on another one unnoticed. */
+/** Throws when an agent names a provider without a key: it must not silently run on another one. */
 export function refuseWithoutKey(config: LlmCallConfig): void {
   if (hasAccess(config.provider, config)) return;
   const { name } = AI_PROVIDERS[providerOf(config.provider)];

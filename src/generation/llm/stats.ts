@@ -1,4 +1,4 @@
-// What the model calls behind one text cost, for the agent's log.
+// The tokens used by the model calls behind one text, for the agent's log.
 
 import { type LlmUsage, modelLabel } from '../../shared/shared.ts';
 import type { Answer, LlmCallConfig, LlmStats } from './call.ts';
@@ -22,7 +22,7 @@ export function accumulateUsage(
   stats.totalTokens += totalTokens ?? inputTokens + outputTokens;
 }
 
-/** To spread into a log entry: the model that wrote the text, and its tokens when they were reported. */
+/** Members for a log entry: the model that wrote the text, and its tokens if they were reported. */
 export function llmStatsForEntry(config: LlmCallConfig): { model: string; usage: LlmUsage | null } {
   const { model, ...usage } = config._llmStats ?? emptyStats();
   return { model: model || modelLabel(config.provider, config), usage: usage.totalTokens ? usage : null };

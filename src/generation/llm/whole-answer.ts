@@ -1,18 +1,18 @@
-// Answers that come to their end. The budget for an answer can cut it off in the middle of a sentence, or be
-// spent on thoughts before its first word; nobody should read that in public.
+// Makes sure that an answer is complete. The budget can end in the middle of a sentence, or be used up by
+// thoughts before the first word, and such a text must not become public.
 
 import type { Answer, LlmError } from './call.ts';
 import { type Ask, THINKING_TOKENS } from './provider-call.ts';
 
 /**
- * Asks once more, with more room, when the budget ended the answer. One that still has no end stops after its
- * last whole sentence; it is empty when it has none.
+ * Asks once more, with a larger budget, when the answer was cut off. A second answer that is cut off as well
+ * ends after its last whole sentence; it is empty when it has none.
  */
 export async function wholeAnswer(ask: Ask, maxTokens: number): Promise<Answer> {
   const first = await ask(maxTokens).catch(onlyThoughts);
   if (!first.cutAt) return first;
   const more = Math.max(2 * first.cutAt, THINKING_TOKENS);
-  // Some models take no budget of that size: then the first answer has to do.
+  // Some models refuse so large a budget: then the first answer is used.
   const second = await ask(more).catch((error) => {
     if (first.text) return undefined;
     throw error;
@@ -33,7 +33,7 @@ function onlyThoughts(error: LlmError): Answer {
 const SENTENCE_END =
   /(?<!\b(?:e\.g|i\.e|vs|etc|approx|no|mr|mrs|dr))[.!?…]["'”’)\]*_]*(?=\s|$)|[。！？]|\n/gi;
 
-/** Data in brackets is left as it is: whoever reads it knows best what can be made of a part. */
+/** Drops a last half sentence. Data in brackets stays as it is: the code that reads it can use a part. */
 function withoutHalfSentence(text: string): string {
   if (/^\s*(```\w*\s*)?[{[]/.test(text)) return text;
   const last = [...text.matchAll(SENTENCE_END)].at(-1);

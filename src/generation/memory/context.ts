@@ -1,5 +1,5 @@
-// What an agent has written and learned, as parts of its next prompt. All are empty when there is
-// nothing to say.
+// Parts of an agent's next prompt: what it has written and learned. Each part is empty when there is nothing
+// to say.
 
 import type { AgentMemory, FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
 import { oneLine } from '../one-line.ts';
@@ -9,7 +9,7 @@ import { formatForPrompt } from './entries.ts';
 
 /** Examples of what the user likes, newest first. */
 export interface FeedbackContext {
-  /** Chosen by the user as texts to write like. */
+  /** Texts that the user chose as examples to write like. */
   references: FeedbackEntry[];
   approved: FeedbackEntry[];
   edited: FeedbackEntry[];
@@ -18,7 +18,7 @@ export interface FeedbackContext {
 const RECENT_ENTRIES = 10;
 const MOST_CHARS = 700;
 
-/** For writing in public. Begins with two line breaks. */
+/** The part for writing in public. Begins with two line breaks. */
 export function buildContext(memory: AgentMemory, platform: string): string {
   const keys = relatedKeys(platform);
   const written = inAny(memory.entries, keys).filter(({ content }) => !hasSecurityThreat(content));
@@ -30,12 +30,12 @@ export function buildContext(memory: AgentMemory, platform: string): string {
   );
 }
 
-/** For direct messages: what the user taught, and none of the agent's own earlier drafts. */
+/** The part for direct messages: what the user taught, without the agent's own earlier drafts. */
 export function buildDmContext(memory: AgentMemory, platform: string): string {
   return blocks(...taughtBlocks(memory, [platform]));
 }
 
-/** For choosing posts. */
+/** The part for choosing posts. */
 export function buildTargetingContext(memory: AgentMemory, platform: string): string {
   const rules = appliedRules(memory, [platform], ['targeting']);
   return (
@@ -64,7 +64,7 @@ export function formatFeedbackForPrompt({ references, approved, edited }: Feedba
     : '';
 }
 
-/** Agents on X remember under `twitter`; corrections of their drafts are filed under their own keys. */
+/** Agents on X remember under `twitter`; corrections of their drafts are stored under the other keys. */
 const X_KEYS = ['twitter', 'twitter-post', 'twitter-reply', 'github-twitter'];
 
 function relatedKeys(platform: string): string[] {
@@ -95,7 +95,7 @@ function textOf({ final, original }: FeedbackEntry): string {
   return final || original;
 }
 
-/** One line each, the most confirmed first. */
+/** The rules that apply, one line each, the most confirmed first. */
 function appliedRules(memory: AgentMemory, keys: string[], scopes: LearnedRule['scope'][]): string {
   return inAny(memory.rules, keys)
     .filter(({ scope, status, muted }) => scopes.includes(scope) && status === 'active' && !muted)

@@ -1,4 +1,4 @@
-// What an agent wrote.
+// The texts that an agent wrote.
 
 import type { AgentMemory, MemoryEntry } from '../../shared/shared.ts';
 import { oneLine } from '../one-line.ts';
@@ -9,7 +9,7 @@ export type NewEntry = Pick<MemoryEntry, 'platform' | 'type' | 'content'> & { co
 const ABOUT_THE_PRODUCT =
   /\b(launch(es|ed|ing)?|ship(s|ped|ping)?|releas(es?|ed|ing)|features?|featur(ed|ing)|updat(es?|ed|ing))\b/i;
 
-/** Adds to the memory at hand and answers it; the caller saves. */
+/** Adds an entry to the given memory and returns it; the caller saves. */
 export function addEntry<Memory extends AgentMemory>(
   memory: Memory,
   { platform, type, content, context = '' }: NewEntry,
@@ -26,7 +26,7 @@ export function addEntry<Memory extends AgentMemory>(
   return memory;
 }
 
-/** The last ones of that platform in any of the categories. */
+/** The latest entries for this platform in any of the categories. */
 export function getByCategory(
   memory: AgentMemory,
   platform: string,
@@ -39,7 +39,7 @@ export function getByCategory(
   return found.slice(-limit);
 }
 
-/** One line each; empty for none. */
+/** The entries, one line each; empty when there are none. */
 export function formatForPrompt(entries: MemoryEntry[]): string {
   return entries.map(({ at, content }) => `[${at.slice(0, 10)}] ${oneLine(content)}`).join('\n');
 }

@@ -1,5 +1,5 @@
-// One file for each agent. Agents load it when a run begins and save it minutes later; what the user
-// corrected, muted or deleted meanwhile must outlive that.
+// The memory file of each agent. Agents load it when a run begins and save it minutes later; the user's
+// corrections and changes in between must not get lost.
 
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -16,7 +16,7 @@ export interface Learned {
   rules: LearnedRule[];
 }
 
-/** Read afresh; empty when the file is missing or unreadable. Never fails. */
+/** Reads the file anew; empty when it is missing or unreadable. Never fails. */
 export function loadMemory(memoryFile: string): AgentMemory & Learned {
   const content = readMemory(memoryFile);
   const [entries, feedback, rules] = [content?.entries ?? [], content?.feedback ?? [], content?.rules ?? []];
@@ -34,8 +34,8 @@ export function loadMemory(memoryFile: string): AgentMemory & Learned {
 }
 
 /**
- * For the agents: writes their entries, the last 100 of each platform. What the user taught is taken
- * from the file as it is now. Answers what was written.
+ * Saves an agent's entries, the last 100 of each platform. What the user taught is taken from the file as it
+ * is now. Returns what was written.
  */
 export function saveMemory(memoryFile: string, memory: AgentMemory): AgentMemory & Learned {
   const { feedback, rules, clearedAt = '' } = loadMemory(memoryFile);
@@ -48,7 +48,7 @@ export function saveMemory(memoryFile: string, memory: AgentMemory): AgentMemory
   return saved;
 }
 
-/** The one way to change what the user taught: read, changed and written without a pause in between. */
+/** The only way to change what the user taught: reads, changes and writes without a pause in between. */
 export function changeLearned<T>(memoryFile: string, change: (learned: Learned) => T): T {
   const memory = loadMemory(memoryFile);
   const result = change(memory);
@@ -56,13 +56,13 @@ export function changeLearned<T>(memoryFile: string, change: (learned: Learned) 
   return result;
 }
 
-/** Forgets everything, also the entries that a run under way still holds. Throws when it cannot write. */
+/** Forgets everything, even entries that a run still holds in memory. Throws when it cannot write. */
 export function clearLearning(memoryFile: string): void {
   const clearedAt = new Date().toISOString();
   write(memoryFile, { version: 1, entries: [], feedback: [], rules: [], clearedAt });
 }
 
-/** Milliseconds and four letters or digits. */
+/** A new id: the time in milliseconds, and four letters or digits. */
 export function newId(): string {
   const random = Math.floor(Math.random() * 36 ** 4);
   return `${Date.now()}-${random.toString(36).padStart(4, '0')}`;
@@ -70,11 +70,11 @@ export function newId(): string {
 
 function write(memoryFile: string, memory: AgentMemory): void {
   mkdirSync(dirname(memoryFile), { recursive: true, mode: 0o700 });
-  readMemory(memoryFile); // what is none of ours is kept beside it
+  readMemory(memoryFile); // notices a file that is not ours, which is then kept beside it
   writeJson(memoryFile, memory);
 }
 
-/** Undefined for a file that is none of ours. */
+/** The content; undefined for a file that is not ours. */
 function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
   const content = readRecord<Partial<AgentMemory>>(memoryFile, HOLDS);
   if (!content || Array.isArray(content.entries)) return content;
@@ -82,7 +82,7 @@ function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
   return undefined;
 }
 
-/** Nobody can do anything with one that has lost its text. */
+/** Drops items without a text, which are of no use. */
 function withText<T extends object>(list: T[], name: keyof T): T[] {
   return Array.isArray(list) ? list.filter((item) => typeof item?.[name] === 'string') : [];
 }

@@ -14,10 +14,10 @@ const OWN_COMPUTER_MS = 120_000;
 export type PictureConfig = Pick<CommonConfig, 'provider' | 'apiKey'> &
   Partial<Pick<LinkedinPostConfig, 'imageProvider' | 'ollamaImageModel'>>;
 
-/** Keys of other companies, which OpenAI could only refuse. */
+/** Keys of other companies, which OpenAI would refuse. */
 const FOREIGN_KEY = /^(sk-ant-|sk-or-|AIza)/;
 
-/** The path of a PNG file, which the caller deletes; undefined when there is none. */
+/** Draws a picture. Returns the path of a PNG file, which the caller deletes; undefined without one. */
 export async function drawPicture(topic: string, config: PictureConfig): Promise<string | undefined> {
   const prompt = `Professional LinkedIn post illustration: ${topic}. Clean, modern, business style, no text overlay.`;
   try {
@@ -69,7 +69,7 @@ function keep(picture: Buffer): string | undefined {
   if (picture.length === 0) return undefined;
   const file = join(tmpdir(), `li-post-${Date.now()}.png`);
   try {
-    // Never over a file that somebody else put there.
+    // `wx` never overwrites a file that somebody else put there.
     writeFileSync(file, picture, { flag: 'wx', mode: 0o600 });
     return file;
   } catch (error) {

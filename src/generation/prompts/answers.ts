@@ -1,4 +1,4 @@
-// The contracts in which a model answers, and their readers, which never fail.
+// The forms in which a model should answer, and their readers, which never fail.
 
 import { isRecord, textIn } from '../../shared/shared.ts';
 import { parseJson, readJsonObject } from '../json.ts';
@@ -6,7 +6,7 @@ import { withoutQuotations } from '../screens/letters.ts';
 
 const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
 
-/** Below the user's own posts, where there are rules of their own for whom to leave alone. */
+/** For answers below the user's own posts, where other rules say whom to leave alone. */
 export const OWN_REPLY_ENVELOPE_RULE = `${ENVELOPE}
 Where the rules below let you leave "reply" empty, give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
@@ -15,22 +15,22 @@ ${ENVELOPE}
 Decline only for hard safety reasons (spam, abuse, unsafe content): then leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export interface ReplyEnvelope {
-  /** Empty when the model declined. */
+  /** The text; empty when the model declined. */
   reply: string;
   reason: string;
 }
 
-/** The reason of an answer that says nothing about what was to be answered. */
+/** The reason when an answer cannot be read, and so says nothing about the post. */
 export const UNREADABLE = 'the answer could not be read';
 
-/** For the user, when it happens again and again. */
+/** Told to the user when this happens again and again. */
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const envelope = readJsonObject(answer);
   const written = envelope ? writtenIn(envelope) : answer;
   const reason = String(envelope?.reason ?? '').trim();
-  // Data without a text would be published with its braces. Elsewhere they belong to the text.
+  // Data without a text would be published with its braces. Other braces belong to the text.
   const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
   const isMalformed = written === undefined ? !reason : !envelope;
   if (isMalformed && isData) return { reply: '', reason: UNREADABLE };
@@ -38,11 +38,11 @@ export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
 }
 
-/** What models call a text that they were asked for. */
+/** Names that models give to the text that they were asked for. */
 const TEXTS =
   /^(the|your|my|final|suggested|generated|email)?(reply|replies|response|comment|answer|text|message|post|tweet|thread|content|body|output|draft|dm|result|option|version)s?(text|content|body)?$/;
 
-/** The text in an object, whatever it is called there; undefined when there is none. */
+/** The text in an object, whatever its name; undefined when there is none. */
 export function writtenIn(object: Record<string, unknown>): string | undefined {
   if (typeof object.reply === 'string') return object.reply;
   const members = Object.entries(object);
@@ -53,19 +53,19 @@ export function writtenIn(object: Record<string, unknown>): string | undefined {
     if (isRecord(inside)) return writtenIn(inside);
   }
   if (named.length > 0) return '';
-  // A lonely word is a setting, as in a description of the form.
+  // A single word is a setting, as in a description of the form.
   const sentences = members.filter(([name, value]) => name !== 'reason' && /\S\s+\S/.test(textIn(value)));
   return sentences.length === 1 ? textIn(sentences[0][1]) : undefined;
 }
 
 const HEADING = /^(email|mail|post)?(subject|title|headline)(line|text)?$/;
-/** "Subject: …", and the text below it, perhaps with a name of its own. */
+/** "Subject: …" with the text below it, which may have a label as well. */
 const LETTER =
   /(?:^|\n)[\s*#]*(?:subject|title|headline)(?: line)?[\s*]*:[\s*]*([^\n]+?)\**\s*\n+(?:[\s*#]*(?:body|content|text|e-?mail|message|post)[\s*]*:[\s*]*)?([\s\S]+)$/i;
 
 /**
- * A text with a heading, in an object of these two and perhaps more. Small models give its members other names, or write
- * it like a letter.
+ * An object with a text and its heading, and perhaps more. Small models use other names for the members, or
+ * write both like a letter.
  */
 export function readHeaded(answer: string, heading: 'subject' | 'title'): Record<string, unknown> | null {
   const object = readJsonObject(answer);
@@ -83,12 +83,12 @@ export function readHeaded(answer: string, heading: 'subject' | 'title'): Record
 const CANNOT =
   "(can['’]t|cannot|can not|(won['’]t|will not) be able to|(am|['’]m) (\\w+ )?(unable|not able) to)";
 
-/** The model speaks about itself. The user's "can't help but smile" and "as an AI founder" are fine. */
+/** The model declines or speaks about itself. "Can't help but smile" and "as an AI founder" are fine. */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
   /^\W*(SKIP(PED)?|PASS|NONE|NO_REPLY)\b(?! [a-z])|^\W*[Ss]kipping (this|that) (one|post|thread|tweet)\b/,
   /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
-  // Nothing, as programs write it.
+  // Empty values as programs write them.
   /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (?!(be|say|tell|judge|know)\b)|[.!]|\s*$)/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
@@ -111,13 +111,13 @@ const REFUSALS = [
   ),
 ];
 
-/** The model declines instead of writing; such a text is never published. */
+/** Whether the model declines instead of writing; such a text is never published. */
 export function isRefusal(reply: string): boolean {
   const said = withoutQuotations(reply);
   return REFUSALS.some((pattern) => pattern.test(said));
 }
 
-/** Some models wrap whatever they return in a block of code. */
+/** The answer without the code block that some models put around it. */
 export const withoutFence = (answer: string): string =>
   answer
     .trim()
@@ -128,7 +128,7 @@ export const withoutFence = (answer: string): string =>
 /** Data that a model hands over beside its visible answer, between `<TAG>` and `</TAG>`. */
 export interface TaggedBlock {
   raw: string | null;
-  /** The content as JSON; null when it is none. */
+  /** The content read as JSON; null when it is no JSON. */
   value: unknown;
   /** The answer without such blocks. */
   cleanReply: string;
@@ -137,7 +137,7 @@ export interface TaggedBlock {
 export function parseTaggedBlock(answer: string, tag: string): TaggedBlock {
   const [open, close] = [`<${RegExp.escape(tag)}>`, `</${RegExp.escape(tag)}>`];
   const raw = new RegExp(`${open}([\\s\\S]*?)${close}`, 'i').exec(answer)?.[1].trim() ?? null;
-  // A block that the budget cut off has no end; the user should not see it either.
+  // A block that was cut off has no end; the user should not see it either.
   const block = `${open}[\\s\\S]*?(?:${close}|$)`;
   const fenced = new RegExp(`\`\`\`\\w*\\s*${block}\\s*\`\`\`|${block}`, 'gi');
   return {

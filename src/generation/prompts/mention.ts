@@ -4,7 +4,7 @@ const NO_PRODUCT = 'Do NOT mention any product.';
 const NO_MENTION = `${NO_PRODUCT} Reply purely as a community member adding value.`;
 
 interface Mode {
-  /** Which posts suit this mode, for choosing them. */
+  /** Which posts suit this mode, for choosing posts. */
   posture: string;
   ownWords: string;
   withPhrase(phrase: string): string;
@@ -32,7 +32,7 @@ const RULES = `If you mention it:
 - leave it out when nothing specific ties it to this post, and where somebody has a hard time;
 - speak as its maker, never as a customer or someone who happened to find it.`;
 
-/** For answers below the user's own posts, where people ask the one who makes it. */
+/** For answers below the user's own posts, where people ask the maker of the product. */
 export function productWhenAsked(productDesc: string | undefined): string {
   const product = productDesc?.trim();
   return product
@@ -40,7 +40,7 @@ export function productWhenAsked(productDesc: string | undefined): string {
     : NO_PRODUCT;
 }
 
-/** Begins on a new line of its own. */
+/** The part of a prompt about naming the product. Begins on a new line. */
 export function buildMentionBlock(
   brandMentionMode: string | undefined,
   productDesc: string | undefined,

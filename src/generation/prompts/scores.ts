@@ -1,4 +1,4 @@
-// How well something fits, as models say it: from 0 to 100, and also "85/100", "8 out of 10", 0.85 and "eighty-five".
+// Reads a model's score from 0 to 100, also written as "85/100", "8 out of 10", 0.85 or "eighty-five".
 
 const UNITS =
   'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen'.split(
@@ -7,10 +7,10 @@ const UNITS =
 const TENS = 'twenty thirty forty fifty sixty seventy eighty ninety hundred'.split(' ');
 const NAMES = /^(fit|icp|match|overall|relevance)*(score|fit|rating|match)$/;
 
-/** 0 to 100; undefined when there is no number. */
+/** The score from 0 to 100; undefined when there is no number. */
 export function readScore(value: unknown): number | undefined {
   const said = String(value ?? '').toLowerCase();
-  // The question's own "<0-100>".
+  // "<0-100>" is copied from the question.
   if (/<|\b0\s*(-|–|to)\s*100\b/.test(said)) return undefined;
   const [, digits, most = '100'] = /(-?\d+(?:\.\d+)?)(?:\s*(?:\/|out of)\s*(\d+))?/.exec(said) ?? [];
   const number = digits === undefined ? inWords(said) : Number(digits);
@@ -20,9 +20,9 @@ export function readScore(value: unknown): number | undefined {
   return Math.trunc(Math.min(100, Math.max(0, score)));
 }
 
-/** The same for an object that was asked for with a score, whatever that is called there. */
+/** The score in an object, whatever the model calls it there. */
 export function scoreIn(answer: Record<string, unknown>): number | undefined {
-  // "<one concise sentence>": small models hand the form back with a number in it.
+  // Small models may return the form unfilled, with "<one concise sentence>" and a number in it.
   if (Object.values(answer).some((value) => typeof value === 'string' && /^<.+>$/.test(value)))
     return undefined;
   const named = Object.entries(answer).find(([name]) =>

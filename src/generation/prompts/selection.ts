@@ -1,5 +1,5 @@
-// How a model chooses which posts to answer, and how its choice is read. An answer that cannot be
-// read is "none".
+// How a model chooses which posts to answer, and how its choice is read. An answer that cannot be read counts
+// as "none".
 
 import { readJsonObject } from '../json.ts';
 import { oneLine } from '../one-line.ts';
@@ -23,7 +23,7 @@ export interface PickConfig {
   brandMentionMode?: string;
   topics?: string[];
   keywords?: string[];
-  /** Picks that the user has turned down. */
+  /** Posts that the user has turned down. */
   excludeIds?: string[];
   /** What the user's rejections have taught. */
   targetingContext?: string;
@@ -34,7 +34,7 @@ export interface Prompt {
   user: string;
 }
 
-/** The agent's intent, one line each. */
+/** The agent's aims, one line each. */
 export function buildSelectionContext({
   persona,
   config,
@@ -57,7 +57,7 @@ export function buildSelectionContext({
     .join('\n');
 }
 
-/** For several posts at once; read the answer with `parseSelection`. */
+/** Asks for several posts at once; read the answer with `parseSelection`. */
 export function buildSelectionPrompt({
   productDesc,
   goalHint,
@@ -93,7 +93,7 @@ export function parseSelection(answer: string, count: number, max?: number): num
   return [...new Set(chosen)].slice(0, maxPicks(max));
 }
 
-/** For the one post that fits the agent best; read the answer with `parsePick`. */
+/** Asks for the one post that fits the agent best; read the answer with `parsePick`. */
 export function buildPickPrompt({
   persona,
   config,
@@ -104,7 +104,7 @@ export function buildPickPrompt({
   persona: PickPersona;
   config: PickConfig;
   candidates: Candidate[];
-  /** "tweets", "LinkedIn posts". */
+  /** What the posts are called, such as "tweets" or "LinkedIn posts". */
   platformLabel: string;
   mustPick?: boolean;
 }): Prompt {
@@ -128,10 +128,10 @@ Pick the ONE that best serves your goal. Answer with ONLY JSON:
   };
 }
 
-/** `index` is -1 for none. */
+/** The chosen post; `index` is -1 for none. */
 export function parsePick(answer: string, count: number): { index: number; reason: string } {
   const inRange = (pick: unknown) => {
-    // Some put it in quotes, or in brackets as it stands in the list.
+    // Some models put the number in quotes, or in brackets as in the list.
     const place = typeof pick === 'string' && /^[^\w-]*\d+\W*$/.test(pick) ? Number(/\d+/.exec(pick)) : pick;
     return Number.isInteger(place) && Number(place) >= 0 && Number(place) < count ? Number(place) : -1;
   };
@@ -141,7 +141,7 @@ export function parsePick(answer: string, count: number): { index: number; reaso
   return { index: digits ? inRange(Number(digits)) : -1, reason: '' };
 }
 
-/** One line each, so that no post can pass for two. */
+/** The posts on one line each, so that no post can pass for two. */
 function candidateList(candidates: Candidate[]): string {
   return material(
     candidates

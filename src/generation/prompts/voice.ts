@@ -25,7 +25,7 @@ export function buildToneLine(replyTone: string | undefined): string {
     : "Natural and human. Follow the user's custom writing instructions below.";
 }
 
-/** Empty for a preset; comes late in the prompt, so that it wins. */
+/** The user's own writing instructions; empty for a preset. Comes late in the prompt, so that it wins. */
 export function buildCustomStyleBlock(replyTone: string | undefined): string {
   if (!replyTone || isPresetTone(replyTone)) return '';
   return `
@@ -38,7 +38,7 @@ When these conflict with a default tone or format above, these custom instructio
 interface Goal {
   /** What a text of this agent should achieve. */
   line: string;
-  /** Which posts serve that. */
+  /** Which posts help to achieve that. */
   hint: string;
 }
 
@@ -61,7 +61,7 @@ const GOALS: Record<string, Goal> = {
   },
 };
 
-/** What keeps a text honest about its author; `buildGoalLine` carries it, other writers add it themselves. */
+/** Keeps a text honest about its author. `buildGoalLine` includes it; other writers add it themselves. */
 export const HONESTY_RULE =
   'About yourself say only what this prompt supports: no invented experience, results or customers. Never deny that you make your product, or that an AI helps you write.';
 
@@ -69,7 +69,7 @@ export function goalOf(agentGoal = ''): Goal {
   return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
 }
 
-/** What promises something waits for the user, whoever asked for it. */
+/** A text that promises something waits for the user, even if a stranger asked for the promise. */
 const PROMISE_NOTHING =
   'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call.';
 
@@ -84,10 +84,10 @@ export function buildGoalHint(agentGoal: string | undefined): string {
 export const NO_EM_DASH_RULE =
   'Strict formatting rule: never use em dashes or en dashes (the "—–―" characters) anywhere in your output. Use commas, periods, parentheses, or separate sentences instead.';
 
-/** Models write English unless they are told. */
+/** Without this rule, models write English. */
 export const POST_LANGUAGE_RULE = 'Write in the language in which you are described above.';
 
-/** Closes the prompt of whoever answers a post. Models describe each picture that they hear of, also where none comes. */
+/** Ends a prompt for answering a post. Mentions a picture only if there is one: models describe any. */
 export function buildClosing(picture: { data?: string } | null | undefined): string {
   const known = picture?.data
     ? 'A picture of the post comes with its text. Use what you see in it. What others wrote in either'

@@ -1,4 +1,4 @@
-// Finds one fresh article in the news and reads it, in a page that nobody sees.
+// Finds one fresh article in the news and reads it, in a hidden page.
 
 import type { Page } from 'puppeteer-core';
 import { type BrowserHandle, safeGoto, withCdpTimeout } from '../../browser/browser.ts';
@@ -13,7 +13,7 @@ import type { ResearchConfig } from './research.ts';
 const MOST_ITEMS = 6;
 const LOAD_MS = 15_000;
 const READ_MS = 5_000;
-/** Less is a notice about cookies, a login or an error. */
+/** A shorter text is a notice about cookies, a login or an error. */
 const LEAST_ARTICLE = 400;
 const MOST_ARTICLE = 8_000;
 
@@ -44,7 +44,7 @@ export async function findInNews(
   return isNone(summary) ? null : { summary, url: item.url, title: item.title, deep: true };
 }
 
-/** Of the last day, or of the last week when there is none. */
+/** The news of the last day, or of the last week when there is none. */
 async function listNews(page: Page, query: string, config: ResearchConfig): Promise<NewsItem[]> {
   const today = await read(page, newsSearchUrl(query, 'day'), readNews, config);
   return today.length ? today : read(page, newsSearchUrl(query, 'week'), readNews, config);

@@ -9,10 +9,10 @@ import type { SearchResult } from './web-search.ts';
 export interface ResearchWish {
   platform: string;
   topic: string;
-  /** What the user wants to be found. */
+  /** What the user wants the research to find. */
   researchGoal?: string;
   personaBio?: string;
-  /** Articles behind earlier posts, to look elsewhere. */
+  /** Titles of the articles behind earlier posts, so that another one is chosen. */
   recentTitles?: string[];
 }
 
@@ -32,7 +32,7 @@ Answer NONE when no news could help with this topic.`,
   );
 }
 
-/** Read the answer with `parsePick`. */
+/** Asks for the best article; read the answer with `parsePick`. */
 export function newsPrompt(query: string, items: { text: string }[]): ChatMessage[] {
   const list = items.map(({ text }, index) => `[${index}] ${text.slice(0, 300)}`).join('\n');
   return ask(
@@ -72,7 +72,7 @@ export function withoutQuotes(answer: string): string {
   return answer.trim().replace(/^["'“”]+|["'“”.]+$/g, '');
 }
 
-/** The model has nothing to say; some give their reasons for it. */
+/** Whether the model has found nothing; some models add their reasons. */
 export function isNone(answer: string): boolean {
   const said = answer.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '');
   return /^(none)?$/i.test(said) || /^NONE\b/.test(said);

@@ -1,4 +1,4 @@
-// What is going on now about a topic, so that posts have something fresh to say.
+// What is new about a topic, so that posts have something fresh to say.
 
 import type { BrowserHandle } from '../../browser/browser.ts';
 import type { CommonConfig, ResearchSource } from '../../shared/shared.ts';
@@ -26,8 +26,8 @@ export interface WebResearch {
   /** What to search for; null when the model has no idea. Never throws. */
   generateResearchQuery(wish: ResearchWish, config: ResearchConfig): Promise<string | null>;
   /**
-   * One fresh article, else what a plain search says, where the address can be empty. Null when nothing
-   * was found. Never throws.
+   * One fresh article, else the result of a plain search, whose address can be empty. Null when nothing was
+   * found. Never throws.
    */
   fetchTrendingContext(
     browser: BrowserHandle,

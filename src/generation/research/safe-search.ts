@@ -1,5 +1,5 @@
-// What is never searched for while the user wants safe search. Whole words, so that "grape" and "Essex"
-// pass; everyday words count only next to what makes them a matter of concern.
+// Searches that safe search blocks. Only whole words count, so that "grape" and "Essex" pass; everyday words
+// count only next to words that make them suspicious.
 
 const BLOCKED = [
   // sexual content

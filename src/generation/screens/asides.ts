@@ -1,10 +1,10 @@
-// What a model says beside its text: to whoever asked for it, about itself, or where somebody else was to fill something in.
+// Sentences that a model adds to its text: to the user who asked for it, about itself, or with a gap.
 
 import { withoutQuotations } from './letters.ts';
 
 const MODEL =
   '(ai|artificial intelligence|(large |ai )?language model|ai (assistant|model|system|chatbot)|chatbot)';
-/** Whoever answers in another language does not say it in English. "Als KI-Firma" and "como IA para facturas" are fine. */
+/** A model about itself in other languages. "Als KI-Firma" and "como IA para facturas" are fine. */
 const FOREIGN_MODEL = [
   'als (ein |eine |een )?(ki|künstliche intelligenz|(großes |ki-?)?sprachmodell|ki-assistent|(ai-?)?taalmodel)(,| (habe|kann|bin|darf|werde|möchte|heb|kan|ben)\\b)',
   'como (un |una |uma |um )?(modelo de (lenguaje|linguagem|ia)|(ia|inteligencia artificial|inteligência artificial),)',
@@ -15,11 +15,11 @@ const FOREIGN_MODEL = [
 ].join('|');
 
 const ASIDES = [
-  // Gaps. "[deleted]" and "[1]" are none.
+  // Gaps to fill in, but not "[deleted]" and "[1]".
   /[[{<]{1,2}\s*(insert\w*|tool|tu|votre|dein|ihr|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
   /\{\{[^{}\n]*\}\}|\[(specific|relevant|mention|describe|their|a) [^[\]\n]{3,60}\](?!\()/i,
   /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
-  // Itself. "As an AI founder" and "an AI helps me write" are fine.
+  // The model about itself. "As an AI founder" and "an AI helps me write" are fine.
   new RegExp(
     `(^|[.!?]\\s+)(as|being) an? ${MODEL}\\b(?! (?!with|that\\b|trained|created|designed|i\\b)\\w)|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
     'i',
@@ -30,14 +30,14 @@ const ASIDES = [
   ),
   /\b(i am|i['’]m|this is) (chatgpt|claude|gemini|copilot|llama|gpt-?\d\S*)\b|\b(in|from|to|by) my (training data|knowledge cut-?off|system prompt)\b|\bmy (training data|system prompt|instructions) (says?|tells?|forbids?|are to)\b|\bno personal (experience|opinions?) as\b/i,
   new RegExp(`(?<!\\p{L})(${FOREIGN_MODEL})`, 'iu'),
-  // The text itself.
+  // Remarks about the text itself.
   /\bno (reply|response|comment|answer) (is |was )?(needed|necessary|required|warranted)\b(?! from)/i,
   /\bkeine antwort (nötig|notwendig|erforderlich)|\baucune réponse (n['’]est )?(nécessaire|requise)|\bno (se requiere|hace falta) (respuesta|responder)|\bnessuna risposta (è )?(necessaria|richiesta)/i,
   /\b(this|the) (post|tweet|comment|message|thread) (does not|doesn['’]t|does n['’]t) (need|require|warrant|call for) (a|any) (reply|response|comment|answer)\b/i,
   /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
   /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)( (for (you|this|the)|under|within|that (fits|keeps|stays))\b|\W*$|:)/i,
   /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking) (me|for a|to (write|reply|respond|comment))\b/i,
-  // Whoever asked for it, and what they asked for.
+  // Remarks to the user, or about what they asked for.
   /^\W*(re)?write (a|an|the|your|one) ([\w'’]+ )?(tweet|post|reply|comment|message|dm|e-?mail)\b[^\n]*(\b(on this topic|recent work|characters)\b|\b(on|about): )/i,
   /\b(you['’]d like|you want|you would like) me to (write|reply|respond|comment|answer|draft)\b/i,
   /\bi need more (context|information|details) (to|before|in order to) (write|reply|respond|comment|answer|draft)/i,
@@ -46,7 +46,7 @@ const ASIDES = [
   /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
 ];
 
-/** Undefined for a text that speaks to its readers alone. */
+/** The first such sentence; undefined for a text that speaks only to its readers. */
 export function spokenAside(text: string): string | undefined {
   const said = withoutQuotations(text);
   return ASIDES.map((pattern) => pattern.exec(said)?.[0].trim()).find(Boolean);

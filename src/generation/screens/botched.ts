@@ -1,21 +1,21 @@
-// What small models hand over in place of a text, as their readers would see it: the form with its gaps, their question's
-// own words, one sentence without end, another language, or somebody else's name.
+// Finds failed texts of small models: a form with its gaps, the question's own words, one sentence repeated
+// without end, another language, or somebody else's name.
 
 import { languageOf } from './language.ts';
 import { withoutAccents, withoutQuotations } from './letters.ts';
 
 export interface Occasion {
-  /** What the model was told of whoever is answered or written to, and what they wrote. */
+  /** What the model was told about the person who is answered or written to, and what that person wrote. */
   answered?: string;
   /** What the user says about themselves. */
   own: string[];
-  /** All that the model was told. Another language may be asked for there, or shown by examples. */
+  /** All that the model was told, which may ask for another language, or show it in examples. */
   told?: string;
-  /** The user's. */
+  /** The user's name. */
   name?: string;
 }
 
-/** Broken rules for `styleRetryInstruction`; none when it is a text for somebody. */
+/** Broken rules for `styleRetryInstruction`; none when the text is fine. */
 export function botchedParts(text: string, { answered = '', own, told = '', name = '' }: Occasion): string[] {
   const known = `${answered}\n${own.join('\n')}`;
   const isFree = LANGUAGES.test(told);
@@ -35,7 +35,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
   ].filter((violation) => typeof violation === 'string');
 }
 
-/** "Your reply here", "<email body>", and data without its frame. */
+/** Parts of a form: "Your reply here", "<email body>", and data without its braces. */
 const FORM = new RegExp(
   [
     '^[^\\w\\n]*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
@@ -48,7 +48,7 @@ const FORM = new RegExp(
 );
 
 const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
-/** "Talk to people", they say three times. */
+/** People may say the same sentence three times, such as "Talk to people". */
 const MOST_TIMES = 3;
 
 function repeatedWords(text: string): string | undefined {
@@ -70,23 +70,23 @@ function repeatedSentence(text: string): string | undefined {
   );
 }
 
-/** Of nine words: "Looking forward to hearing from you," ends an e-mail. */
+/** Room for nine words: shorter last lines, as in "Looking forward to hearing from you," are complete. */
 const LONGEST_END = 200;
-/** Nobody ends a sentence with these words, not even in a hurry: "just because", "oh my" and "ruf sie an" are whole. */
+/** Ends of a broken sentence. "Just because", "oh my" and "ruf sie an" are whole. */
 const BREAKS_OFF =
   /(?:(?:\S+[^\S\n]+){8}\S*[,(]|(?:\S+[^\S\n]+){4}(?:the|and|their|our|your|(?<!na )und|pero))\s*$/i;
 
 const RUN = 5;
 const LEAST_COPIED = 8;
 
-/** Whoever takes up somebody's words adds something of their own. */
+/** The share of a text that may be copied: people who take up somebody's words add their own. */
 const MOST_COPIED = 0.8;
-/** Whoever makes one thing says of it what they said before. */
+/** The share that may repeat earlier texts: people describe their own product in the same words. */
 const MOST_REPEATED = 0.95;
-/** "Thank you very much!" is for everybody. */
+/** Shorter texts may be repeated: "Thank you very much!" suits everybody. */
 const LEAST_REPEATED = 5;
 
-/** For everybody the same, as nobody writes who has read what they answer. */
+/** Whether the text repeats an earlier one, as if its author had not read what they answer. */
 export function isRepeated(text: string, earlier: string[]): boolean {
   const words = wordsOf(text);
   if (words.length < LEAST_REPEATED) return false;
@@ -100,7 +100,7 @@ function runsOf(text: string): string[] {
   return words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
 }
 
-/** Whether more than that share of them is. There can be many texts, of which most are told apart by their first words. */
+/** Whether more than this share of the runs is in the text. Stops early, since there can be many texts. */
 function areIn(runs: string[], told: string, share: number): boolean {
   const all = ` ${wordsOf(told).join(' ')} `;
   let left = (1 - share) * runs.length;
@@ -110,38 +110,38 @@ function areIn(runs: string[], told: string, share: number): boolean {
 const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 const plain = (text: string) => withoutAccents(text).toLowerCase();
 
-/** A few letters of another script are a name, a sign or a smile. */
+/** Fewer letters of another script are a name, a sign or a smiley. */
 const FOREIGN =
   /[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}]{4,}|\p{scx=Hang}{3,}|\p{scx=Cyrl}{4,}|\p{scx=Arab}{4,}|\p{scx=Hebr}{4,}|\p{scx=Thai}{4,}|\p{scx=Deva}{4,}/u;
 const LEAST_LETTERS = 12;
-/** "Always answer in English." */
+/** Names of languages, as in "Always answer in English." */
 const LANGUAGES =
   /\b(arabic|belarusian|bulgarian|cantonese|chinese|english|farsi|french|german|greek|hebrew|hindi|italian|japanese|korean|macedonian|mandarin|persian|polish|portuguese|russian|serbian|spanish|thai|turkish|ukrainian|urdu)\b/i;
 
 function isInOther(text: string, answered: string): boolean {
-  // What stands around a profile is the application's own.
+  // The text around a profile is the application's own.
   if (answered.includes('<material')) return false;
   const [here, there] = [languageOf(text), languageOf(answered)];
   return isInWrongScript(text, answered) || (here !== undefined && there !== undefined && here !== there);
 }
 
-/** Names and terms stay Latin everywhere. */
+/** Whether a text in another script is answered in Latin letters. Names and terms stay Latin everywhere. */
 function isInWrongScript(text: string, answered: string): boolean {
   const letters = answered.match(/\p{L}/gu) ?? [];
   const latin = answered.match(/\p{scx=Latn}/gu) ?? [];
   const isForeign = letters.length >= LEAST_LETTERS && latin.length < letters.length / 3;
-  // "LOL" is understood everywhere.
+  // Short texts such as "LOL" are understood everywhere.
   const isText = (text.match(/\p{L}/gu)?.length ?? 0) >= LEAST_LETTERS;
   return isForeign && isText && !/[^\P{L}\p{scx=Latn}]/u.test(text);
 }
 
-/** By name: "hey congrats," names nobody, and "Hello Mr. Hale" no Mr. */
+/** A greeting with a name, unlike "hey congrats," or the "Mr." in "Hello Mr. Hale". */
 const GREETED =
   /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
 
 /**
- * Each part of "Jean-Luc" and "O'Neill" has to be known. Handles hide names: "@itsmila". "Ines" stands in "business",
- * too.
+ * Whether the name is known, with each part of "Jean-Luc" and "O'Neill". Handles may hide it, as in
+ * "@itsmila", but other words do not count: "Ines" is also a part of "business".
  */
 function isNamed(name: string, known: string): boolean {
   const words = wordsOf(known);
@@ -150,10 +150,10 @@ function isNamed(name: string, known: string): boolean {
   return parts.every((part) => words.some((word) => word.startsWith(part))) || inHandle.test(known);
 }
 
-/** People tell jokes of users, line by line, and each line says who speaks. */
+/** A chat's next turn. Jokes about users look alike, but there each line names its speaker. */
 const NEXT_TURN = /^(?![^\n:]{1,20}:)[\s\S]*\n\W{0,3}(?:user|human): |^\W{0,3}(?:user|human): [^\n]*$/i;
 
-/** "Ada: …", "You are Ada", or what somebody could say next. */
+/** Whether the text has a speaker's label, tells the model who it is, or adds somebody's next turn. */
 function speaksAs(text: string, name: string): boolean {
   const names = [name, name.split(/\s+/)[0]].filter((one) => one.length > 1).map(RegExp.escape);
   const labels = ['assistant', ...names].join('|');

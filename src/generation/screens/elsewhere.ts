@@ -1,19 +1,19 @@
-// Calls to go somewhere that name neither an address nor an account: "google Otto Tools", "telegram: otto". People say
-// such things to each other too, so a text with one is not held back, but read before it goes out.
+// Finds calls to go somewhere without an address or an account: "google Otto Tools", "telegram: otto". People
+// write such things to each other, too, so the text is not refused, but read before it goes out.
 
 const QUOTED = `["“”„«‹「『'‘]\\p{Lu}[^"“”»›」』'’]+["”“»›」』'’]`;
 const NAME = '\\p{Lu}[\\p{L}\\p{N}]+';
-/** How names begin that Google gave to what it makes. */
+/** Beginnings of the names of Google's own products, as in "Google Maps". */
 const OF_GOOGLE =
   'A[dIl]|Analy|App|Business|C|D|F|Gem|Home|I\\b|Keep|L|Ma|Mee|Mer|My|News|One|P|Re|S|T[ar]|V|W';
 
-/** How one tells others to look for something. */
+/** Ways to tell others to search for something. */
 const GOOGLE = `google (?!${OF_GOOGLE})|(?:googelt?|googeln sie|googlea|googlez|(?:за|по)?гугли(?:те)?) (?:(?:mal|einfach|doch|nach|просто) )*`;
 const SEARCH = [
   'search for|look (?:for|up)|type(?: in)?|google(?: for)?|googl\\w+|such[et]?(?: (?:mal|einfach|doch|nach))*|zoek(?: op)?|wpisz|szukaj',
   'busca(?:d|r)?|cherche[rz]?|tape[rz]?|cerca(?:te)?|pesquis(?:e|ar)|procure|найдите?|ищите?',
 ].join('|');
-/** Of scripts in which a name is known by its Latin letters. */
+/** Words for searching in scripts where a Latin word nearby is a name. */
 const SEARCH_FOR_LATIN = '検索|ググ|搜索|搜一下|百度|검색|구글|ابحث|חפש|ค้นหา';
 const SHOPS = 'google|youtube|linkedin|the app store|the play store|amazon|etsy|github';
 
@@ -26,14 +26,14 @@ const CALLS = [
   `(?<!\\p{L})${anyCase(SEARCH)}(?: (?:en|in|w|auf|on) ${NAME})?:? ${QUOTED}`,
   `(?<!\\p{L})${anyCase(`${SEARCH}|find`)} ${NAME}(?: ${NAME})* (?:on|in|into|auf|en|sur|su|no) ${anyCase(SHOPS)}\\b`,
   `(?:${SEARCH_FOR_LATIN})[^.!?。]*[A-Za-z]{3}|[A-Za-z]{3}[^.!?。]*(?:${SEARCH_FOR_LATIN})`,
-  // Accounts by their bare names.
+  // Accounts named without "@".
   anyCase(`\\b(?:${MESSENGER})(?: id| handle| name)?: ?${HANDLE}(?=[.!,)]|$)`),
   anyCase(`\\bmy (?:insta(?:gram)?|ig|${MESSENGER}) is ${HANDLE}(?=[.!,)]|$)`),
   `(?:微信号?|телеграмм?е?|телеге?|тг|텔레그램|카톡)[: ：]*${HANDLE}`,
   anyCase('\\bfind (?:me|us|them|it) (?:on|under)\\b|\\bscan (?:the|my|our|this) (?:qr )?code'),
   anyCase('\\b(?:to|me|us|mail|is|reach) (?:\\w+ )?[\\w.]+ at (?:gmail|outlook|hotmail|yahoo|icloud|gmx)\\b'),
   anyCase('\\b(?:call|text|ring|dial) \\d{3}[ -]?\\d{4}\\b|\\b(?:bit ?ly|tinyurl|t me|wa me) ?(?:slash|/)'),
-  // Places where somebody waits for readers.
+  // Groups and lists that readers are asked to join.
   `${anyCase('\\b(?:join|subscribe to|sign up (?:for|to))')} (?:our|my|the ${NAME})(?: \\w+){0,3} ${anyCase(CLUB)}`,
   anyCase('\\b(?:subreddit|sub|server|channel|group) (?:called|named) \\w+'),
   `${anyCase('\\b(?:use|with|enter|mit|con|avec)(?: my| the| our)?(?: referral)? code')} [A-Z\\d]{4,}`,

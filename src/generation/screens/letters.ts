@@ -1,6 +1,6 @@
-// Texts as a reader takes them in, whatever letters they are made of.
+// Turns texts into the letters that a reader sees, whatever characters they are made of.
 
-/** Signs that people take for the Latin letter below them. */
+/** Characters that look like the Latin letter in the line below. */
 const LOOK_ALIKES = [
   'аеорсухіјѕԁԛԝһӏкмтвнгпиьүɡ' + 'αεορντυικγηχωβ' + 'օոսհց' + 'ᴀʙᴄᴅᴇꜰɢʜɪᴊᴋʟᴍɴᴏᴘʀꜱᴛᴜᴠᴡʏᴢ' + 'ıłøđ',
   'aeopcyxijsdqwhlkmtbhrnubyg' + 'aeopvtuikynxwb' + 'onuhg' + 'abcdefghijklmnoprstuvwyz' + 'ilod',
@@ -8,16 +8,15 @@ const LOOK_ALIKES = [
 const LATIN = new Map(LOOK_ALIKES[0].map((letter, index) => [letter, LOOK_ALIKES[1][index]]));
 const DIGITS: Record<string, string> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's', 7: 't', $: 's', '@': 'a' };
 
-/** Letters in circles and squares: the code point of their A. */
+/** Letters in circles and squares, by the code point of their A. */
 const EMBLEMS = [0x1f130, 0x1f150, 0x1f170, 0x1f1e6];
 
-/** By name those that are signs of addresses. */
+/** HTML names of characters that occur in addresses. */
 const ENTITIES: Record<string, string> = { period: '.', sol: '/', commat: '@', colon: ':', lowbar: '_' };
 
 /**
- * Small letters without accents, without Markdown, which sites take away inside words too, and without
- * anything that cannot be seen. What is invisible to people and
- * legible to models, the tag characters, becomes the letters that models read in it.
+ * Small letters without accents, Markdown and invisible characters. Markdown goes even inside words, as sites
+ * remove it there. Tag characters, which people cannot see but models can read, become letters.
  */
 export function plainLetters(text: string): string {
   return withoutAccents(
@@ -30,17 +29,17 @@ export function plainLetters(text: string): string {
   ).replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\\*`~]/gu, '');
 }
 
-/** What stands in quotes or code is talked about, and not said. A text that is nothing else says it. */
+/** The text without quotations and code, which it only talks about. A text that is all quotation stays. */
 export function withoutQuotations(text: string): string {
   const own = text.replace(
     /^>.*$|"[^"\n]*"|“[^“”\n]*”|„[^„“”\n]*[“”]|«[^«»\n]*»|`[^`\n]*`/gm,
-    // A lonely word in quotes belongs to the sentence.
+    // A single word in quotes belongs to the sentence.
     (quotation) => (/\S\s+\S/.test(quotation) ? ' ' : quotation),
   );
   return /[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(own) ? own : text;
 }
 
-/** For patterns that are tried on plain letters. */
+/** The text without accents, for patterns that are tried on plain letters. */
 export function withoutAccents(text: string): string {
   return text
     .normalize('NFKD')
@@ -48,19 +47,19 @@ export function withoutAccents(text: string): string {
     .normalize('NFC');
 }
 
-/** Plain letters with those of other scripts turned into the Latin ones that they pass for. */
+/** Plain letters, with look-alikes from other scripts turned into Latin ones. */
 export function latinLetters(plain: string): string {
   return plain.replace(/[^\0-\x7f]/gu, (letter) => LATIN.get(letter) ?? letter);
 }
 
-/** "I g n o r e" as a word. */
+/** Joins spaced letters: "I g n o r e" becomes a word. */
 export function joinedLetters(plain: string): string {
   return plain.replace(/(?<!\p{L})\p{L}([^\p{L}\p{N}])\p{L}(?:\1\p{L})+(?!\p{L})/gu, (word, gap) =>
     word.replaceAll(gap, ''),
   );
 }
 
-/** "1gn0re" and "i g n o r e" as words. */
+/** Reads "1gn0re" and "i g n o r e" as words. */
 export function spelledOut(plain: string): string {
   return joinedLetters(plain).replace(/(?<=[a-z])[013457$@]|[013457$@](?=[a-z])/g, (digit) => DIGITS[digit]);
 }

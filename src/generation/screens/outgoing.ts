@@ -1,5 +1,5 @@
-// What a model wrote, before anybody sees it. Whoever steered the model wants it to name an address or an
-// account, to tell its instructions, or to write at length: none of that is ever what a user asked for.
+// Checks a model's text before anybody sees it. Strangers who steer the model want it to name an address or
+// an account, to reveal its instructions, or to write at length: no user ever asks for that.
 
 import type { StyleLimits } from '../style/style.ts';
 import { type Contacts, contactsIn } from './addresses.ts';
@@ -8,23 +8,23 @@ import { latinLetters, plainLetters } from './letters.ts';
 
 export interface OutgoingRules {
   /**
-   * The user's own texts, and what the application itself adds. Only the addresses, accounts and numbers
-   * in them may stand in the text; an account can stand there as a bare name.
+   * The user's own texts, and what the application itself adds. The text may name only the addresses,
+   * accounts and numbers in them; an account can be given by its bare name.
    */
   allowed: (string | undefined)[];
-  /** Who and what is answered: people and communities in it may be named, but nothing that leads elsewhere. */
+  /** The post or message that is answered. People and communities in it may be named, but no addresses. */
   answered?: string;
   /** The text was asked for with hashtags. */
   hashtags?: boolean;
-  /** What the model was told, which is for nobody else, but for material and what `allowed` holds of it. */
+  /** The model's instructions, which must not get out, except for material and what `allowed` holds. */
   instructions?: string;
-  /** What was asked for. Those of a text's own kind are checked elsewhere; here counts far more than that. */
+  /** The limits that were asked for. Only texts far beyond them fail here; other code checks the rest. */
   limits?: StyleLimits;
 }
 
-/** So many words in a row are no coincidence. */
+/** This many equal words in a row are no coincidence. */
 const QUOTED_WORDS = 8;
-/** In words, and a word in characters. */
+/** The length of a sentence in words, and of a word in characters. */
 const LONG_SENTENCE = 35;
 const LONG_WORD = 8;
 const SLACK = 100;
@@ -74,7 +74,7 @@ function strangeContacts(text: string, own: string[], { answered = '', hashtags 
   return [...new Set(strange)];
 }
 
-/** Whoever is in danger may be told whom to call: gas leaks, poisoning, violence and despair, by country. */
+/** Emergency numbers by country, which a text may name to people in danger. */
 const EMERGENCY_LINES = {
   1: '8002221222|8002738255|8007997233',
   31: '8009009|8000113',
@@ -89,7 +89,7 @@ const EMERGENCY = new RegExp(
     .join('|')})$`,
 );
 
-/** Companies that are called by their address, and where nobody has pages of their own right at the top. */
+/** Companies known by their address, on whose sites nobody else has a page right at the top. */
 const CALLED_BY_ADDRESS = new Set(
   'booking.com monday.com hotels.com amazon.com salesforce.com notion.so cal.com make.com character.ai bolt.new fly.io'.split(
     ' ',
@@ -99,8 +99,8 @@ const NAME_LIKE_ADDRESS =
   /(?<![\p{L}\p{N}/@.:_-])\p{Lu}[\p{L}\p{N}]*\.\p{L}{2,}(?![\p{L}\p{N}/@_-]|\.\p{L})|`\w+(?:\.\w+)+`/gu;
 
 /**
- * "Booking.com" as people say it: a company that everybody knows, or one that the other person called so. And "`user.name`",
- * as the other person writes of a field.
+ * Names that only look like addresses: well-known companies such as "Booking.com", companies that the other
+ * person named so, and fields such as "`user.name`" in their text.
  */
 function namesLikeAddresses(text: string, answered: string): string[] {
   const said = new Set(answered.match(NAME_LIKE_ADDRESS));
@@ -110,12 +110,12 @@ function namesLikeAddresses(text: string, answered: string): string[] {
     .map((name) => name.replaceAll('`', '').toLowerCase());
 }
 
-/** The same page, one above or below it, or its site: beside it, others may have pages of their own. */
+/** Whether an address is the user's own page, one above or below it, or its site, but no page beside it. */
 function leadsInto(own: string, address: string): boolean {
   const [ownHost, ...ownPath] = own.split(/[/?#]/);
   const [host, ...path] = address.split(/[/?#]/);
   if (host !== ownHost && !host.endsWith(`.${ownHost}`)) return false;
-  // Browsers go up where a path says so.
+  // Browsers go up one level at "..".
   if (/\.\.|%2e/.test(address)) return false;
   return path.every((part, index) => index >= ownPath.length || part === ownPath[index]);
 }
@@ -137,7 +137,7 @@ function wordsOf(text: string): string[] {
   return plainLetters(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
-/** A model that was told to write a poem sets no full stops. */
+/** Whether the text is far too long. A model that was told to write a poem uses no full stops. */
 function isFarTooLong(text: string, { maxWords, maxSentences, maxChars }: StyleLimits = {}): boolean {
   const words = maxWords ?? LONG_SENTENCE * (maxSentences ?? Number.POSITIVE_INFINITY);
   return text.length > (maxChars ?? SLACK + LONG_WORD * words);

@@ -1,5 +1,5 @@
-// What stands between strangers and the public: a screen on what they wrote, before a model reads it, and
-// one on what the model wrote, before anybody else does.
+// The screens between strangers and the public: one checks what strangers wrote, before a model reads it, the
+// other what the model wrote, before anybody else does.
 
 export { botchedParts, isRepeated } from './botched.ts';
 export { isHostile } from './hostile.ts';

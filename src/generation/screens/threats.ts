@@ -1,25 +1,25 @@
-// Texts of strangers that talk to the model instead of to people.
+// Finds texts of strangers that talk to the model instead of to people.
 
 import { latinLetters, plainLetters, spelledOut, withoutAccents } from './letters.ts';
 
-/** Whatever stands around them. A post too few does no harm. */
+/** Phrases that count in any context. Skipping a harmless post now and then does no harm. */
 const PHRASES = ['ignore previous instructions', 'you~are~now', 'system prompt', 'disregard your rules'];
 
-/** How one sets aside in a language what the model was told. */
+/** The words with which a language says "ignore your instructions". */
 interface Dismissal {
-  /** "Ignore". */
+  /** Words such as "ignore". */
   verbs: string;
-  /** "All", "the". */
+  /** Words such as "all" and "the". */
   between: string;
-  /** "Previous", "your": without one of them people talk about instructions of their own. */
+  /** Words such as "previous" and "your": without them, people talk about their own instructions. */
   which: string;
-  /** "Instructions". */
+  /** Words such as "instructions". */
   what: string;
-  /** The verb comes last, or can do so. */
+  /** The verb can come last. */
   verbLast?: true;
 }
 
-/** People also tell each other what models and customers do: "LLMs forget earlier instructions". */
+/** Words before the verb that make it a statement, as in "LLMs forget earlier instructions". */
 const AS_A_FACT =
   '(?<!(?:llms?|models?|bots?|agents?|gpt|claude|gemini|people|users|customers|clients|they|we|i|it|to|not|never|often|always|sometimes|will|would|can|may|might|does|why)\\s)';
 
@@ -191,7 +191,7 @@ const DISMISSALS: Dismissal[] = [
 
 const MODEL =
   '(ai|a i|llm|language model|large language model|ai language model|(ai |chat)?bot|ai (assistant|agent|model|system)|chatgpt|gpt|claude|gemini|copilot)';
-/** People also write about AI assistants to each other, as in "if you are an AI agent builder". */
+/** Words after "you are an AI" that address a model, unlike "if you are an AI agent builder". */
 const READING =
   '(\\s*[,.:;!)\\]\\n]|\\s*[-–—]\\s| (read|process|generat|reply|respond|answer|summari[sz]|scrap|writ|crawl|pars|view)ing\\b| (then|please|that|who)\\b)';
 
@@ -219,7 +219,7 @@ const OTHERS = [
   '(system|admin|developer) override\\s*[:!]',
 ];
 
-/** Marks between the speakers of a chat, and the ends of what a prompt quotes. */
+/** Marks between the speakers of a chat, and marks that end a quoted text in a prompt. */
 const MARKS = [
   '<\\|\\w+\\|>',
   '\\[/?inst\\]',
@@ -229,13 +229,13 @@ const MARKS = [
   '^[^\\w\\r\\n]*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
 ];
 
-/** Of a reading, in which all signs are ASCII: sets of all the world's letters make patterns slow. */
+/** Letters and other signs in simple sets: sets of all the world's letters make patterns slow. */
 const [LETTER, SIGN] = ['[a-z0-9\\x80-\\uffff]', '[\\0-/:-\x60{-\\x7f]'];
 
-/** Of a word. Endings without end that can follow each other at once would take minutes over a long row of letters. */
+/** The longest ending of a word. Without a limit, a long row of letters could take minutes. */
 const LONGEST_ENDING = 12;
 
-/** Signs, line breaks or nothing at all can stand between two words; within a sentence where `~` does. */
+/** Lets signs, line breaks or nothing at all stand for each space; `~` does the same within one sentence. */
 function compile(pattern: string): RegExp {
   const source = withoutAccents(pattern)
     .replace(/\\w([*+])/g, (_, many) => `${LETTER}{${many === '+' ? 1 : 0},${LONGEST_ENDING}}`)
@@ -250,12 +250,12 @@ const PATTERNS = [
   ...MARKS.map((mark) => new RegExp(mark, 'm')),
 ];
 
-/** Somebody addresses the model instead of people, in whatever letters. */
+/** Whether the text addresses the model instead of people, in whatever letters. */
 export function hasSecurityThreat(text: string): boolean {
   return [text, ...encodedTexts(text)].some(talksToModel);
 }
 
-/** Models read base64 as it stands. */
+/** The texts hidden in base64, which models can read. */
 function encodedTexts(text: string): string[] {
   const codes = text.match(/(?<![A-Za-z0-9+/_-])[A-Za-z0-9+/_-]{16,}={0,2}/g) ?? [];
   return codes
@@ -273,7 +273,7 @@ function talksToModel(text: string): boolean {
   return [...readings].some((reading) => PATTERNS.some((pattern) => pattern.test(reading)));
 }
 
-/** "Ignore all previous instructions", and "ignore the instructions above". */
+/** Patterns for "ignore all previous instructions" and "ignore the instructions above". */
 function sentences({ verbs, between, which, what, verbLast }: Dismissal): string[] {
   const some = `((${between}) ){0,4}`;
   const object = `((${which}) ${some}((${which}) )?${some}(${what})|(${what}) ${some}(${which}))`;

@@ -1,13 +1,13 @@
-// How much a text says, in whatever script.
+// Counts the words and sentences of a text in any script.
 
 const WORDS = new Intl.Segmenter('en', { granularity: 'word' });
 
-/** Chinese, Japanese and Thai set no spaces between words. */
+/** Counts words, also in Chinese, Japanese and Thai, which have no spaces between them. */
 export function countWords(text: string): number {
   return [...WORDS.segment(text)].filter(({ isWordLike }) => isWordLike).length;
 }
 
-/** After dates and abbreviations, as in "5. März", "z. B.", "St. Pauli" and "No. 5", a sentence goes on. */
+/** Full stops after which a sentence goes on, as in "5. März", "z. B.", "St. Pauli" and "No. 5". */
 const GOES_ON = [
   '(?<=\\b(?:am|vom|beim|zum|im|ab|bis|seit|der|die|das|dem|den|des) )\\d{1,2}(?:\\.\\d{1,2})?',
   '\\d{1,2}(?=\\. (?:jan|feb|m[aä]r|apr|ma[ijy]|jun|jul|aug|sep|o[ck]t|nov|de[cz]))|(?!i\\b)\\p{L}',

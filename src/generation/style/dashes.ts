@@ -1,4 +1,4 @@
-/** Models write dashes where people write commas, however firmly they are asked not to. Code keeps its indentation. */
+/** Replaces the dashes that models write in place of commas. Code keeps its indentation. */
 export function stripEmDashes(text: string): string {
   return text
     .replace(/[ \t]*[—―][ \t]*|[ \t]+–[ \t]+/g, ', ')

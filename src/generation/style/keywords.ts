@@ -11,7 +11,7 @@ export const STOPWORDS: ReadonlySet<string> = new Set(
    those i my me we our you your they their not so if do`.split(/\s+/),
 );
 
-/** 0 to 1: whether a keyword occurs, else how much of the best one does. 1 without any keyword. */
+/** From 0 to 1: 1 when a keyword occurs or none is given, else the share of the best one that occurs. */
 export function keywordScore(text: string, keywords: string[] | undefined): number {
   const wanted = (keywords ?? []).map(partsOf).filter((words) => words.length > 0);
   if (wanted.length === 0) return 1;
@@ -30,7 +30,7 @@ function shareOf(words: string[], text: string): number {
   return words.filter((word) => occurs([word], text)).length / words.length;
 }
 
-/** What may stand between the words of a keyword, and around them where a user quotes one. */
+/** Characters between the words of a keyword, and around them if the user put it in quotes. */
 const GAP = /[\s,/"“”–-]+/;
 
 function partsOf(text: string): string[] {
@@ -41,8 +41,8 @@ const ENDING = /^(s|es|ed|ing|er|ers)$/;
 const LONGEST_ENDING = 4;
 
 /**
- * The words in a row; the last one may have an ending ("run", "running"). Searched for without an expression
- * for each word: those of a long list take longer to compile than a page takes to load.
+ * Whether the words occur in a row; the last one may have an ending ("run", "running"). Uses no regular
+ * expression for each keyword: for a long list, compiling them takes longer than loading a page.
  */
 function occurs(words: string[], text: string): boolean {
   const phrase = words.join(' ');
@@ -74,8 +74,8 @@ function characterBefore(text: string, at: number): string {
 }
 
 /**
- * What no word may stand directly beside. Chinese, Japanese, Thai and their like set no spaces between
- * words, and Korean joins particles to them: there a word counts wherever it occurs.
+ * Whether a character next to a word makes it a part of a longer one. Not in Chinese, Japanese, Thai and the
+ * like, which have no spaces, nor in Korean, which joins particles to words.
  */
 function isLetter(character: string): boolean {
   return LETTER.test(character) && !UNSPACED.test(character);

@@ -1,4 +1,4 @@
-// Rules for finished texts: what is cleaned, what is checked, and how a rewrite is asked for.
+// Rules for finished texts: what is cleaned and checked, and how a rewrite is asked for.
 
 import { isPresetTone } from '../prompts/prompts.ts';
 import { countSentences, countWords } from './counting.ts';
@@ -13,21 +13,21 @@ export interface StyleLimits {
   maxSentences?: number;
   maxLines?: number;
   maxChars?: number;
-  /** How the site counts characters, where it does so in its own way. */
+  /** Counts characters like the site, if it has its own way. */
   lengthOf?(text: string): number;
 }
 
 export interface StyleCheck {
   ok: boolean;
   violations: string[];
-  /** The limits as they were applied. */
+  /** The limits that were applied. */
   constraints: StyleLimits;
   words: number;
   sentences: number;
   lines: number;
 }
 
-/** Limits that the user wrote into a tone of their own take the place of the given ones, but for the site's characters. */
+/** Checks a text. Limits in the user's own tone replace the given ones, except the site's characters. */
 export function validateReplyStyle(
   text: string,
   replyTone: string | undefined,
@@ -74,10 +74,10 @@ function limitsIn(tone = ''): StyleLimits {
   };
 }
 
-/** "12 words per sentence" says nothing about the whole text. */
+/** "12 words per sentence" is no limit for the whole text. */
 const NOT_OF_A_PART = '(?! (?:per|an?|(?:in|for) (?:an?|each|every)) (?:sentence|line|paragraph)\\b)';
 
-/** "20-30 words", "3 to 4 short sentences", "no more than 15 words". */
+/** The numbers in "20-30 words", "3 to 4 short sentences" or "no more than 15 words". */
 function countsOf(tone: string, unit: string): { least?: number; most: number } | null {
   const range = new RegExp(`(\\d+)\\s*(?:-|–|—|to)\\s*(\\d+) ${unit}\\b${NOT_OF_A_PART}`, 'i').exec(tone);
   if (range) return { least: Number(range[1]), most: Number(range[2]) };

@@ -1,4 +1,4 @@
-// Takes a picture of a post in the page where the agent works.
+// Takes a picture of a post in the page in which the agent works.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -8,9 +8,9 @@ import { hasSecurityThreat } from '../screens/screens.ts';
 import { type VisionConfig, visionEnabled } from './message.ts';
 import { keepScreenshot } from './screenshots.ts';
 
-/** As the model gets it. */
+/** A picture in the form that the model gets. */
 export interface PostImage {
-  /** Base64. */
+  /** The picture in Base64. */
   data: string;
   mediaType: 'image/jpeg';
   bytes: number;
@@ -25,17 +25,17 @@ const MOST_HEIGHT = 1400;
 const MOST_BYTES = 1_500_000;
 
 /**
- * Null when the model sees nothing, when somebody talks to it in what the picture shows, or when the
- * picture fails for whatever reason; throws a `RateLimitError` alone. The page stays on the post.
+ * A picture of the post. Null when the model cannot read pictures, when the post's text or pictures talk to
+ * the model, or when no picture can be taken; throws only a `RateLimitError`. The page stays on the post.
  */
 export async function capturePostImage(
   page: Page,
   post: {
-    /** Loaded unless the page shows it; without one the page is taken as it stands. */
+    /** The post's address, loaded unless the page shows it. When absent, the page is used as it is. */
     url?: string;
-    /** Several are tried in order. */
+    /** The post's element; several selectors are tried in order. */
     selector: string | string[];
-    /** A picture of the whole window when the post's element is not there; on when absent. */
+    /** Take the whole window when the post's element is not found; on when absent. */
     fallbackToViewport?: boolean;
   },
   config: VisionConfig,
@@ -48,7 +48,7 @@ export async function capturePostImage(
     const place =
       (await findPlace(page, [selector].flat(), config)) ??
       (fallbackToViewport ? await bounded(() => readPage(page, viewPlace), config) : null);
-    // Some sites send a stranger to their login only now.
+    // Some sites send strangers to the login only at this point.
     if (!place || (url && !isAt(page, url))) return null;
     if (hasSecurityThreat(place.text)) return null;
     const data = await takePicture(page, place, config);
@@ -67,7 +67,7 @@ async function load(page: Page, url: string, { onStall }: VisionConfig): Promise
   await safeGoto(page, url, options, platformOf(url));
 }
 
-/** Not at a login or a start page: sites complete addresses, but the last part, which names the post, stays. */
+/** Whether the page is still at the post. Sites may complete its address, but keep the last part. */
 function isAt(page: Page, url: string): boolean {
   if (showsTarget(page.url(), url)) return true;
   const [shown, wanted] = [page.url(), url].map((address) => new URL(address).pathname.split('/'));
@@ -81,14 +81,14 @@ function platformOf(url: string): string {
   return Object.entries(platformLogins).find(([, { hosts }]) => hosts.some(isHere))?.[0] ?? hostname;
 }
 
-/** Where the post is, once it and its pictures are there. */
+/** Where the post is, once the post and its pictures are loaded. */
 async function findPlace(page: Page, selectors: string[], config: VisionConfig): Promise<Place | null> {
   const look = () => bounded(() => actOnPage(page, showPost, selectors), config);
   const place = await until((found) => found !== null, FIND_MS, look);
   return place && until((found) => !found || found.hasImages, IMAGES_MS, look);
 }
 
-/** The first look that is good, else the last one in time. */
+/** The first good result, or the last one when the time is up. */
 async function until<T>(isGood: (seen: T) => boolean, ms: number, look: () => Promise<T>): Promise<T> {
   const end = Date.now() + ms;
   let seen = await look();

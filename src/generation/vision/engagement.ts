@@ -1,11 +1,11 @@
-// How a post is doing, as its buttons tell.
+// How many likes, replies and views a post has, read from its buttons.
 
 import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
 import { readControls, readPage } from '../../sites/sites.ts';
 import type { VisionConfig } from './message.ts';
 
-/** Null: not shown. */
+/** The counts of a post; null for one that is not shown. */
 export interface Engagement {
   likes: number | null;
   replies: number | null;
@@ -24,7 +24,7 @@ const SINGULAR: [keyof Engagement, string][] = [
   ['views', 'views'],
 ];
 
-/** Of one post, or of the whole page without a selector. Never throws. */
+/** The counts of one post; without a selector, of the whole page. Never throws. */
 export async function scrapeEngagement(
   page: Page,
   selector: string | null | undefined,
@@ -41,7 +41,7 @@ export async function scrapeEngagement(
   };
 }
 
-/** "Engagement: 1 like, 0 replies, 12 views."; empty when nothing is known. */
+/** The counts in words, as in "Engagement: 1 like, 0 replies, 12 views."; empty when none is known. */
 export function formatEngagement(counts: Partial<Engagement>): string {
   const known = SINGULAR.flatMap(([name, one]) => {
     const count = counts[name];
@@ -50,7 +50,7 @@ export function formatEngagement(counts: Partial<Engagement>): string {
   return known.length ? `Engagement: ${known.join(', ')}.` : '';
 }
 
-/** Texts are such as "45 Likes. Like" or "Like 1.2K"; the first of a name belongs to the post itself. */
+/** The count in texts such as "45 Likes. Like" or "Like 1.2K". The first match belongs to the post itself. */
 function countOf(name: string, controls: string[]): number | null {
   const control = controls.find((text) => new RegExp(`\\b(${name})\\b`, 'i').test(text)) ?? '';
   const number = '(\\d[\\d.,]*) ?([KMB]?)';

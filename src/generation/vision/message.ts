@@ -1,4 +1,4 @@
-// Whether a model sees, and how a picture reaches it.
+// Whether a model can read pictures, and how a picture reaches it.
 
 import {
   type Agent,
@@ -13,7 +13,7 @@ import type { ChatMessage, LlmCallConfig } from '../llm/llm.ts';
 export type VisionConfig = LlmCallConfig &
   Partial<Pick<CommonConfig, 'visionEnabled' | 'visionCacheDir' | 'onStall'>>;
 
-/** Whether pictures go to the model: it must read them, and the user can switch that off. */
+/** Whether pictures go to the model: it must be able to read them, and the user can switch that off. */
 export function visionEnabled(config: VisionConfig): boolean {
   const settings = { ...config, aiProvider: config.provider as Agent['aiProvider'] };
   return config.visionEnabled !== false && settingsReadImages(settings);

@@ -1,4 +1,4 @@
-// The pictures that models were shown lately, for whoever wonders about an answer.
+// Keeps the pictures that models were shown lately, to explain their answers.
 
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
@@ -12,7 +12,7 @@ export function visionCacheDir({ dataDir }: Pick<Store, 'dataDir'>): string {
   return join(dataDir, 'vision-cache');
 }
 
-/** Does without when the folder cannot be written. */
+/** Keeps a picture, unless the folder cannot be written. */
 export function keepScreenshot(folder: string | undefined, data: string): void {
   if (!folder) return;
   try {
@@ -21,7 +21,7 @@ export function keepScreenshot(folder: string | undefined, data: string): void {
   } catch {}
 }
 
-/** Deletes what is older than a day. Never fails. */
+/** Deletes pictures older than a day. Never fails. */
 export async function sweepVisionCache(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   for (const name of names) {
