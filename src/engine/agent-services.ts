@@ -1,5 +1,5 @@
-// What a kind of agent does beside its runs: jobs by the clock and requests of its own, with what they need of
-// the rest of the application.
+// What a kind of agent does beside its runs: jobs by the clock and requests of its own, and what these need
+// of the rest of the application.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { RecordFeedback } from '../generation/generation.ts';

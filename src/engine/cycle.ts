@@ -241,7 +241,7 @@ const STOPPED = 'Not sent: this agent was stopped meanwhile, or asks first now.'
 
 const ROOT = new URL('../../', import.meta.url);
 
-/** Without the message, which can hold addresses and texts of people, and without the user's name in paths. */
+/** Leaves out the message, which can hold addresses and texts of people, and the user's name in paths. */
 function firstFrames(stack = ''): string {
   const inside = stack.replaceAll(ROOT.href, '').replaceAll(fileURLToPath(ROOT), '');
   const frames = inside.split('\n').filter((line) => /^\s+at /.test(line));

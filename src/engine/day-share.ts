@@ -1,5 +1,6 @@
-// How many texts a run may bring out, of what the agent may publish in a day. What the user planned for today comes
-// first; the rest is spread over the runs of the hours in which people read, and later runs make up for what was missed.
+// How many texts a run may publish, of what the agent may publish in a day. Texts that the user planned for
+// today come first; the rest is spread over the runs of the hours in which people read, and later runs make
+// up for what was missed.
 
 import type { Ms } from '../shared/shared.ts';
 
@@ -18,7 +19,7 @@ export interface DayPlan {
   runs: readonly Ms[];
 }
 
-/** For the run at `now`. */
+/** How many texts the run at `now` may publish. */
 export function shareOfRun({ limit, sent, planned, perRun, runs }: DayPlan, now: Ms): number {
   const left = Math.max(0, limit - sent - planned);
   const hasBegun = (at: Ms) => at <= now;
@@ -27,7 +28,7 @@ export function shareOfRun({ limit, sent, planned, perRun, runs }: DayPlan, now:
   const read = runs.filter(isReadingTime);
   const counted = read.length > 0 ? read : runs;
   const due = Math.ceil(((limit - planned) * counted.filter(hasBegun).length) / counted.length) - sent;
-  // An agent that writes little in a run needs all its runs, also those at night; and one of them may find nothing.
+  // An agent that writes little in a run needs all its runs, also at night; and one of them may find nothing.
   const tooMuchForLater = left - (later - 1) * perRun;
   return Math.min(left, Math.max(0, due, tooMuchForLater));
 }

@@ -171,7 +171,7 @@ export interface Engine
   giveBack(draftIds: string[]): void;
   /** Claims the agent for work beside its runs; returns a function that releases it. */
   holdAgent(agentId: string): () => void;
-  /** How long a text that the user sends now waits behind others of its account; undefined when it need not. */
+  /** How long a text that the user sends now waits behind others of its account; undefined if it need not. */
   delayOf(agent: Pick<Agent, 'platform'>): Delay | undefined;
   /** A run that the user asked for, at once or after what is going on. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
@@ -180,8 +180,8 @@ export interface Engine
   /** A run or other work holds the agent, or any agent when none is named. */
   isAtWork(agentId?: string): boolean;
   /**
-   * Waiting runs of the agent are dropped; a running one publishes nothing more and ends. Between two runs the
-   * agent gives up what it had not finished.
+   * Drops the agent's waiting runs; a running one publishes nothing more and ends. Between two runs the agent
+   * gives up what it had not finished.
    */
   stopRun(agentId: string): { wasRunning: boolean };
   /** Stops every agent as `stopRun` does, but they take up what they had not finished some other day. */

@@ -1,5 +1,5 @@
-// Messages to one person at a time. Runs only draft them; the queue of messages decides when an approved one is
-// sent, never sends two at once, and keeps the record. What differs from site to site is here.
+// Messages to one person at a time. Runs only draft them; the queue of messages decides when an approved one
+// is sent, never sends two at once, and keeps the record. What differs from site to site is here.
 
 import type { Page } from 'puppeteer-core';
 import type { StoredMessage } from '../outreach/outreach.ts';
@@ -23,7 +23,9 @@ export interface Messenger<Config = AnyConfig> {
   refusal?(agent: Agent, message: StoredMessage, byHand?: boolean): string | undefined;
   /** The person takes no messages yet: those that are sent together go without this one. */
   waits?(agent: Agent, message: StoredMessage): boolean;
-  /** What the user has to do before the agent goes on with a person who takes no messages yet, as a sentence. */
+  /**
+   * What the user must do before the agent goes on with a person who takes no messages yet, as a sentence.
+   */
   needs?(agent: Agent, person: Pick<StoredMessage, 'handle'>): string | undefined;
   /** Why a text may not be sent as it stands, as a sentence; asked of every text that the user edits. */
   flaw?(agent: Agent, message: StoredMessage, text: string): string | undefined;
@@ -37,15 +39,15 @@ export interface Messenger<Config = AnyConfig> {
   onSite?<T>(task: () => Promise<T>): Promise<T>;
 
   /**
-   * Sends the text as it stands, in three steps. First the page must show the person's own conversation, under
-   * the agent's account, with an empty editor and without an earlier message of these words: one that is there
-   * gives `alreadySent`. Whatever fails until then throws a sentence for the user, and nothing is on its way.
-   * Then comes `outgoing.release()`, right before each key or click that sends. After that only a `SendError`
-   * with `isRefused` means that the person got nothing; of every other failure nobody can tell, and the message
-   * counts as sent.
+   * Sends the text as it stands, in three steps. First the page must show the person's own conversation,
+   * under the agent's account, with an empty editor and without an earlier message of these words: if there
+   * is one, the outcome has `alreadySent`. Whatever fails until then throws a sentence for the user, and
+   * nothing was sent. Then comes `outgoing.release()`, right before each key or click that sends. After that
+   * only a `SendError` with `isRefused` means that the person got nothing; after any other failure the
+   * message may have arrived, and counts as sent.
    *
-   * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet. With
-   * the code `rate-limited` or `other-account` all messages of this site wait as well.
+   * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet.
+   * With the code `rate-limited` or `other-account` all messages of this site wait as well.
    */
   send(work: PageWork<Config>, message: StoredMessage, outgoing: Outgoing): Promise<SendOutcome>;
 
@@ -56,8 +58,8 @@ export interface Messenger<Config = AnyConfig> {
   openComposer(work: PageWork<Config>, message: StoredMessage): Promise<OpenComposer>;
 
   /**
-   * What the agent itself notes of a message that is out, or may be, was put off, or was turned down. Each is told
-   * once, `sent` right before it leaves.
+   * Lets the agent note that a message is about to leave, was put off, or was turned down. Called once for
+   * each, with `sent` right before the message leaves.
    */
   note?(agent: Agent, message: StoredMessage, event: 'sent' | 'waits' | 'skipped'): void;
 }
@@ -78,7 +80,7 @@ export interface SentNow {
 }
 
 export interface SendLimit {
-  /** For the user, without what becomes of the other messages. */
+  /** Why, for the user, without what becomes of the other messages. */
   reason: string;
   /** Only invitations are stopped: other messages of the agent may still go out. */
   onlyInvitations?: boolean;

@@ -41,7 +41,7 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
    */
   settings(agent: Agent, options: RunOptions): { persona?: Partial<ContextPersona>; config: Config };
 
-  /** The state of today: a new day starts its counters at 0. A file that is missing or damaged gives an empty one. */
+  /** The state of today: a new day starts its counters at 0. A missing or damaged file gives an empty one. */
   loadState(file: string): State;
   saveState(file: string, state: State): void;
 
@@ -64,7 +64,9 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   services?(tools: AgentTools): AgentServices;
 }
 
-/** By kind of agent; several kinds can share one module. A kind without one has no state and never runs. */
+/**
+ * The modules by kind of agent; several kinds can share one. A kind without one has no state and never runs.
+ */
 export type AgentModules = { [Key in PlatformKey]?: AgentModule<PlatformConfigs[Key]> };
 
 /** Agents of a kind that this version does not know are read as the first kind there was. */
@@ -119,9 +121,9 @@ export function rememberTarget(
 
 export interface AnsweringAgent<Config, State extends AgentState> {
   /**
-   * Looks for posts worth answering, the best first, and moves its search on, also when nothing fits, so that the next
-   * call looks elsewhere. With `mustPick` the best one is taken even when none is a real fit. `most` is how many a run
-   * would like to answer; those behind them stand in for one that cannot be answered.
+   * Looks for posts worth answering, the best first. The search moves on even when nothing fits, so that the
+   * next call looks elsewhere. With `mustPick` the best post is taken even if none is a real fit. `most` is
+   * how many posts a run would like to answer; further ones replace those that cannot be answered.
    */
   find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
   /** When the user asks for several drafts, one is written for the best post, even if none really fits. */
@@ -132,8 +134,9 @@ export interface AnsweringAgent<Config, State extends AgentState> {
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<Written>;
   /**
-   * The post is not offered again, neither today nor later. Its author is nobody whom the user has answered: that stands
-   * where a text leaves, in `Outlet.enter`. Of a post that the user turned down only the address is known.
+   * Keeps the post from being offered again, today or later. Its author does not count as answered:
+   * `Outlet.enter` notes that when a text leaves. Of a post that the user turned down only the address is
+   * known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
 }
@@ -187,8 +190,8 @@ export interface StudyingAgent<Config> {
   /** Drafts for the places where a post may stand now, `reserved` ones left out. */
   draft(work: PageWork<Config>, reserved: string[]): Promise<NewDraft[]>;
   /**
-   * Another text for the same place, or for the same person below one of its posts; throws a sentence for the user when
-   * the study of the place is too old.
+   * Another text for the same place, or for the same person below one of its posts; throws a sentence for the
+   * user when the study of the place is too old.
    */
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'type' | 'context'>): Promise<Partial<NewDraft>>;
   /** When the study behind a draft becomes too old to post it. */
@@ -215,8 +218,8 @@ export interface OutreachAgent<Config> {
   /** A task of the user that is too large for one run; undefined when there is nothing left to do. */
   unfinished?(agentId: string, stateFile: string): UnfinishedTask | undefined;
   /**
-   * The user stopped the agent, in a run or between two: the next one does not take the task up again. A run that is
-   * only cut off, or an agent that is paused, goes on with it later.
+   * The user stopped the agent, in a run or between two: the next run does not take the task up again. A run
+   * that is only cut off, or an agent that is paused, goes on with it later.
    */
   giveUp?(agentId: string, stateFile: string): void;
 }

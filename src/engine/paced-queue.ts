@@ -1,10 +1,10 @@
-// Work that is done one item at a time, with a pause after each that its owner names: messages leave at a human
-// pace. What waits is known by its key, and nothing waits twice.
+// Work that is done one item at a time, with a pause after each: messages leave at a human pace. Items are
+// known by their keys, and none waits twice.
 
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface PacedQueue<Item> {
-  /** False when an item with the same key waits already or is in hand; one that was stopped there is wanted again. */
+  /** False when an item with this key waits or is in hand. If that one was stopped, it is wanted again. */
   add(item: Item): boolean;
   /**
    * Takes up one item after the other, also those that come meanwhile, until none waits. `work` returns the

@@ -1,4 +1,4 @@
-// What waits for the user, and how it is brought out.
+// What waits for the user, and how it is published.
 
 import type { IpcResult, Iso, ScheduledItem } from '../shared/shared.ts';
 
@@ -7,7 +7,7 @@ export type PublishItem = Pick<ScheduledItem, 'id' | 'type' | 'content' | 'conte
 /** A refusal has a sentence for the user. */
 export type PublishResult = IpcResult<Published, { mayBeOut: true }>;
 
-/** What became public, or had before. */
+/** What was published, now or by an earlier attempt. */
 export interface Published {
   postUrl?: string;
   /** An earlier attempt had reached the site, at `postedAt` where that is known. */

@@ -1,5 +1,5 @@
-// A site that ends a run gets a day's rest from its account: none of its agents runs by itself, and the pace that they show
-// is halved until the rest is over. How long it lasts stands in the book of the account; agents only follow it.
+// When a site ends a run, its account rests for a day: none of its agents runs by itself, and their cards show
+// half the pace until the rest is over. The book of the account says how long it lasts; agents only follow it.
 
 import { loginPlatform } from '../browser/browser.ts';
 import { type AccountBook, CALM } from '../outreach/outreach.ts';
@@ -83,7 +83,7 @@ export function createRateLimits(
     resumeAt(agentId, until);
   }
 
-  /** Ends the rest; gives the agent as it is now, or undefined when it is gone. */
+  /** Ends the rest; returns the agent as it is now, or undefined when it is gone. */
   function clearRateLimit(agentId: string): Agent | undefined {
     const agent = changeAgent(host.store, agentId, (agent) => {
       const hours = agent.preRateLimitFreqHrs || agent.postFreqHrs;

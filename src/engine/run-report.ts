@@ -94,7 +94,7 @@ export function createEmit(
   };
 }
 
-/** For the health of the agent: drafts do not count. */
+/** The result for the check of the agent's health, in which drafts do not count. */
 export function resultOf(report: RunReport): RunResult {
   return deriveRunOutcome({
     runError: report.failure,
@@ -130,7 +130,7 @@ export function wordsFor(
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
-/** Why nothing came of a run, for the agent's card; undefined when something did. What only the user can mend has a banner. */
+/** Why nothing came of a run, for the agent's card. Undefined when something did, or a banner says why. */
 export function whyIdle(
   { posts, replies, drafts, failure, loggedOut }: RunReport,
   words: RunWords | undefined,
@@ -149,7 +149,7 @@ const WHY: Partial<Record<RunOutcome, string>> = {
   login_required: 'Nobody was logged in on the site.',
 };
 
-/** For the record: the first that applies. */
+/** The outcome for the record: the first that applies. */
 export function outcomeOf(report: RunReport, end: { killed: boolean; stopped: boolean }): RunOutcome {
   if (report.modelUsedUp) return 'llm_limited';
   if (end.killed) return 'watchdog_killed';

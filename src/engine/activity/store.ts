@@ -72,7 +72,7 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
 
 export type ActivityFile = ReturnType<typeof openActivityStore>;
 
-/** Without the application's data folder: a file that `TARVO_ACTIVITY_DB` names, or one for trying things out. */
+/** Without a data folder, the file that `TARVO_ACTIVITY_DB` names, or one for trying things out. */
 function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'activity.db');
   return process.env.TARVO_ACTIVITY_DB || join(import.meta.dirname, '../../../activity-test.db');

@@ -36,7 +36,7 @@ const answers = {
   filterOptions: reads.filterOptions,
   oldestActionTs: reads.oldestActionTs,
 
-  /** Looks for what is not on file; gives the first few actions. */
+  /** Looks for what is not on file; returns the first few actions. */
   search(known: KnownAgent[]): ActivityInput[] {
     found = search(known);
     return answers.more();
@@ -52,7 +52,7 @@ const answers = {
     return batch;
   },
 
-  /** Writes the file; gives the number of rows. */
+  /** Writes the file; returns the number of rows. */
   exportCsv(path: string, dataset: ExportDataset, filters: ActivityFilters, choice: CsvChoice): number {
     let count = 0;
     const counted = rows(dataset, filters).map((row) => {

@@ -38,11 +38,12 @@ export interface Automations {
   stop(agentId: string, options?: { persist?: boolean }): void;
   /** The user's own stop: what the agent is doing ends too, and nothing more is published. */
   pause(agentId: string): void;
-  /** While the user changes the agent no run begins. What it does now goes on, and so does what is planned. */
+  /** Begins no run while the user changes the agent. A run under way goes on, and so does what is planned. */
   holdForEditing(agentId: string): void;
   /**
-   * For agents whose time passed while the computer slept: their next time counts from now. The missed run waits for the
-   * user's answer, `wake-reset`, for half an hour at most, and is one run, however often they would have run.
+   * Plans the next run anew, from now, for agents whose time passed while the computer slept. The missed run
+   * waits for the user's answer, `wake-reset`, for half an hour at most, and is one run, however many were
+   * missed.
    */
   missedBySleep(agentIds: string[]): void;
   /** The agent is gone, and so are the runs that were planned for it. */

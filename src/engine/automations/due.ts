@@ -1,4 +1,4 @@
-// What the clock owes an agent at a given minute.
+// Whether an agent is to run at a given minute, and when it runs next.
 
 import { type Agent, MINUTE, type Ms, type ScheduledRun } from '../../shared/shared.ts';
 import { nextRunOf, recurringRule } from './next-run.ts';

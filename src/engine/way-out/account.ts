@@ -1,4 +1,5 @@
-// Under whose name an agent writes: the browser may be logged in as somebody else than the agent's settings say.
+// The account under which an agent writes: the browser may be logged in to another one than its settings
+// name.
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
 import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';

@@ -126,7 +126,7 @@ interface Matter {
   books: Books;
 }
 
-/** Looks for an earlier attempt to send this text, also with other words. Undefined when it can be sent now. */
+/** Looks for an earlier attempt to send this text, also with other words. Undefined if it can be sent now. */
 async function findEarlier<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -177,7 +177,7 @@ async function lookFor<Config, Own extends AgentState>(
   }
 }
 
-/** Drafts that an earlier version tried to send are not in the book, and know only the time of that attempt. */
+/** Drafts that an earlier version tried to send are not in the book; they only hold the time of that. */
 function attemptOfEarlierVersion({ content, _firstAttemptAt: at }: PublishItem) {
   return at === undefined
     ? undefined

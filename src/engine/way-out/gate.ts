@@ -1,5 +1,6 @@
-// The one gate before the key that sends. Whatever forbids an agent to write in the user's name is asked here, for
-// replies, posts and messages alike: much can happen between the moment when a text was wanted and the key.
+// The one gate before the key that sends. Everything that can forbid an agent to write in the user's name is
+// checked here, for replies, posts and messages alike: much can happen between the decision to send a text
+// and the key.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, accountOf, type DraftType, type Ms } from '../../shared/shared.ts';
@@ -12,8 +13,8 @@ import type { OpenTexts } from './open-texts.ts';
 import { askForRest } from './rest.ts';
 
 /**
- * How a text comes to go out: an agent's run wrote it; it was approved, or is sent by the agent itself, when its turn
- * comes; the user waits for it now; or they try the agent out.
+ * Why a text is sent. `run`: an agent's run wrote it. `planned`: it was approved, or the agent sends it by
+ * itself, and its turn has come. `asked`: the user waits for it now. `trial`: the user tries the agent out.
  */
 export type Way = 'run' | 'planned' | 'asked' | 'trial';
 
@@ -35,12 +36,12 @@ export interface GateOptions {
 export interface Gate {
   way: Way;
   /**
-   * To be asked right before each key or click that sends. Throws a `SendError` with a sentence for the user: with the
-   * code `on-hold` when it can go out later, as it is. `type` is what counts against the agent's day, and `account` who
-   * writes, where that is better known than from the agent's settings.
+   * Call this right before each key or click that sends. Throws a `SendError` with a sentence for the user;
+   * its code is `on-hold` when the text can go out later, as it is. `type` is what counts against the agent's
+   * day, and `account` who writes, where that is better known than from the agent's settings.
    */
   ask(type?: DraftType, account?: string): void;
-  /** How many texts of this type may go out now. A run leaves room for what the user planned, and for later runs. */
+  /** How many texts of this type may go out now. A run leaves room for planned texts and for later runs. */
   room(type: DraftType): number;
   onLeaving(): void;
 }

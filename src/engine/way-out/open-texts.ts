@@ -1,5 +1,5 @@
-// Texts that the user has open to write in them. What leaves by itself asks here first, and waits until the user is
-// done: nothing goes out half-written, or with the words that are just being replaced.
+// Texts that the user is editing. Whatever is sent by itself asks here first, and waits until the user is
+// done: nothing goes out half-written, or with words that are just being replaced.
 
 import { type Handlers, HOUR } from '../../shared/shared.ts';
 

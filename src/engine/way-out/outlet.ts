@@ -31,9 +31,10 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   answers?(context: DraftContext, config: Config): Answered;
 
   /**
-   * Types the text and sends it, as `account`, which is empty where nobody knows the name. Throws when it does not stand
-   * there in the end: before anything is typed, with the code `already-answered`, when the user has answered by hand.
-   * Gives nothing where the site confirms nothing: then `find` looks for it.
+   * Types the text and sends it, as `account`, which is empty where the name is not known. Throws when the
+   * text is not published in the end; if the user has answered by hand, with the code `already-answered` and
+   * before anything is typed. Returns nothing where the site confirms nothing: then `find` looks for the
+   * text.
    */
   send(
     work: PageWork<Config>,

@@ -1,5 +1,5 @@
-// An account leaves its site alone for a while when the site wants less of it, or when its last texts were not seen to
-// arrive: the site may hide them, and more would make it worse.
+// An account leaves its site alone for a while when the site wants less of it, or when its last texts were
+// not seen to arrive: the site may hide them, and more would make it worse.
 
 import { loginPlatform, RateLimitError } from '../../browser/browser.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
@@ -21,7 +21,7 @@ export interface Writer {
 
 export interface RestNow {
   until: Ms;
-  /** For the user. */
+  /** Why the account rests, for the user. */
   sentence: string;
 }
 
