@@ -12,7 +12,7 @@ export interface Connection {
   close(): void;
 }
 
-/** Without the application's data folder: a file that `TARVO_OUTREACH_DB` names, or one for trying things out. */
+/** Without a data folder, the file that `TARVO_OUTREACH_DB` names, or one for trying things out. */
 export function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'outreach.db');
   return process.env.TARVO_OUTREACH_DB || join(import.meta.dirname, '../../outreach-test.db');

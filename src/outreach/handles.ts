@@ -67,8 +67,8 @@ export function lookupHandle(
 }
 
 /**
- * The key of a LinkedIn person, as the site writes it in addresses: all but letters, digits, "-", ".", "_" and
- * "~" is encoded. Agents take slugs from there.
+ * The key of a LinkedIn person, as the site writes it in addresses: all but letters, digits, "-", ".", "_"
+ * and "~" is encoded. Agents take slugs from there.
  */
 export function slugKey(slug: unknown): string {
   const encoded = encodeURIComponent(plainSlug(normHandle(slug)).toWellFormed());

@@ -66,7 +66,7 @@ export const NO_PAUSE: LinkedInPause = {
 const HOLDS = 'what your LinkedIn agents did in the last days; today they do nothing more';
 const DROPPED = ['pendingInvitations', 'inviteLedger', 'pendingSyncedAt'];
 
-/** Without the application's data folder: a file that `TARVO_LINKEDIN_SAFETY` names, or one for trying things out. */
+/** Without a data folder, the file that `TARVO_LINKEDIN_SAFETY` names, or one for trying things out. */
 export function safetyFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'linkedin-safety.json');
   return process.env.TARVO_LINKEDIN_SAFETY || join(import.meta.dirname, '../../linkedin-safety-test.json');

@@ -58,7 +58,7 @@ export function createMessageViews({ getDb }: Connection) {
     listActivity: (agentId: string | null | undefined, from: string, to: string): MessageActivity[] =>
       agentId ? getDb().all<JoinedRow>(ACTIVITY, { agentId, from, to }).map(activityView) : [],
 
-    /** Every message that went out since a time, archived ones included, the earliest first; under storage handles. */
+    /** Every message sent since a time, also archived ones, the earliest first; with storage handles. */
     listSentForAnalytics: (since = '') => getDb().all<SentMessage>(SENT, since),
   };
 }

@@ -269,7 +269,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     forgetAgent: (agentId: string) =>
       change(`UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`, agentId),
 
-    /** Withdraws every agent's open drafts to a person. Instagram people are not found without their scope. */
+    /** Withdraws every agent's open drafts to a person. Instagram people are only found by their full key. */
     skipQueuedForHandle: (handle: string, platform?: string | null) =>
       change(
         `UPDATE messages SET status = 'skipped' WHERE handle = ? AND ${IS_OPEN}`,

@@ -11,8 +11,8 @@ import type { XRelationshipStore } from './x-relationships.ts';
 
 export interface PageCeiling {
   /**
-   * `share`: what is left of the day is kept for the account's other agents. `window`: three hours, on LinkedIn.
-   * `pause`: the site objected to something.
+   * `share`: what is left of the day is kept for the account's other agents. `window`: three hours, on
+   * LinkedIn. `pause`: the site objected to something.
    */
   limit: 'run' | 'hour' | 'window' | 'share' | 'day' | 'pause';
   used: number;
