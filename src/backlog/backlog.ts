@@ -1,5 +1,5 @@
-// Drafts that wait for the user, approved texts that wait for their time, and the one way by which they become
-// public. It works with agents of every kind through their modules, and knows none by name.
+// Drafts that wait for the user, approved texts that wait for their time, and the one way in which they are
+// published. Works with agents of every kind through their modules, and knows none by name.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import {

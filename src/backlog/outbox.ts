@@ -43,7 +43,7 @@ interface Parcel {
   forbids(): string | undefined;
   /** The user asked to publish the text now. */
   isAsked: boolean;
-  /** When they pressed the button that sends it; “Post now” of the calendar begins only some seconds later. */
+  /** When the user pressed the button that sends it; the calendar's “Post now” begins some seconds later. */
   askedAt?: Ms;
   /** Notes when the first attempt that may have worked began, and whether the user wants another one. */
   note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;

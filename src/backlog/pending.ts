@@ -20,7 +20,7 @@ import type { PendingDrafts } from './lists.ts';
 import { NOT_PENDING } from './refusals.ts';
 
 export interface PersistOptions {
-  /** With so many drafts waiting nothing more is stored; drafts that the user asked for have no such limit. */
+  /** No more drafts are stored when this many wait; drafts that the user asked for have no such limit. */
   cap?: number;
   event?: 'pending-item-ready' | 'backlog-item-ready';
 }
