@@ -18,7 +18,7 @@ import { findAgent, type Host } from '../store/store.ts';
 import { type Letter, siteName } from './letters.ts';
 import { queuedDraftDecision } from './policy.ts';
 
-/** Far longer than the slowest site takes to send a message. */
+/** A time limit far above what the slowest site takes to send a message. */
 const SENDING_MS = 5 * 60_000;
 
 /** The note on a message that was never seen to arrive. */

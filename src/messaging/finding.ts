@@ -1,5 +1,5 @@
-// "Find people now": puts one run of the agent into the run queue and answers at once. Searches at a place that the user
-// names are requests of the agents that know it.
+// "Find people now": puts one run of the agent into the run queue and answers at once. To search a place that
+// the user names, the agents that know it have requests of their own.
 
 import { type AgentModules, type Engine, moduleFor, peopleWanted } from '../engine/engine.ts';
 import type { Handlers } from '../shared/shared.ts';

@@ -7,7 +7,7 @@ import { type Agent, accountOf, MOST_MESSAGES_A_DAY } from '../shared/shared.ts'
 
 type Counts = Pick<Outreach, 'accountBook' | 'countSentToday'>;
 
-/** By all agents of the account, since the site counts those; by this agent if it names no account. */
+/** Counts all agents of the account, as the site does; only this agent if its settings name no account. */
 export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Counts): number {
   const site = loginPlatform(agent.platform);
   const account = accountOf(agent);

@@ -1,5 +1,5 @@
-// Whether a message may go out at all, decided at its turn on what is stored then: much can happen between the
-// user's approval and the key that sends.
+// Whether a message may be sent at all, decided at its turn from what is stored then: much can happen between
+// the user's approval and the key that sends.
 
 import { isSuppressed, isXSuppressed, type StoredMessage } from '../outreach/outreach.ts';
 

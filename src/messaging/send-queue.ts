@@ -1,5 +1,5 @@
-// The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run queue,
-// so no agent works on the page meanwhile. Each message is read again at its turn.
+// The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run
+// queue, so no agent works on the page meanwhile. Each message is read again at its turn.
 
 import { RateLimitError } from '../browser/browser.ts';
 import {
