@@ -1,5 +1,5 @@
-// The agent that writes e-mails finds its first person while it is set up. Nothing is sent: the draft waits among those
-// of its runs.
+// The agent that writes e-mails finds its first person while it is set up. Nothing is sent: the draft waits
+// with those of the agent's runs.
 
 import type { EmailStore } from '../../email/email.ts';
 import {

@@ -1,5 +1,5 @@
-// Agents that write to people find their first person while they are set up. Nothing is sent: the draft waits in the
-// same queue as those of the agent's runs.
+// Agents that write to people find their first person while they are set up. Nothing is sent: the draft waits
+// with those of the agent's runs.
 
 import { instagramDraftAccountMatches, type Outreach } from '../../outreach/outreach.ts';
 import {

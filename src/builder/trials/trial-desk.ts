@@ -93,7 +93,9 @@ export interface TrialDesk {
     ob: OnboardingConfig,
     context: DraftContext,
   ): Promise<{ text: string; reason: string }>;
-  /** Several texts of one post: about the user's latest commits, if the agent writes of those, else on a topic. */
+  /**
+   * Several versions of one post: about the user's latest commits, if the agent writes of those, or a topic.
+   */
   writePosts(
     kind: PlatformKey,
     ob: OnboardingConfig,

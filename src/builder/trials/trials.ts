@@ -1,4 +1,4 @@
-// Trying an agent out while it is set up. A site's requests are a file of their own, which says what they hold;
+// Trying an agent out while it is set up. Each site has a file for its requests, which says what they hold;
 // the rest is the same for all.
 
 import type { Handlers } from '../../shared/shared.ts';
