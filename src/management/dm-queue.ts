@@ -1,5 +1,5 @@
-// The queue of messages to people as programs see it: each message with what may be done with it, and how many of
-// each sort there are.
+// The queue of messages to people as programs see it: each message with what may be done with it, and how
+// many there are of each sort.
 
 import type { AnswerOf, DmKey, OutreachMessage, PlatformKey } from '../shared/shared.ts';
 

@@ -1,5 +1,5 @@
-// What programs are told about each kind of agent before they change one: what it is for, and which of its settings
-// decides what it looks for or writes about.
+// What programs are told about each kind of agent before they change one: what it is for, and which of its
+// settings decides what it looks for or writes about.
 
 import {
   type Agent,
