@@ -23,7 +23,7 @@ interface OpenPage {
 }
 
 export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
-  /** A ticket for each page that was shown, good for one sign-in: pages of other sites cannot press the button. */
+  /** A ticket for one sign-in on each page that was shown: other sites' pages cannot press the button. */
   const pages = new Map<string, OpenPage>();
 
   return {

@@ -1,5 +1,5 @@
-// The editors of the big sites: they take every input themselves, and some of them only a part of it, or only one
-// kind. An editor is filled and looked at again until it holds the whole text and nothing else.
+// The editors of the big sites: they take every input themselves, and some of them only a part of it, or only
+// one kind. An editor is filled and looked at again until it holds the whole text and nothing else.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';

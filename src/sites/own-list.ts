@@ -65,7 +65,7 @@ async function readBack<Text extends OwnText>(
     const found = texts.find(isIt);
     if (found) return found;
     const oldest = texts.findLast(({ at }) => !Number.isNaN(at))?.at ?? Number.NaN;
-    // A text that the user has pinned stands first, however old it is: newer ones come below it, perhaps late.
+    // A pinned text stands first, however old it is: newer ones come below it, perhaps late.
     if (oldest < since && last < since) return 'not-there';
     const isEnd = JSON.stringify(texts) === shown;
     if (looks === MOST_LOOKS || isEnd) return 'cannot-tell';

@@ -1,5 +1,5 @@
-// Whether a page shows a text that was sent. Sites shorten and wrap links, leave out their beginnings, cut long texts, draw
-// signs in ways of their own and take some for formatting: only words are compared.
+// Whether a page shows a text that was sent. Sites shorten and wrap links, leave out their beginnings, cut
+// long texts, draw signs in ways of their own and take some for formatting: only words are compared.
 
 /** Anything that stands for an address, with "https://" or without, cut or whole. */
 const LINK = /(?:https?:\/\/\S+|(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:[/?#]\S*)?)/giu;

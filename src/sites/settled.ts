@@ -1,5 +1,5 @@
-// Reading pages that are not finished: the site may replace them at any moment by its own navigation, and draws them
-// piece by piece.
+// Reading pages that are not finished: the site may replace them at any moment by its own navigation, and
+// draws them piece by piece.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

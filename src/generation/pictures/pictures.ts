@@ -1,4 +1,4 @@
-// Pictures for posts, drawn by OpenAI or by a model on this computer. A post is good without one: nothing here throws.
+// Pictures for posts, drawn by OpenAI or a model on this computer. Nothing throws: a post is good without.
 
 import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,6 +1,6 @@
-// Facebook as a logged-in person uses it: what groups, searches, the home feed and reels show, and commenting.
-// Everything works on the page it is given and neither opens nor closes pages. Whom to answer and what to write is
-// decided elsewhere.
+// Facebook as a logged-in person uses it: what groups, searches, the home feed and reels show, and
+// commenting. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
+// what to write is decided elsewhere.
 
 export { postKey } from './addresses.ts';
 export { executeComment, findComment } from './comment.ts';

@@ -1,5 +1,5 @@
-// Posts as groups, searches and the home feed list them. The site keeps only those near the view, so a list is read
-// again after every bit of scrolling.
+// Posts as groups, searches and the home feed list them. The site keeps only those near the view, so a list
+// is read again after every bit of scrolling.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

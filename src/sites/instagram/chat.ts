@@ -125,7 +125,7 @@ interface Panel {
   notices: string;
 }
 
-/** Own messages stand on the right of the panel, those of others on the left. Nothing else tells them apart. */
+/** The user's messages are on the right, those of others on the left. Nothing else tells them apart. */
 function readPanel(dom: Dom, composers: string): Panel {
   const url = location.href;
   const main = dom.find('main');

@@ -1,5 +1,5 @@
-// What a conversation with one person says about the two, decided from its messages alone: who has written, whether
-// a first message still fits, and whether anything has changed since somebody looked.
+// What a conversation with one person says about the two, decided from its messages alone: who has written,
+// whether a first message still fits, and whether anything has changed since somebody looked.
 
 import { createHash } from 'node:crypto';
 import type { ConversationState } from '../../outreach/outreach.ts';

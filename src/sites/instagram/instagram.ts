@@ -1,6 +1,6 @@
-// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, commenting, and writing to people.
-// Everything works on the page it is given and neither opens nor closes pages. Whom to answer and what to write is
-// decided elsewhere.
+// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, commenting, and writing to
+// people. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
+// what to write is decided elsewhere.
 
 export { verifyLoggedInHandle } from './account.ts';
 export { postId, profileUrl } from './addresses.ts';

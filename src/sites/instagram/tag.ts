@@ -10,7 +10,7 @@ import { isLoginPage, open, orNothing } from './navigation.ts';
 const MOST_POSTS = 20;
 const GRID_MS = 8000;
 
-/** The first posts of a hashtag, none when the page cannot be read; undefined when the site wants a login first. */
+/** The first posts of a hashtag; none when it cannot be read, undefined when the site wants a login first. */
 export async function readTag(page: Page, tag: string): Promise<GridPost[] | undefined> {
   const posts = await orNothing(async () => {
     await open(page, tagUrl(tag), 3500);

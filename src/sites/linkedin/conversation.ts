@@ -1,4 +1,4 @@
-// The conversation with one person, in a window of its own at the bottom of the page. Others may be open beside it.
+// The conversation with one person, in its own window at the bottom of the page. Others may be open, too.
 
 import type { Page } from 'puppeteer-core';
 import type { Conversation, ConversationView } from '../messages.ts';
@@ -93,7 +93,7 @@ async function openChat(page: Page, person: Person): Promise<void> {
   if (!editor) throw new SendError(NOT_INSERTED, 'no-composer');
 }
 
-/** The editor of the conversation that links to the profile, or else of the only one that names the person. */
+/** The editor of the conversation that links to the profile, else of the only one that names the person. */
 function editorFor(dom: Dom, parts: typeof PARTS, { named, paths }: Person): HTMLElement | undefined {
   const composers = dom.findAll(parts.composer).filter(dom.isVisible);
   const isLinked = (composer: HTMLElement) => {

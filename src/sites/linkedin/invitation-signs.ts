@@ -17,7 +17,7 @@ const GONE_MS = 2000;
 export const watchNotices = (page: Page): Promise<void> => actOnPage(page, watch, NOTICES);
 export const forgetNotices = (page: Page): Promise<void> => actOnPage(page, forget).catch(() => {});
 
-/** What the page shows after the click on `button`, until something is certain. `field`: where the note stood. */
+/** What the page shows after the click on `button`, until something is certain. `field` held the note. */
 export async function seeWhatBecomes(
   page: Page,
   button: ElementHandle<Element>,

@@ -1,6 +1,6 @@
-// LinkedIn as a logged-in person uses it: searching posts, writing posts and comments, and noticing when the site
-// restricts the account. Everything works on the page it is given and neither opens nor closes pages. Whom to
-// answer and what to write is decided elsewhere.
+// LinkedIn as a logged-in person uses it: searching posts, writing posts and comments, and noticing when the
+// site restricts the account. Everything works on the page it is given and neither opens nor closes pages.
+// Whom to answer and what to write is decided elsewhere.
 
 export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, postIdFromUrl } from './addresses.ts';

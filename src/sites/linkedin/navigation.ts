@@ -42,8 +42,8 @@ export const isObjection = (error: unknown): boolean =>
   error instanceof RestrictionError || error instanceof RateLimitError;
 
 /**
- * Loads a page and gives it time. Throws `RateLimitError` on status 429, `RestrictionError` when the site says that
- * it restricts the account, and every other failure as `safeGoto` does.
+ * Loads a page and gives it time. Throws `RateLimitError` on status 429, `RestrictionError` when the site
+ * says that it restricts the account, and every other failure as `safeGoto` does.
  */
 export async function navigate(
   page: Page,

@@ -66,7 +66,7 @@ export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
   for (let round = 0; round < rounds && (await actOnPage(page, unfold)); round++) await pause(1500);
 }
 
-/** Opens a few folded parts of the thread and goes to its end, where more is loaded. False when nothing is folded. */
+/** Opens a few folded parts of the thread and scrolls to its end for more. False when nothing is folded. */
 const unfold: Action<[], boolean> = {
   run(dom) {
     const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {

@@ -1,5 +1,5 @@
-// Sending an answer that was written some time ago: the thread has moved on meanwhile, and the user may have answered by
-// hand.
+// Sending an answer that was written some time ago: the thread has moved on meanwhile, and the user may have
+// answered by hand.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

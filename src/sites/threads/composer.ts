@@ -1,5 +1,5 @@
-// The editor in which posts and replies are written. Several can be open at once, and some take only a part of
-// what they are given.
+// The editor in which posts and replies are written. Several can be open at once, and some take only a part
+// of what they are given.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

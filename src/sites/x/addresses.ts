@@ -10,7 +10,7 @@ export const postUrl = (handle: string, id: string) => `${siteUrl}${handle}/stat
 /** The address of a search for the latest posts in English. */
 export const searchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=live&lang=en`;
 
-/** The path of a post, with its id; pages of its pictures and the like are no posts. Also used inside pages. */
+/** The path of a post, with its id; pages of its pictures are no posts. Also used inside pages. */
 export const STATUS_PATH = '^/(?:\\w+|i/web)/status/(\\d+)/?$';
 
 /** The id in a post's address; undefined for any other address. */

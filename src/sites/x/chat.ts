@@ -1,5 +1,5 @@
-// The conversation with one person. The site draws it inside an open shadow root, and its earlier form, which some
-// accounts still get, outside of one.
+// The conversation with one person. The site draws it inside an open shadow root, and its earlier form, which
+// some accounts still get, outside of one.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

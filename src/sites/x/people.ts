@@ -1,5 +1,5 @@
-// How the signed-in account and another person stand to each other, as the person's profile shows it. Where the page
-// does not show exactly this person, every answer is the careful one.
+// How the signed-in account and another person stand to each other, as the person's profile shows it. Where
+// the page does not show exactly this person, every answer is the careful one.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

@@ -1,5 +1,5 @@
-// What the site itself says on a page. People write "something went wrong" too, and their words must not pass for the
-// site's.
+// What the site itself says on a page. People write "something went wrong" too, and their words must not pass
+// for the site's.
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';

@@ -50,8 +50,8 @@ const ROWS_PER_SCREEN = 6;
 const MOST_STALE = 3;
 
 /**
- * The first `count` followers, in the order of the page, as far as so many scrolls show them; `ended` when there are no
- * more.
+ * The first `count` followers, in the order of the page, as far as so many scrolls show them; `ended` when
+ * there are no more.
  */
 export async function readFollowers(
   page: Page,
