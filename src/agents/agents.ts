@@ -1,5 +1,5 @@
-// The kinds of agents that can work. Each is a folder of its own, which brings everything along that runs,
-// drafts and publications need, and has its line here.
+// The kinds of agents that can work, one line for each. Each has a folder of its own, with everything that
+// its runs, drafts and publications need.
 
 import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import {
@@ -50,7 +50,7 @@ export function createAgents({
   const threads = createThreads({ chat: chatFor('threads'), research });
   const account = outreach.linkedinSafety;
   const prospecting = { chat: chatFor('direct-message'), outreach, readSite: readStrangersSite };
-  // One watch over the user's posts serves both sites.
+  // The user's posts on both sites are watched together.
   const x = {
     ...xFeed,
     services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }),

@@ -21,5 +21,5 @@ export const whySiteRests = (work: Resting & Pick<Work, 'platform'>): string | u
 export const heedLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
   book.heedLimit({ site, account });
 
-/** For lines to the user. */
+/** The length of a site's rest, for lines to the user. */
 export const restMinutes = (site: RestingSite): number => SITE_RESTS[site] / MINUTE;

@@ -1,5 +1,5 @@
-// Answers the posts that a run has found, one after the other and at a human pace: writes, brings the text out, and tells
-// the user about it.
+// Answers the posts that a run has found, one after the other and at a human pace: writes each answer,
+// publishes it, and tells the user.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import {
@@ -29,7 +29,7 @@ const BETWEEN_MS = 30_000;
 const MOST_TROUBLES = 2;
 
 export interface Answering {
-  /** How many answers are wanted; the other targets stand in for those that cannot be answered. */
+  /** How many answers are wanted. Further targets replace those that cannot be answered. */
   most: number;
   say(msg: string, level?: LogLevel): void;
   /** The post's author, and what led to the post if that helps. */

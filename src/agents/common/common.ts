@@ -1,5 +1,5 @@
-// What several agents share: their work at hand and their memory of what they did, the wait for a login, texts
-// to stay away from, writing within the style rules, and bringing a text out once.
+// Parts that several agents share: their current work and their memory, the wait for a login, topics to stay
+// away from, writing within the style rules, and publishing a text only once.
 
 export { confirmAccount } from '../../engine/engine.ts';
 export { plainText } from '../../generation/generation.ts';

@@ -1,4 +1,4 @@
-// Replies that come with a reason: a model that has nothing to say says why.
+// Asks the model for replies with a reason, so that it says why when it has nothing to say.
 
 import {
   type ChatMessage,
@@ -45,7 +45,7 @@ export async function writeEnveloped(
   if (!first.isUnusable) return first;
   const again: ChatMessage[] = [
     ...messages,
-    // Providers refuse messages that say nothing.
+    // Providers refuse empty messages.
     ...(answer.trim() ? [{ role: 'assistant' as const, content: answer }] : []),
     { role: 'user', content: styleRetryInstruction(first, FORM) },
   ];

@@ -1,4 +1,4 @@
-// How the model is asked for a reply on a feed: who writes, in which way, and to what.
+// Asks the model for a reply on a feed: tells it who writes, in which style, and what is answered.
 
 import {
   buildClosing,

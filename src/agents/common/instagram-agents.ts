@@ -16,7 +16,7 @@ import {
   timeOf,
 } from './other-agents.ts';
 
-/** How many other agents share an Instagram account, and with it the site's patience. */
+/** How many other agents share an Instagram account, and with it the site's limits. */
 export function countInstagramPeerAgents(store: AgentFiles, account: string, exceptId: string): number {
   return onInstagram(account, agentsOn(store, ['instagram', 'instagram-dm'], exceptId)).length;
 }

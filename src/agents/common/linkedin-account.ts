@@ -32,8 +32,8 @@ export function linkedInRest(account: Pick<LinkedInAccount, 'load'>): string | u
 }
 
 /**
- * Runs a task that sends or searches on LinkedIn: not while the account rests, and with a look right after it
- * whether LinkedIn restricts the account.
+ * Runs a task that sends or searches on LinkedIn. Throws while the account rests, and checks after the task
+ * whether LinkedIn has restricted it.
  */
 export function onLinkedIn<T>(
   account: LinkedInAccount,

@@ -1,4 +1,4 @@
-// Whom and what an agent on a feed has answered, and how long it remembers that.
+// The people and posts that an agent on a feed has answered, and how long it remembers them.
 
 import type { PublishItem } from '../../engine/engine.ts';
 import {

@@ -35,7 +35,7 @@ export function gatherMemories<State extends AgentState, Item>(
   });
 }
 
-/** One item for each value of `key`, the latest, newest first. */
+/** The latest item for each value of `key`, newest first. */
 export function latestOfEach<Item extends { at: string }>(items: Item[], key: keyof Item): Item[] {
   const kept = new Map<unknown, Item>();
   for (const item of items) {

@@ -1,4 +1,4 @@
-// Whether a Reddit account is old and known enough to write, which is looked up once a day.
+// Keeps the daily check whether a Reddit account is old and known enough to write.
 
 import type { AccountCheck, AccountEligibility } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';

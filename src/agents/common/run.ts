@@ -1,4 +1,4 @@
-// A run as the user follows it, from begin to end.
+// Shows the user a run's status from beginning to end.
 
 import type { Work } from '../../engine/engine.ts';
 import { say, sayHeldBack } from './work.ts';

@@ -42,7 +42,7 @@ const SENSITIVE = [
   'ceasefire',
 ];
 
-/** Politics, hatred and war: nothing that a business should join in. */
+/** True for politics, hatred and war, which no business should join in. */
 export const isSensitiveTopic = (text: string) => mentions(text, SENSITIVE);
 export const isDivisiveTopic = (text: string) => mentions(text, DIVISIVE);
 export const isPartisanTopic = (text: string) => mentions(text, PARTISAN);

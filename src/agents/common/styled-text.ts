@@ -43,7 +43,7 @@ export async function writeInStyle(
   const second = await chat(
     [
       ...messages,
-      // Providers refuse messages that say nothing.
+      // Providers refuse empty messages.
       ...(first ? [{ role: 'assistant' as const, content: first }] : []),
       { role: 'user', content: styleRetryInstruction({ violations }) },
     ],

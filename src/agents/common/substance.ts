@@ -1,4 +1,4 @@
-// Whether a post gives anybody something to react to.
+// Decides whether a post gives people something to react to.
 
 import { countWords } from '../../generation/generation.ts';
 import { textWeight } from '../../shared/shared.ts';

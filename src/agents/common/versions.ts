@@ -1,4 +1,4 @@
-// Several versions of a post from one answer of the model, for the user to choose from.
+// Asks for several versions of a post in one answer of the model, for the user to choose from.
 
 const SEPARATOR = '@@@---@@@';
 

@@ -1,5 +1,5 @@
-// Comments on posts that fit the user's business: in their groups, in search results, in the home feed and below
-// reels.
+// Comments on posts that fit the user's business: in their groups, in search results, in the home feed and
+// below reels.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import { type FacebookConfig, readSettings } from '../../shared/shared.ts';

@@ -1,5 +1,5 @@
-// What the agent did today and on which posts it commented, in the file that its runs, drafts, trials and the user
-// share.
+// What the agent did today and on which posts it commented, in the file that its runs, drafts, trials and the
+// user share.
 
 import { DAY, type DraftContext, type FacebookState, type Iso, todayKey } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
@@ -35,7 +35,7 @@ function asOfToday(stored: Partial<State>): State {
 export const keyOf = ({ postKey, postUrl }: Pick<DraftContext, 'postKey' | 'postUrl'>) =>
   postKey || (postUrl && facebook.postKey({ permalink: postUrl })) || '';
 
-/** The post is not offered again, neither today nor later. */
+/** Notes a post, so that it is not offered again. */
 export function enterTarget(state: State, post: DraftContext, at: Iso): void {
   const key = keyOf(post);
   if (!key) return;

@@ -1,5 +1,5 @@
-// Finds people on Instagram who fit the user's ideal customer, and drafts a message to each. Nothing leaves before the
-// user has reviewed it.
+// Finds people on Instagram who fit the user's ideal customer, and drafts a message to each. Nothing leaves
+// before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import { type InstagramDmConfig, instagramHandle } from '../../shared/shared.ts';

@@ -66,7 +66,7 @@ export function createMessenger(
       const agent = findAgent(store, agentId);
       const cap = agent ? dmSendCapFor(agent) : 0;
       const sentToday = outreach.accountBook.sentToday({ site: 'instagram', account }, 'message');
-      // For a message that was sent already, only its conversation is opened.
+      // The limits do not concern a message that was sent already: its conversation is only looked at.
       if (agent && message.status !== 'sent' && sentToday >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }

@@ -20,7 +20,7 @@ export interface Research {
   posts: PostSummary[];
 }
 
-/** `inbound`: what the person has written to the user. Lines without a value are left out. */
+/** The description of a person, without empty lines. `inbound`: what they have written to the user. */
 export function dossierText({ candidate, profile, posts }: Research, inbound = ''): string {
   const { handle, source, caption, comment } = candidate;
   const { name, bio, followers } = profile;

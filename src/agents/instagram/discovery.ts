@@ -196,8 +196,8 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
     if (!post || !handle || tried.has(handle)) continue;
-    // Authors who write instructions for models are skipped. So are those who rest: by the end of their rest,
-    // this post is old.
+    // Skips authors who write instructions for models, and those left alone for now: once they may get a
+    // comment again, this post is old.
     if (hasSecurityThreat(post.caption) || !mayHear(discovery, handle)) {
       setAside(work, id);
       continue;

@@ -1,5 +1,5 @@
-// What the agent did today, whom it met and whom it watches, in the file that its runs, drafts, trials and the
-// user share.
+// What the agent did today, whom it met and whom it watches, in the file that its runs, drafts, trials and
+// the user share.
 
 import { type InstagramState, type Iso, instagramHandle, todayKey } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
@@ -36,13 +36,13 @@ function asOfToday(stored: Partial<State>): State {
     evaluatedPostIds: youngerThan(KEPT_MS, stored.evaluatedPostIds),
     interactedUsersAt: youngerThan(KEPT_MS, stored.interactedUsersAt),
     rejectedHandles,
-    // Only the user brings these back.
+    // People whom the user removed. Only the user brings them back.
     removedHandles: stored.removedHandles ?? {},
     profileWatchlist: afterUpdate(stored.profileWatchlist, rejectedHandles),
   };
 }
 
-/** The post is not offered again, neither today nor later, and its author is left alone for a while. */
+/** Notes a post, so that it is not offered again, and its author is left alone for a while. */
 export function enterTarget(
   state: State,
   { postUrl, author }: { postUrl?: string; author?: string },

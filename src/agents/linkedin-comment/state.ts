@@ -1,5 +1,5 @@
-// What the agent did today and on whose posts it commented, in the file that its runs, drafts, trials and the user
-// share.
+// What the agent did today and on whose posts it commented, in the file that its runs, drafts, trials and the
+// user share.
 
 import {
   DAY,
@@ -75,7 +75,7 @@ function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
   }
 }
 
-/** The post is not offered again, neither today nor later. */
+/** Notes a post, so that it is not offered again. */
 export function engage(state: State, post: PostNames, at: Iso): void {
   enterToday(state, post);
   rememberRepliedPost(state, post, at);

@@ -17,7 +17,7 @@ import { generateDraft } from './writing.ts';
  */
 const SPEECHLESS = 'no_message';
 
-/** Gives the message's id; undefined when the person gets none now, `stop` when nobody would. */
+/** Gives the message's id; undefined when this person gets none now, `stop` when the run has to end. */
 export async function draftQualified(
   work: OutreachWork,
   row: LinkedInCandidate,

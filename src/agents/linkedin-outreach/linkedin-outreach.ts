@@ -1,5 +1,5 @@
-// Finds people on LinkedIn who fit the user's ideal customer, and drafts a first message or an invitation to each.
-// Nothing leaves before the user has reviewed it.
+// Finds people on LinkedIn who fit the user's ideal customer, and drafts a first message or an invitation to
+// each. Nothing leaves before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';

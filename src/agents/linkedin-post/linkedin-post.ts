@@ -1,5 +1,5 @@
-// Writes posts on LinkedIn as the user, from topics, from news about them, or from what the user has just shipped;
-// with a picture where the user wants one.
+// Writes posts on LinkedIn as the user, from topics, from news about them, or from what the user has just
+// shipped; with a picture where the user wants one.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import { heedLinkedIn } from '../common/common.ts';

@@ -28,7 +28,10 @@ const MOST_WORDS = 350;
 const TOKENS_PER_POST = 2.5 * MOST_WORDS;
 const MORE_TOKENS = 200;
 
-/** Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is usable. */
+/**
+ * Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is
+ * usable.
+ */
 export async function writePosts(
   work: Writing<LinkedinPostConfig>,
   subject: Subject,

@@ -1,5 +1,5 @@
-// Decides about the new replies to one post, and writes to those who get an answer: as a draft for the user, or
-// to be published.
+// Decides about the new replies to one post, and writes the answers: as drafts for the user, or to be
+// published.
 
 import { type AgentTools, limitReached, type NewDraft, type PageWork, restFor } from '../../engine/engine.ts';
 import { createBadHours, USELESS_MODEL } from '../../generation/generation.ts';

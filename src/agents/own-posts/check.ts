@@ -113,7 +113,7 @@ export function createCheck(
       const postText = outcome.thread.at(-1)?.text ?? '';
       let partition = partitionReplies(outcome.replies, post);
       watched.update(post, (record) => {
-        // Profiles show the beginning of long posts.
+        // A profile shows only the beginning of a long post.
         if (postText.length > record.postText.length) record.postText = postText;
         clearAnsweredNeedsYou(record, outcome.replies);
         const released = releaseStalePublishing(record);

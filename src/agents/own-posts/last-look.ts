@@ -8,7 +8,9 @@ import { ownPosts, SendError } from '../../sites/sites.ts';
 /** The reason for dropping an answer when the user has already given one. */
 export const ANSWERED_BY_HAND = 'manual_owner_reply';
 
-/** Throws when the answer must not go out. False for a text of any other kind, which is not looked at. */
+/**
+ * Throws when the answer must not be sent. False for texts that do not answer a reply to the user's own post.
+ */
 export async function isForOwnPost(page: Page, context: DraftContext): Promise<boolean> {
   if (context.sourceType !== 'owned-post-reply') return false;
   const seen = await ownPosts.inspectReply(page, {

@@ -115,7 +115,7 @@ export function applyCheck(record: OwnedPostRecord, outcome: CheckOutcome, now: 
   record.observedReplyIds = latest(record.observedReplyIds, (at) => at);
 }
 
-/** The reply is settled, and not looked at again. */
+/** Notes a reply as dealt with, so that it is not looked at again. */
 export function markSeen(record: OwnedPostRecord, id: string, disposition: string, now: Ms = Date.now()) {
   record.seenReplyIds[id] = { d: disposition, at: now };
   record.seenReplyIds = latest(record.seenReplyIds, ({ at }) => at);

@@ -15,7 +15,7 @@ const STOPPED: Record<string, string> = {
   manual: 'you stopped it',
 };
 
-/** Files of other versions can name other reasons. */
+/** State files of other versions can have other reasons. */
 export const stopText = (reason: string) => STOPPED[reason] ?? reason;
 
 export const EXCLUDED: Partial<Record<SkipReason, string>> = {

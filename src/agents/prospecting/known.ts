@@ -55,7 +55,7 @@ export interface PeopleFilter {
   suppressed(): number;
 }
 
-/** One for each run. */
+/** Each run has a filter of its own. */
 export function createFilter(
   work: { people: Judgements & Pick<People, 'isWrittenTo'> },
   rules: {

@@ -40,7 +40,7 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   earlierContact(handle: string): EarlierContact | null;
   /** Keeps the draft and counts the person: all of it, or nothing. */
   keepDraft(draft: NewDraft<Details, Id>): Id;
-  /** Tells the pages of a draft that was kept. */
+  /** Tells the application's pages that a draft was stored. */
   announce(emit: EmitAgentEvent, id: Id, handle: string): void;
   /** Drafts that the user can still decide about. */
   waiting(): number;

@@ -5,8 +5,8 @@ import { normHandle } from '../../shared/shared.ts';
 import type { Prospecting } from './work.ts';
 
 /**
- * `system` asks for JSON with the handles to `keep`; each person is a line of `text`, and `wanted` says who is looked
- * for. Empty when the model gives no clear answer: then nobody is ruled out.
+ * `system` asks for JSON with the handles to `keep`; each person is a line of `text`, and `wanted` says who
+ * is looked for. Empty when the model gives no clear answer: then nobody is ruled out.
  */
 export async function askWhomToKeep(
   { chat, config }: Pick<Prospecting, 'chat' | 'config'>,

@@ -21,7 +21,7 @@ type Writing = Pick<
   'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'kind'
 >;
 
-/** "Yes" says nothing to a stranger. */
+/** The fewest words in a message: "Yes" says nothing to a stranger. */
 const LEAST_WORDS = 3;
 
 export interface Approach {
@@ -157,7 +157,7 @@ export async function writeMessage(
   if (first.flaws.length === 0) return first.text;
   const again: ChatMessage[] = [
     ...messages,
-    // Providers refuse messages that say nothing.
+    // Providers refuse empty messages.
     ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
     {
       role: 'user',

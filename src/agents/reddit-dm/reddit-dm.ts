@@ -1,5 +1,5 @@
-// Finds people on Reddit by what they wrote, and drafts a first message to those who fit. Nothing leaves before the
-// user has reviewed it.
+// Finds people on Reddit by what they wrote, and drafts a first message to those who fit. Nothing leaves
+// before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { Ms, RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';

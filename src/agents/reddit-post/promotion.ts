@@ -26,7 +26,7 @@ const FORBIDS = new RegExp(
     `\\b${NEVER} (?:\\w+ ){0,3}?(?:${PROMOTION})\\b`,
     `\\b(?:${PROMOTION})(?: \\w+| =){0,3}? ${BANNED}`,
     `\\bpromot(?:es?|ing|ion|ional)(?: \\w+){0,6}? ${BANNED}`,
-    // What has a thread of its own is wanted nowhere else.
+    // Promotion that has a thread of its own is forbidden elsewhere.
     `\\b(?:${PROMOTION})(?: \\w+){0,4} (?:in|into|to) (?:the|our) (?:\\w+ ){0,3}thread\\b`,
   ].join('|'),
 );

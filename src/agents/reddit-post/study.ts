@@ -57,7 +57,7 @@ export async function researchSubreddit(
   say(work, `Researching rules and successful posts in r/${subreddit}...`);
   const rules = await reddit.scrapeRules(page, subreddit);
   say(work, aboutRules(subreddit, rules), rules.loaded ? 'info' : 'warn');
-  // A study without the flairs would be kept for a month.
+  // Without the flairs nothing is stored, since a study is kept for a month.
   const submitPage = await reddit.scrapeSubmitPage(page, subreddit);
   if (await reddit.detectBlockPage(page)) {
     throw new reddit.SoftLimitError(`reading what r/${subreddit} asks for`);

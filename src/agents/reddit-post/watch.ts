@@ -42,7 +42,7 @@ export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void>
     const post = findPost(stateFile, url);
     if (config.shouldStop?.() || !post || !nurtureDecision(post).check) continue;
     const sighting = await look(work, post);
-    // Nothing is written for an agent that was deleted meanwhile.
+    // The agent may have been deleted meanwhile: then nothing is written.
     if (config.shouldStop?.()) break;
     let outcome: ReturnType<typeof enterSighting> | undefined;
     changeState(stateFile, (state) => {

@@ -130,7 +130,7 @@ async function write(
   if (wrong.length > 0) {
     const again: ChatMessage[] = [
       ...messages,
-      // Providers refuse messages that say nothing.
+      // Providers refuse empty messages.
       ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
       { role: 'user', content: styleRetryInstruction({ violations: wrong }, 'Return ONLY the JSON object.') },
     ];

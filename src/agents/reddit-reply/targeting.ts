@@ -120,7 +120,7 @@ function prompt({ persona, config }: Asking, task: string, user: string): ChatMe
   ];
 }
 
-/** One line each, so that no comment can pass for two. */
+/** Each comment is one line, so that none can pass for two. */
 function listed(thread: Thread, pool: reddit.ScrapedComment[]): string {
   const lines = pool.map(({ author, relevant, text }, position) => {
     const marks = `${reddit.sameUser(author, thread.author) ? '[OP] ' : ''}${relevant ? '[domain match] ' : ''}`;

@@ -26,7 +26,7 @@ function asOfToday(stored: Partial<State>): State {
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedThreadPostIds, target, at);
 
-/** The post is not offered again today. */
+/** Notes a post, so that it is not offered again today. */
 export function enterToday({ engagedThreadPostIds: engaged }: State, id: string): void {
   if (!engaged.includes(id)) engaged.push(id);
 }

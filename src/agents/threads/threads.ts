@@ -1,5 +1,5 @@
-// Writes posts and joins conversations on Threads as the user, from topics, from news about them, or from what
-// the user has just shipped.
+// Writes posts and joins conversations on Threads as the user, from topics, from news about them, or from
+// what the user has just shipped.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';

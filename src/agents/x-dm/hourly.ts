@@ -20,7 +20,7 @@ export function hourlyLook(
     async run() {
       // Without a way to send the message, there is no reason to win anybody over.
       if (isPaused() || legacy) return;
-      // Two accounts can have the same minute, and the second waits for the first.
+      // Read once, since a second account with the same minute waits for the first.
       const minute = new Date().getMinutes();
       try {
         for (const account of accountsOf(tools)) {

@@ -1,5 +1,5 @@
 // Writes the one public reply that may come before a message, as the user's reply agent on the same account.
-// It must help by itself, below a post that is about what the user offers; else there is none.
+// The reply must help by itself, below a post that is about what the user offers; else there is none.
 
 import type { Page } from 'puppeteer-core';
 import {

@@ -12,7 +12,7 @@ import { type ReplyModule, replyAgentOf } from './relationship-reply.ts';
 import { onAccount, pagesADay, type XDmServices } from './settings.ts';
 
 export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'store'> {
-  /** How agents on X choose a post and answer it. */
+  /** The functions by which agents on X choose a post and answer it. */
   replies: ReplyModule;
 }
 

@@ -1,5 +1,5 @@
-// Finds people on X who fit the user's ideal customer, and drafts a first message to each. Nothing leaves before the
-// user has reviewed it.
+// Finds people on X who fit the user's ideal customer, and drafts a first message to each. Nothing leaves
+// before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { XDmConfig } from '../../shared/shared.ts';

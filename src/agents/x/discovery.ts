@@ -1,5 +1,5 @@
-// Finds posts of other people that the agent may answer, in the user's home timeline and in searches. Each
-// run begins with the other one.
+// Finds posts of other people that the agent may answer, in the user's home timeline and in searches, which
+// take turns at coming first.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, textWeight } from '../../shared/shared.ts';

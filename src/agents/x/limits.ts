@@ -1,4 +1,4 @@
-// How much fits into a post.
+// The length of posts: limits, and how the site counts.
 
 import { lengthOnX, type XConfig } from '../../shared/shared.ts';
 

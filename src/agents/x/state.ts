@@ -28,7 +28,7 @@ function asOfToday(stored: Partial<State>): State {
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedTwitterPostIds, target, at);
 
-/** The post is not offered again today. */
+/** Notes a post, so that it is not offered again today. */
 export function enterToday({ engagedTwitterPostIds: engaged }: State, id: string): void {
   if (!engaged.includes(id)) engaged.push(id);
 }

@@ -32,7 +32,9 @@ import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './limits.ts
 const TOKENS_PER_VERSION = 130;
 const MORE_TOKENS = 120;
 
-/** Finished posts, with the link to the source where the user wants one. Fewer, or none, when they do not fit. */
+/**
+ * Finished posts, with the link to the source where the user wants one. Fewer, or none, when they do not fit.
+ */
 export async function writePosts(
   work: Writing<XConfig>,
   subject: Subject,
