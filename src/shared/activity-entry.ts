@@ -57,7 +57,7 @@ const postOrReply =
   (entry) =>
     entry.type === 'reply' ? reply(entry) : ownPost(entry);
 
-/** Outreach agents log drafts, not messages sent: those come from where messages are stored. */
+/** Outreach agents are missing here: they log drafts, and their sent messages are stored elsewhere. */
 const READERS: Partial<Record<PlatformKey, Reader>> = {
   'twitter-post': post,
   'linkedin-post': post,
@@ -74,7 +74,7 @@ const READERS: Partial<Record<PlatformKey, Reader>> = {
 
 export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityEntry {
   const read = READERS[agent.platform]?.(entry) ?? {};
-  // Files hold null as well as nothing.
+  // A missing text may also be stored as null.
   const content = read.content || '';
   const postUrl = read.postUrl || '';
   const repliedToUser = read.repliedToUser || '';
@@ -88,7 +88,7 @@ export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityE
   const channel = platformChannel(agent.platform);
   const method = methodOf(entry, agent);
   const person = thread?.findLast((node) => node.author)?.author ?? '';
-  // What a Reddit reply answers is known by its subreddit, which is no person.
+  // A Reddit reply names the subreddit that it answered in, which is no person.
   const reached = agent.platform === 'reddit-reply' ? person : repliedToUser || person;
   const recipient = method === 'content' ? '' : reached;
 
@@ -123,7 +123,7 @@ function methodOf(entry: StateLogEntry, agent: Agent): ActivityMethod {
   return entry.type === 'post' || entry.type === 'github-post' ? 'content' : 'public';
 }
 
-/** The person reached, however the name is written; empty for a place such as a subreddit. */
+/** One form for a person, however the name is written; empty for a place such as a subreddit. */
 export function normalizeRecipient(channel: string, value: unknown): string {
   const name = String(value ?? '')
     .trim()

@@ -6,27 +6,27 @@ import type { Agent, AiProvider, AiSettings, ModelSettings } from './records/rec
 export type MessageForm = 'chat completions' | 'messages' | 'ollama';
 
 interface CommonFacts {
-  /** In sentences. */
+  /** Name of the provider in sentences. */
   name: string;
-  /** On its card in the settings. */
+  /** Title of the provider's card in the settings. */
   title: string;
   tag: string;
-  /** How messages with pictures are written, and, but for the hosted model, requests. */
+  /** The form of messages with pictures and, but for the hosted model, of requests. */
   form: MessageForm;
-  /** How its keys begin; null: there is none to enter. */
+  /** How the provider's keys begin; null when there is none to enter. */
   keyStart: string | null;
-  /** Stand in for the name of its model while none was chosen: in the log, and on pages. */
+  /** Names shown while no model was chosen: in the log, and on pages. */
   usualModel: { logged: string; shown: string };
   /** Whether a model looks at pictures. Names change with every release, so this goes by parts of them. */
   readsImages(model: string): boolean;
 }
 
-/** Of providers that the user has an own account with, or an own computer for. */
+/** Facts about providers for which the user has their own account or computer. */
 interface OwnFacts extends CommonFacts {
   address: string;
-  /** The user may name another address that speaks the same form; it may need no key. */
+  /** The user may name another address that speaks the same form; that one may need no key. */
   takesEndpoint: boolean;
-  /** How long agents wait for it and how much they ask of it, as in their caller's settings. */
+  /** Decides how long agents wait for an answer, and how much they ask at a time. */
   limits: 'direct' | 'routed' | 'local';
   defaultModel: string;
 }
@@ -119,7 +119,7 @@ export const AI_PROVIDERS: Record<typeof HOSTED, CommonFacts> & Record<OwnProvid
   },
 };
 
-/** What files and other programs hold may name none, or one that this version does not know. */
+/** The provider that a stored text names, which may be empty or unknown to this version. */
 export function providerOf(stored: string | null | undefined): AiProvider {
   return stored && Object.hasOwn(AI_PROVIDERS, stored) ? (stored as AiProvider) : 'ollama';
 }
@@ -146,7 +146,7 @@ export function replaceableAddress(provider: AiProvider): string | undefined {
     : undefined;
 }
 
-/** A server of the user's own may need no key. */
+/** Whether the settings are enough to ask the provider. A server of the user's own may need no key. */
 export function hasAccess(stored: string | undefined, { apiKey, customBaseUrl }: AiSettings): boolean {
   const provider = providerOf(stored);
   const isElsewhere = customBaseUrl && replaceableAddress(provider);

@@ -2,7 +2,7 @@
 
 const LOCAL_HOST = /^(localhost|127(\.\d+){3}|0\.0\.0\.0|\[::1\]|::1|[^/:]+\.local)(:\d*)?$/i;
 
-/** Without trailing slashes; with a scheme: plain HTTP for this computer and its network, else HTTPS. */
+/** Removes trailing slashes and adds a missing scheme: HTTP for this computer and its network, else HTTPS. */
 export function normalizeBaseUrl(typed: unknown): string {
   const address = String(typed ?? '')
     .trim()

@@ -1,11 +1,11 @@
-// What e-mail campaigns and their business profile have where nobody has chosen anything.
+// Defaults of e-mail campaigns and their business profile.
 
 import type { EmailSequenceStep } from './records/records.ts';
 import type { ResearchSchedule } from './requests/requests.ts';
 
 export const EMAIL_TONE = 'warm and direct';
 
-/** Characters. Less says nothing about a business, or about whom to write to. */
+/** Fewer characters say nothing about a business, or about whom to write to. */
 export const LEAST_DESCRIPTION = 20;
 
 export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
@@ -16,7 +16,7 @@ export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
 
 export const SEND_WINDOW = { sendWindowStart: '09:00', sendWindowEnd: '16:00' };
 
-/** At night, when nobody needs the computer. */
+/** Research runs at night, when nobody needs the computer. */
 export const RESEARCH_SCHEDULE: ResearchSchedule = {
   enabled: true,
   windowStart: '02:00',

@@ -9,7 +9,7 @@ export interface CsvContact {
   domain?: string | null;
 }
 
-/** The key of a row without domain and name: it tells nothing apart. */
+/** The key of every row without domain and name, which therefore tells no contacts apart. */
 export const ANONYMOUS_ROW = 'd:|n:';
 
 export function csvRowKey(row: CsvContact, emailPattern: RegExp): string {

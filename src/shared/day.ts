@@ -9,6 +9,6 @@ export function todayKey(at: number = Date.now()): Day {
   return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 }
 
-/** "09:30", on a clock of 24 hours. */
+/** Whether a text is a time such as "09:30", on a clock of 24 hours. */
 export const validTime = (text: unknown): text is Clock =>
   typeof text === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(text);

@@ -3,7 +3,7 @@
 import { normHandle } from './handle.ts';
 import type { Agent, LinkedinSource } from './records/records.ts';
 
-/** What a user may switch on or off, in rotation order. */
+/** The sources that a user may switch on or off, in rotation order. */
 export const LINKEDIN_DISCOVERY_SOURCES: readonly LinkedinSource[] = ['topics', 'people', 'connections'];
 
 /** The sources that LinkedIn outreach takes in turn; all of them when none is chosen. */
@@ -22,7 +22,7 @@ type InstagramTerms = Pick<Agent, 'instagramDiscoveryTerms' | 'dmKeywords' | 'ic
 /** What an Instagram agent looks for: the first of its lists that holds anything, never a mixture. */
 export const resolveInstagramDiscoveryTerms = (agent: InstagramTerms): string[] => firstTerms(agent)[1];
 
-/** Which list that is; empty when none holds anything. */
+/** The name of the list that an Instagram agent uses; empty when none holds anything. */
 export const instagramDiscoveryTermsSource = (agent: InstagramTerms) => firstTerms(agent)[0];
 
 function firstTerms({ instagramDiscoveryTerms, dmKeywords, icpProfile }: InstagramTerms) {
@@ -48,7 +48,7 @@ export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
   return [...terms.values()].slice(0, 12);
 }
 
-/** A phrase becomes one hashtag, without "#"; what is too short to lead anywhere is left out. */
+/** Makes each phrase one hashtag, without "#"; a phrase too short to lead anywhere is left out. */
 export function toInstagramHashtags(terms: readonly string[]): string[] {
   const tags = terms.map((term) =>
     term
@@ -56,11 +56,11 @@ export function toInstagramHashtags(terms: readonly string[]): string[] {
       .toLowerCase()
       .replace(/[^\p{L}\p{M}\p{N}]/gu, ''),
   );
-  // Two characters are a whole word in some languages, an abbreviation of anything in Latin letters.
+  // Two characters are a whole word in some languages; in Latin letters they could stand for anything.
   return [...new Set(tags)].filter((tag) => tag.length >= (/^[\p{Script=Latin}\p{N}]*$/u.test(tag) ? 3 : 2));
 }
 
-/** Own hashtags, then what the outreach agents on the same account look for. */
+/** The agent's own hashtags, then what the outreach agents on the same account look for. */
 export function instagramCommentDiscoveryTerms(agent: Agent, agents: readonly Agent[]): string[] {
   const account = normHandle(agent.instagramHandle);
   const peers = agents.filter(

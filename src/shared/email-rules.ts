@@ -1,21 +1,21 @@
-// What mail servers and the law ask of every e-mail. Who sends it and the pages that show it both hold to this.
+// What mail servers and the law ask of every e-mail, for the code that sends it and the pages that show it.
 
 import type { EmailAccount } from './requests/requests.ts';
 
-/** Of an address, in whatever case, such as "tom.o'neill@acme.ie". */
+/** The form of an address, in upper or lower case, such as "tom.o'neill@acme.ie". */
 export const EMAIL_SYNTAX =
   /^(?:[a-z\d._%+-]|(?<=[a-z])'(?=[a-z]))+@[a-z\d.-]+\.(?:[a-z]{2,}|xn--[a-z\d-]+)$/i;
 
 export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
 
-/** Beginnings of words, in the languages in which agents write. */
+/** Beginnings of words for "reply" and "no more", in the languages in which agents write. */
 const REPLY =
   /(?<!\p{L})(?:reply|respond|antwort|antwoord|r[ée]pon[ds]|respuesta|rispo[ns]|svar|odpow|odpov|vastaa)/iu;
 const NO_MORE =
   /(?<!\p{L})(?:unsubscribe|stop|opt[ -]out|remove|abmeld|abbestell|austrag|kein|nicht mehr|d[ée]sabonn|d[ée]sinscri|ne plus|plus de|baja|no más|cancel|disiscri|non (?:più|ricevere)|afmeld|uitschrijv|geen|não|remov|avregistr|avsluta|avmeld|afmeld|inga fler|wypis|nie chc|odhl[áa]s|peruuta)/iu;
 
-/** A text of the user's own must still tell people how to get no more e-mail: by a reply, which is read here. */
+/** Whether a text asks people to reply when they want no more e-mail: only replies are read here. */
 export const isWayOut = (text: string): boolean => REPLY.test(text) && NO_MORE.test(text);
 
 /** What stands under every e-mail of a mailbox, without the empty line before it. */

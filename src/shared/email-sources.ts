@@ -4,16 +4,16 @@
 import type { EmailSource } from './records/records.ts';
 
 interface SourceFacts {
-  /** Where the user chooses among them. */
+  /** Name of the source where the user chooses. */
   label: string;
-  /** Beside somebody who was found there; the label when absent. */
+  /** Name beside a person who was found there; the label when absent. */
   shortLabel?: string;
   blurb: string;
-  /** For the model that recommends some of them, in a sentence. */
+  /** What the source suits, as a sentence for the model that recommends some of them. */
   suits: string;
 }
 
-/** In the order in which they are shown. */
+/** All sources, in the order in which they are shown. */
 export const EMAIL_SOURCES: Record<EmailSource, SourceFacts> = {
   'google-local': {
     label: 'Google business search',

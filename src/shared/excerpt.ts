@@ -1,4 +1,4 @@
-/** The beginning of a text, up to a whole word. Says so where it is cut: nobody takes it for a text that breaks off. */
+/** The beginning of a text, up to a whole word. A note tells where it is cut, so that nobody misreads it. */
 export function excerpt(text: string, most: number): string {
   if (text.length <= most) return text;
   const end = text.lastIndexOf(' ', most);

@@ -2,7 +2,7 @@
 
 const TAB_CLOSED = /detached frame|frame was detached|target closed|session closed|connection closed/i;
 
-/** The browser's own words are for those who build browsers. */
+/** Plain sentences for the browser's technical errors. */
 const TROUBLES: [RegExp, string][] = [
   [
     /net::ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_\w+|ADDRESS_UNREACHABLE)/,
@@ -23,18 +23,18 @@ export function friendlyBacklogError(message: unknown): string {
   );
 }
 
-/** What kept a text from going out. */
+/** Why a text did not go out. */
 export const friendlySendError = (message: string): string =>
   orPlain(message, 'The browser lost its page before the text went out');
 
-/** What the user reads after they have stopped it. */
+/** What the user reads after they have stopped a text on its way out. */
 export const SENDING_STOPPED = 'Sending was stopped.';
 
-/** A run loses its page when the computer sleeps, and when it hangs. */
+/** Why a run ended early. A run loses its page when the computer sleeps, and when the run hangs. */
 export const friendlyRunError = (message: string): string =>
   orPlain(message, 'The run was cut off from its browser page. The agent starts afresh at its next run.');
 
-/** What the user waits for: an agent on trial, somebody's page, a conversation. */
+/** Why something failed that the user waits for: an agent on trial, somebody's page, a conversation. */
 export const friendlyPageError = (message: string): string =>
   orPlain(message, 'The browser lost its page. Try again.');
 
@@ -52,7 +52,7 @@ const WITHIN: [RegExp, string][] = [
   [/Navigation timeout of \d+ ms exceeded/g, 'the page did not load in time'],
 ];
 
-/** A line of an agent that quotes what went wrong. */
+/** An agent's log line, with plain words in place of the browser's errors. */
 export const withoutBrowserWords = (line: string): string =>
   WITHIN.reduce(
     (left, [sign, words]) => left.replace(sign, (...[, at]) => (at === 0 ? words.replace(/^t/, 'T') : words)),

@@ -10,11 +10,11 @@ export function text(value: unknown, longest = 2_000): string {
 
 interface ListRules {
   most?: number;
-  /** Empty for an entry that is left out; may refuse one. */
+  /** Brings an entry into its form. Gives an empty text to leave it out, and throws to refuse it. */
   clean?(entry: string): string;
 }
 
-/** Each entry once. */
+/** A list of texts, each of them once. */
 export function list(value: unknown, label: string, rules: ListRules = {}): string[] {
   const { most = 30, clean = (entry) => text(entry, 160) } = rules;
   if (value === null || value === undefined) return [];

@@ -48,7 +48,7 @@ export function linkedinProfileUrl(slug: string): string {
   return `https://www.linkedin.com/in/${encodeURIComponent(slug)}/`;
 }
 
-/** The same for a link to it. Some hold an id in place of a name, and in those capitals count. */
+/** The address of the profile that a link leads to. A link may hold an id, in which capitals count. */
 export function linkedinProfileAt(address: unknown): string | undefined {
   const slug = slugIn(address);
   return slug && linkedinProfileUrl(slug);
@@ -94,7 +94,7 @@ const onInstagram = accountOn(
   /^\/(?:stories\/(?!highlights\/))?@?([^/]+)/i,
 );
 
-/** In lower case. */
+/** An account on Instagram, in lower case. */
 export const instagramHandle = (typed: unknown): string => onInstagram(typed).toLowerCase();
 
 const REDDIT = /(^|\.)reddit\.com$/;

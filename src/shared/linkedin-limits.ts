@@ -2,7 +2,7 @@
 // begins to ask questions.
 
 export const LINKEDIN_LIMITS = {
-  /** In three hours. */
+  /** Pages loaded in three hours. */
   pagesPerWindow: 20,
   pagesPerDay: 50,
   invitationsPerDay: 12,
@@ -11,11 +11,11 @@ export const LINKEDIN_LIMITS = {
   totalOutreachPerDay: 25,
   totalOutreachPerWeek: 100,
   connectionRequestsPerSession: 5,
-  /** Against everything that a batch has sent, invitations included. */
+  /** Compared with everything that a batch has sent, invitations included. */
   messagesPerSession: 8,
   sendsPerSession: 8,
-  // One entry for each stage of the warm-up. First touches are tested before invitations, and the day before the
-  // week: a lower number there would stop an agent under the wrong name.
+  // One entry for each stage of the warm-up. First touches are tested before invitations, and the day before
+  // the week: if a limit tested early were lower, the user would read the wrong reason.
   rampInvitations: [8],
   rampInvitationsWeekly: [48],
   rampTotal: [15],

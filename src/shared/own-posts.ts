@@ -11,7 +11,7 @@ const WATCHED_SITES: Partial<Record<string, Site>> = {
   'threads-reply': 'threads',
 };
 
-/** Undefined for agents that never do. */
+/** The site on which an agent answers below the user's posts; undefined for agents that never do. */
 export function watchedSite({ platform }: Pick<Agent, 'platform'>): Site | undefined {
   return WATCHED_SITES[platform];
 }

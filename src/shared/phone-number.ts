@@ -2,5 +2,5 @@
 
 const NUMBER = /(?<!\d)(?:\+?1[\s.-]?)?(?:\(\d{3}\)|\d{3})[\s.-]\d{3}[\s.-]\d{4}(?!\d)/;
 
-/** The first in a text; longer rows of digits hold none. */
+/** The first phone number in a text. Longer rows of digits hold none. */
 export const northAmericanNumber = (text: string): string | null => NUMBER.exec(text)?.[0] ?? null;

@@ -8,15 +8,15 @@ export interface PlatformFacts {
   purpose: 'post' | 'reply' | 'message';
   /** Runs only research and draft, whatever the agent's approval mode says. */
   reviewOnly?: true;
-  /** Under which memories, corrections and learned rules are filed. */
+  /** Key under which memories, corrections and learned rules are filed. */
   learningKey: string;
-  /** Whose state file the agent uses; absent: one named after its own key. */
+  /** Kind of agent whose state file is used; absent: the agent's own. */
   stateFile?: 'twitter';
   /** The agent's own account: its setting, and what stands before it on screen. */
   account?: { setting: AccountSetting; prefix: string };
   /** Characters that the site takes; absent: no limit worth naming. */
   textLimit?: number;
-  /** The same with X Premium. */
+  /** Characters that the site takes with X Premium. */
   premiumTextLimit?: number;
 
   /** Limits of a day, for posts and for replies or comments; absent: the agent writes none. */
@@ -46,7 +46,7 @@ export interface DailyLimit {
     | 'commentLimitPerDay'
     | 'dailyProspectGoal'
     | 'dailyOutreachGoal';
-  /** When the setting is unset or 0. */
+  /** The limit when the setting is unset or 0. */
   fallback: number;
   /** Higher settings count as this. */
   ceiling?: number;
@@ -89,7 +89,7 @@ const REDDIT_REPLIES: DailyLimit = {
   fallback: 5,
   ceiling: 100,
 };
-/** Of every account, whatever its user wishes. */
+/** The most messages a day from any account, whatever its user has set. */
 export const MOST_MESSAGES_A_DAY = 25;
 const MESSAGES: DailyLimit = {
   label: 'DMs sent',
@@ -270,14 +270,14 @@ export const RUNNABLE_PLATFORMS = where(() => true);
 export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
 /** Public content: a run in review mode drafts through the backlog. */
 export const MATRIX_PLATFORMS = where((facts) => facts.purpose !== 'message');
-/** These can show their model a picture of each post before they answer it, or write to its author. */
+/** Agents that can show their model a picture of each post before they answer it, or write to its author. */
 export const SEEING_PLATFORMS = where(
   (facts) => facts.purpose === 'reply' || facts === PLATFORMS['instagram-dm'],
 );
 
 type Key = string | null | undefined;
 
-/** Undefined for a key that this version does not know. */
+/** The facts about a kind of agent; undefined for a key that this version does not know. */
 export function platformFacts(key: Key): PlatformFacts | undefined {
   return RUNNABLE_PLATFORMS.has(key ?? '') ? PLATFORMS[key as PlatformKey] : undefined;
 }
@@ -287,8 +287,8 @@ export function platformLabel(key: Key): string {
 }
 
 /**
- * Kinds that only a later version knows belong to a site all the same, by the first word of their key;
- * "github" names where the texts come from.
+ * Facts for kinds of agents that only a later version knows: the first word of their key names the site.
+ * "github" is left out, since it names where the texts come from.
  */
 const RELATIVES = new Map<string, PlatformFacts>(
   KEYS.filter((key) => key !== 'github-twitter').map((key) => [key.split('-')[0], PLATFORMS[key]]),

@@ -1,8 +1,8 @@
-// For work beside the main thing: what goes wrong in it stops nobody, but leaves a trace.
+// For work beside the main thing: a failure in it stops nothing else, but leaves a trace.
 
 import { messageOf } from './or-refusal.ts';
 
-/** What was told last, by what was tried: a file that stays broken is not told about with each line of a log. */
+/** The last failure of each kind of work: a file that stays broken is not reported again and again. */
 const told = new Map<string, string>();
 
 /** Undefined when the work failed; `what` says on the console what is missing now. */
@@ -15,7 +15,7 @@ export function quietly<T>(what: string, work: () => T): T | undefined {
   }
 }
 
-/** For failures that are noticed elsewhere. */
+/** Prints a failure that is dealt with elsewhere. */
 export function leaveTrace(what: string, error: unknown): void {
   const message = messageOf(error);
   if (told.get(what) !== message) console.warn(`[${what}] ${message}`);

@@ -1,16 +1,15 @@
-// What can be known of an address that was written to, and what follows from each. The database and the pages read
-// it here.
+// What can be known of an address that was written to, as "bounced", and what follows for further e-mails.
 
 export interface ProtectionFacts {
-  /** Which e-mails it keeps back: only those that go on from an earlier one, or first ones as well. */
+  /** Which e-mails are kept back: only follow-ups, or first e-mails as well. */
   stops: 'follow-ups' | 'everything';
-  /** It keeps back one campaign, until the user has looked. Everything else holds in all campaigns, for good. */
+  /** Keeps back one campaign, until the user has looked. All others hold in every campaign, for good. */
   isHold?: true;
-  /** The address stands on the suppression list for it. */
+  /** Puts the address on the suppression list. */
   isListed?: true;
-  /** It says nothing about the person, who may have another address by now. */
+  /** Concerns the address and not the person, who may have another one by now. */
   ofAddressAlone?: true;
-  /** How far up people stand in their campaign for it. */
+  /** How far up such people are listed in their campaign. */
   rank: 0 | 1 | 2;
   label: string;
   tone: 'good' | 'waiting';
@@ -38,12 +37,12 @@ type KindsWith<Fact extends keyof ProtectionFacts> = {
   [Kind in ProtectionKind]: (typeof REPLY_PROTECTIONS)[Kind] extends Record<Fact, true> ? Kind : never;
 }[ProtectionKind];
 
-/** What the suppression list can give as a reason. */
+/** The reasons that the suppression list can give. */
 export type SuppressionReason = KindsWith<'isListed'>;
 
 export const protectionFacts = (kind: ProtectionKind): ProtectionFacts => REPLY_PROTECTIONS[kind];
 
-/** Whether it keeps an e-mail of this step from leaving; 0 is the first one. */
+/** Whether this keeps back the e-mail of a step; 0 is the first e-mail. */
 export const stopsStep = (kind: ProtectionKind, step: number): boolean =>
   protectionFacts(kind).stops === 'everything' || step > 0;
 

@@ -3,7 +3,7 @@
 import { platformFacts } from './platforms.ts';
 import type { Agent, RunMode } from './records/records.ts';
 
-/** The only reader of the approval mode: an agent that must be reviewed ignores it. */
+/** Whether an agent's runs publish. Only this may read the approval mode: review-only agents ignore it. */
 export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null | undefined): RunMode {
   return platformFacts(agent?.platform)?.reviewOnly || agent?.approvalMode === 'manual'
     ? 'review'

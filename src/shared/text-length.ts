@@ -10,7 +10,7 @@ type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 const TCO_URL_LENGTH = 23;
 const URL_RE = /https?:\/\/\S+/gi;
 
-/** Null where there is no limit worth showing. */
+/** Characters that a text of this agent may have; null where there is no limit worth showing. */
 export function platformCharLimit(agent: Writer | null | undefined): number | null {
   if (agent?.platform === 'facebook') return 8000;
   return platformCharLimitMain(agent) ?? null;
@@ -21,7 +21,7 @@ export function effectiveLength(text: string | null | undefined, agent: Writer |
   return lengthOnX(text.replace(URL_RE, 'x'.repeat(TCO_URL_LENGTH)));
 }
 
-/** In letters of an alphabet: a sign that stands for a syllable or a word says as much as two of them at least. */
+/** Length in letters of an alphabet: a sign that stands for a syllable or a word counts as two. */
 export function textWeight(text: string): number {
   return text.length + (text.match(/[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/gu)?.length ?? 0);
 }

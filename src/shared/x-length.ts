@@ -1,7 +1,7 @@
 // How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count once; Chinese,
 // Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
 
-/** Takes long to make: the application and each of its pages would start later. */
+/** Made on first use: it takes long, and the application and each of its pages would start later. */
 let letters: Intl.Segmenter | undefined;
 const EMOJI = /\p{Extended_Pictographic}\ufe0f?|\p{Regional_Indicator}{2}|\ufe0f?\u20e3/u;
 const LIGHT = [

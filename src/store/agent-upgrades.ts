@@ -102,8 +102,8 @@ const POSTING: Partial<Record<string, ReturnType<typeof watchedSite>>> = {
 };
 
 /**
- * Replies to the user's posts were once watched by a link from the post agent to a reply agent; now
- * the reply agent of the account watches by itself. Whoever was watched stays watched.
+ * Replies to the user's posts were once watched by a link from the post agent to a reply agent; now the reply
+ * agent of the account watches by itself. Accounts that were watched stay watched.
  */
 function upgradeWatchLinks(agents: Agent[]): Agent[] {
   const watching = new Set<string>();

@@ -6,7 +6,7 @@ import type { ScheduledItem, ScheduledRun } from '../shared/shared.ts';
 const TEXT = 'The plan of this text can no longer be read. Look at the text, and choose a time for it.';
 const RUN = 'The time of this run can no longer be read. Choose another one.';
 
-/** The same item when nothing is wrong with its plan. */
+/** Gives the same item when nothing is wrong with its plan. */
 export function textInShape(item: ScheduledItem): ScheduledItem {
   const { scheduledAt, status = 'pending', awaitsApproval = false } = item;
   const isKnown = ['pending', 'executing', 'failed'].includes(status) && typeof awaitsApproval === 'boolean';

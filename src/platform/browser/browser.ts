@@ -169,9 +169,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     if (view) wakeViews(current).catch(() => {}); // the browser has gone
   }
 
-  /**
-   * When a view ends, the others stop painting until a page gains the focus anew: here the empty tab does.
-   */
+  /** When a view ends, the others stop painting until a page gains the focus anew: here the empty tab. */
   async function wakeViews({ browser }: Connection): Promise<void> {
     const anchor = anchorId && (await pageOf(browser, anchorId));
     if (anchor) await renewFocusEmulation(anchor);

@@ -25,7 +25,7 @@ interface ActivityTexts {
   method: ActivityMethod;
   /** The person reached, as displayed. */
   recipient: string;
-  /** The same person, however the name is written. */
+  /** One form for this person, however the name is written. */
   recipientKey: string;
 }
 

@@ -83,7 +83,7 @@ export interface StyleSettings {
   linkMode?: Setting<'earn' | 'include'>;
 }
 
-/** Handles may carry a leading at-sign or "u/": whoever compares them normalises first. */
+/** Handles may begin with an at-sign or "u/": normalise them before comparing. */
 export interface AccountSettings {
   twitterHandle?: string;
   threadsHandle?: string;
@@ -264,7 +264,7 @@ export interface AgentAutomation {
   automationSchedule?: AutomationSchedule | null;
   automationRevision?: number;
   automationMigratedAt?: Ms;
-  /** Was on when the agent was opened for editing, and goes on when that ends without a save. */
+  /** The agent was on when it was opened for editing, and goes on when that ends without a save. */
   pausedForEditing?: boolean;
 
   rateLimitedUntil?: Ms | null;
@@ -276,7 +276,7 @@ export interface AgentAutomation {
   healthReason?: string | null;
   /** Why the last run did nothing; absent when it did something. */
   idleReason?: string;
-  /** Since when the user has it paused: what he approved waits as well. */
+  /** Since when the user has paused the agent: texts that they approved wait as well. */
   pausedAt?: Ms | null;
 }
 

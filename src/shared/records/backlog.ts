@@ -27,7 +27,7 @@ interface DraftDetails {
   flairId?: string;
   flairName?: string;
   rationale?: string;
-  /** When the first attempt began that may have brought the text out unseen. */
+  /** When the first attempt began that may have published the text unnoticed. */
   _firstAttemptAt?: Ms;
 }
 
@@ -37,7 +37,7 @@ export interface DraftContext {
 
   // the post answered
   author?: string;
-  /** On LinkedIn, where names are no addresses. */
+  /** Present on LinkedIn, where names are no addresses. */
   authorSlug?: string;
   postUrl?: string;
   tweetUrl?: string;
@@ -93,7 +93,7 @@ export interface DraftContext {
   automatic?: boolean;
   reviewFlag?: string;
 
-  /** Why it did not go out unread, as in "promises something". */
+  /** Why the reply had to be read before it went out, as in "promises something". */
   unreadBecause?: string;
 
   /** A reply that prepares a message to a prospect; `attempt` is an action id. */
@@ -121,23 +121,23 @@ export interface ScheduledItem extends DraftDetails {
   status?: 'pending' | 'executing' | 'failed';
   /** With `failed`: why, and what the user can do. */
   error?: string;
-  /** The same in a word, for whoever offers to mend it. */
+  /** The reason in a word, for code that offers a remedy. */
   reason?: string;
-  /** Why it has not gone out in time, while it still will. */
+  /** Why the text is late, while it will still go out. */
   note?: string;
-  /** Found and written for the user, who has not read it yet: it goes out only when he says so. */
+  /** Written for the user, who has not read it yet: it goes out only when they say so. */
   awaitsApproval?: boolean;
   generatedAt?: Ms;
   _claimedAt?: Ms;
   _claimPid?: number;
-  /** Its claim enters `_firstAttemptAt` right before the text leaves; those of earlier versions did not. */
+  /** The claim notes `_firstAttemptAt` right before the text leaves; earlier versions did not. */
   _entersAttempts?: true;
   _attempts?: number;
-  /** The day whose limit kept it from going out. */
+  /** The day whose limit kept the text back. */
   _heldOn?: Day;
-  /** The user's own time, where a site that wanted a rest has moved it since. */
+  /** The time that the user chose, when a site that wanted a rest has put the text off since. */
   _plannedFor?: Ms;
-  /** It failed, and the user wants it sent all the same. */
+  /** The text failed, and the user wants it sent all the same. */
   _retry?: true;
 }
 
@@ -149,7 +149,7 @@ export interface ScheduledRun {
   runAt: Ms;
   createdAt: Ms;
   status: ScheduledRunStatus;
-  /** What came of it, in a few words; absent when it found nothing. */
+  /** What came of the run, in a few words; absent when it found nothing. */
   summary?: string;
   note: string;
   firedAt?: Ms;
@@ -157,7 +157,7 @@ export interface ScheduledRun {
   posts?: number;
   replies?: number;
   error?: string;
-  /** How often it was put off because the agent was busy. */
+  /** How often the run was put off because the agent was busy. */
   deferrals?: number;
 
   /** Present on runs of a window, with the window's settings beside it. */
@@ -208,7 +208,7 @@ export interface CalendarContexts {
     toEmail: string;
     toName: string | null;
     company: string | null;
-    /** Why it is still here after its time. */
+    /** Why the e-mail has not left at its time. */
     error: string | null;
   };
   'scheduled-run': { note: string; error?: string };

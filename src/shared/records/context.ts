@@ -24,7 +24,7 @@ export interface LlmSettings extends Required<ModelSettings> {
   /** Only for the hosted model. */
   tarvoAiToken?: string;
   apiBaseUrl?: string;
-  /** Told after each call of the agent, with the error when there was no answer. */
+  /** Called after each request to the model, with the error when there was no answer. */
   onModelCall?(failure?: unknown): void;
   _llmStats?: LlmUsage & { model: string };
 }

@@ -89,7 +89,7 @@ export interface EnrichmentSetup {
   dailyCap: number;
 }
 
-/** The same as it lies on disk, where any member may be missing. */
+/** The settings as they lie on disk, where any member may be missing. */
 export type StoredIntegrations = Stored<IntegrationSettings>;
 
 type Stored<T> = T extends unknown[] ? T : T extends object ? { [Name in keyof T]?: Stored<T[Name]> } : T;
@@ -98,7 +98,7 @@ export interface ClayTable {
   id: string;
   name: string;
   webhookUrl: string;
-  /** Empty where the table asks for none. */
+  /** Token for the table; empty when it needs none. */
   authTokenEnc: string;
   /** Only in files of earlier versions, until they are written again. */
   authToken?: string;

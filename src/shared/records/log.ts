@@ -24,7 +24,7 @@ export interface AgentEvents {
   action: StateLogEntry | { type: 'research'; query: string };
   /** Items read and items that passed the filters. */
   yield: { scraped: number; filtered: number };
-  /** A run does nothing now, such as at the limit of the day. */
+  /** The run does nothing, for example because the limit of the day is reached. */
   'held-back': { reason: string };
   'outreach-updated':
     | { messageId: number; handle: string; status: string }

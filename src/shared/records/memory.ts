@@ -7,7 +7,7 @@ export interface AgentMemory {
   entries: MemoryEntry[];
   feedback?: FeedbackEntry[];
   rules?: LearnedRule[];
-  /** Everything was forgotten then: older entries that a run still holds are not written again. */
+  /** When everything was forgotten: older entries that a run still holds are not written again. */
   clearedAt?: Iso;
 }
 
@@ -36,7 +36,7 @@ export interface FeedbackEntry {
   postUrl?: string;
   postTitle?: string;
   author?: string;
-  /** Kept as an example to write like. */
+  /** Kept as an example of how to write. */
   pinned?: boolean;
   at: Iso;
 }

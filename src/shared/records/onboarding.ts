@@ -18,7 +18,7 @@ export interface OnboardingConfig
     PassedOver {
   /** Absent: a new agent is created. Never stored. */
   agentId?: string;
-  /** Only these are merged; absent: every member sent. Never stored. */
+  /** Names of the members to merge; absent: all that were sent. Never stored. */
   _changedFields?: string[];
   /** The voice card that the editor opened with. Never stored. */
   _voiceBefore?: string;

@@ -62,7 +62,7 @@ export interface StateLogEntry {
   captionSnippet?: string;
   profileUrl?: string | null;
 
-  /** Of drafted messages (a number) and e-mails. */
+  /** Id of a drafted message (a number) or e-mail. */
   messageId?: number | string;
   handle?: string;
   displayName?: string;
@@ -124,7 +124,7 @@ export interface ThreadsState
 
 export interface InstagramState extends AgentState, Counts<'commentCount'> {
   hashtagOffset?: number;
-  /** 0 for none. */
+  /** When the agent's rest ends; 0 for none. */
   quietUntil?: Ms;
   engagedPostIds?: string[];
   repliedPostIds?: Record<string, Iso>;
@@ -139,7 +139,7 @@ export interface InstagramState extends AgentState, Counts<'commentCount'> {
 export interface FacebookState extends AgentState, Counts<'commentCount'> {
   searchOffset?: number;
   groupOffset?: number;
-  /** 0 for none. */
+  /** When the agent's rest ends; 0 for none. */
   quietUntil?: Ms;
   engagedPostKeys?: string[];
   repliedPostKeys?: Record<string, Iso>;
@@ -188,9 +188,9 @@ export interface RedditPostState extends AgentState, Counts<'redditPostCount'> {
   lastPublishedBySubreddit?: Record<string, Ms>;
   seenCommentIds?: Record<string, Ms>;
   publishedPosts?: PublishedRedditPost[];
-  /** Comments that shall get a reply once there is room for a draft, with the post below which they stand. */
+  /** Comments to answer once there is room for a draft, each with the post that it stands below. */
   awaitingReply?: Record<string, string>;
-  /** How many people below a post the linked agent has still to be told of. */
+  /** How many people below each post the linked agent must still be told of. */
   handOffs?: Record<string, number>;
   /** Removals of which neither the user nor the agent's memory knows yet. */
   untoldRemovals?: RedditRemoval[];
@@ -218,7 +218,7 @@ export interface InstagramCandidate {
   handle: string;
   /** `engaged`: a comment agent of the account met them. */
   source: 'engaged' | 'watchlist-pinned' | 'watchlist' | 'topic';
-  /** Of the post that led to them, or under which the user commented. */
+  /** Caption of the post that led to the person, or under which the user commented. */
   caption?: string;
   postUrl?: string;
   postedAt?: Iso | null;
@@ -228,12 +228,12 @@ export interface InstagramCandidate {
 }
 
 export interface InstagramDmState extends AgentState, SearchesForPeople {
-  /** Found, and not looked at yet. */
+  /** People who were found, and not looked at yet. */
   found?: InstagramCandidate[];
   engagedOffset?: number;
   watchlistOffset?: number;
   topicOffset?: number;
-  /** Those of hashtags, by their ids. */
+  /** Posts of hashtags that were read, by their ids. */
   readPosts?: Record<string, Iso>;
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
@@ -260,7 +260,7 @@ export interface LinkedinOutreachState extends AgentState, SearchesForPeople {
   lastTopicMinedAt?: Iso;
   peopleSearch?: {
     sourceOffset: number;
-    /** By base address of the search. */
+    /** What each search gave, by its base address. */
     outcomes: Record<string, PeopleSearchOutcome>;
     titleQueries?: string[];
     constructedAt?: Iso;

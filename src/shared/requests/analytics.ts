@@ -19,7 +19,7 @@ export type ActivityCount =
 
 export interface ActivitySummary {
   totals: Record<ActivityCount, number>;
-  /** Against the window of the same length before; empty for all time. */
+  /** Changes against the period of the same length before; empty for all time. */
   deltas: Partial<Record<ActivityCount, number>>;
   hasPriorData: boolean;
   series: { bucket: string; method: string; people: number; actions: number }[];

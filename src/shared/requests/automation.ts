@@ -15,7 +15,7 @@ export const automationRequests = {
   'start-scheduler': answers<string>().needs(id).as('startScheduler'),
   'stop-scheduler': answers<string>().needs(id).as('stopScheduler'),
   'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
-  /** Of every agent when none is named. */
+  /** Schedules of the named agent, or of every agent. */
   'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>().as(
     'getAutomationCatalog',
   ),

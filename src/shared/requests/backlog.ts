@@ -15,15 +15,15 @@ export interface Published {
 }
 
 export interface NotPublished {
-  /** A code. */
+  /** A code for the reason. */
   reason: string;
   /** With the reason `daily_limit`. */
   count: number;
   limit: number;
   label: string;
-  /** The agents' browser was not to be had; the item may be tried again. */
+  /** The agents' browser was not available; the item may be tried again. */
   deferred: true;
-  /** It was sent and never seen on the site: the user looks there before anybody tries again. */
+  /** The text was sent and never seen on the site: the user must look there before it is tried again. */
   mayBeOut: true;
 }
 
@@ -62,10 +62,10 @@ export const backlogRequests = {
   'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>()
     .needs({ ...inAgent, item: record({ id, type, content: text }) })
     .as('executeBacklogItem'),
-  /** While it waits for the agents' browser; later it is on its way. */
+  /** Works while the item waits for the agents' browser; after that it is on its way. */
   'take-back-backlog-item': answers<Pending>().needs(pending).as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
-  /** `isBack`: the user has just deleted it and thinks better of it, so it is there again whatever speaks against it. */
+  /** `isBack`: the user has just deleted the item and wants it back, so nothing is checked again. */
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem; isBack?: true }>()
     .needs({
       ...inAgent,
@@ -73,7 +73,7 @@ export const backlogRequests = {
       isBack: anything(),
     })
     .as('saveScheduledItem'),
-  /** `approved` lets a text go out at its time that was found for the user and waited to be read. */
+  /** `approved`: the user has read a text that waited for their approval, and it may go out at its time. */
   'update-scheduled-item': answers<
     { agentId: string; id: string; content: string; approved?: true } & RedditFields
   >()
@@ -87,12 +87,12 @@ export const backlogRequests = {
   'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
   'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
-  /** At once, or at a time to come. */
+  /** Tries a failed item again, at once or at a time to come. */
   'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>()
     .needs({ ...pending, scheduledAt: optional(positive) })
     .as('retryScheduledItem'),
   'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
-  /** Every agent and all time where nothing narrower is asked. */
+  /** Covers every agent and all time unless something narrower is asked. */
   'get-calendar-events': answersBare<
     { from?: number; to?: number; agentIds?: string[] } | undefined,
     CalendarEvent[]
@@ -115,7 +115,7 @@ export const backlogRequests = {
     })
     .as('patchPendingItem'),
   'approve-pending-item': answers<Pending>().needs(pending).as('approvePendingItem'),
-  /** Out of the review and into the plan in one step: a draft that somebody rejects meanwhile never goes out. */
+  /** Moves a draft from review into the plan in one step, so that one rejected meanwhile never goes out. */
   'schedule-pending-item': answers<Pending & { scheduledAt: number }, { item: ScheduledItem }>()
     .needs({ ...pending, scheduledAt: positive })
     .internal(),

@@ -12,7 +12,7 @@ export interface BrowserBounds {
   height: number;
   vw: number;
   vh: number;
-  /** The last picture alone, dimmed, which takes no input: the browser itself is free for others. */
+  /** Shows only the last picture, dimmed and without input: the browser itself is free for others. */
   rests?: boolean;
 }
 
@@ -37,7 +37,7 @@ export const browserRequests = {
   >()
     .needs(id)
     .internal(),
-  /** In place of a page that the user has opened there. */
+  /** Shows the agents' page in place of one that the user has opened. */
   'show-agent-view': answers<undefined>().as('showAgentView'),
   'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

@@ -19,7 +19,7 @@ import type { AutomationOperation, ScheduleCatalog } from './schedules.ts';
 export interface ChatTurn {
   role: 'user' | 'assistant';
   content: string;
-  /** What the assistant offered to tap. "Yes" may mean the first of them. */
+  /** Answers that the assistant offered to tap. "Yes" may mean the first of them. */
   quickReplies?: string[];
 }
 
@@ -57,15 +57,15 @@ export const builderRequests = {
     { reply: string; agentConfigDraft: AgentConfigDraft | null; quickReplies: string[] }
   >().as('agentBuilderChat'),
   /**
-   * As whom the user is logged in on the agent's site, where the site tells. `warning` says what follows when `own`,
-   * the account in the agent's settings, is another.
+   * The account that the user is logged in with on the agent's site, where the site tells. `warning` says
+   * what follows when `own`, the account in the agent's settings, is another.
    */
   'read-login-account': answers<
     { platform: PlatformKey; own: string },
     { account: string; warning?: string }
   >().as('readLoginAccount'),
   'agent-edit-chat': answers<{ agentId: string; history: ChatTurn[] }, AgentEditTurn>().as('agentEditChat'),
-  /** With a revision the change is refused when the agent has changed since. */
+  /** With `expectedRevision` the change is refused when the agent has changed since. */
   'apply-agent-patch': answers<
     { agentId: string; patch: AgentPatch; expectedRevision?: string },
     { agent: Agent; warning: string | null },

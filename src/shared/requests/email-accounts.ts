@@ -43,7 +43,7 @@ export interface ListedEmailAccount extends EmailAccount {
 
 /** A mailbox as the user fills it in; the SMTP password travels beside it. */
 export interface EmailAccountForm {
-  /** Absent: a new one. */
+  /** Absent for a new mailbox. */
   id?: string;
   label?: string;
   fromName?: string;

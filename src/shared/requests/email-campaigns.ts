@@ -34,7 +34,7 @@ export interface ColumnMapping {
   location: number | null;
   /** Further columns with addresses, in the order in which they are tried. */
   moreEmails?: number[];
-  /** What else tells the place: city, state and country stand in columns of their own. */
+  /** Further columns for the place, when city, state and country are apart. */
   morePlaces?: number[];
   signals: number[];
   confidence?: 'high' | 'medium' | 'low';
@@ -60,7 +60,7 @@ export interface ResearchSchedule {
   windowStart: string;
   windowEnd: string;
   timezone: 'local';
-  /** Between two searches: 5 to 1440. */
+  /** Minutes between two searches: 5 to 1440. */
   intervalMinutes?: number;
   /** People for each search: 1 to 25. */
   batchSize?: number;
@@ -79,9 +79,9 @@ export interface CampaignSettings {
   contactStrategy?: string;
   allowRoleAddresses?: boolean;
   contactQualityRules?: string;
-  /** The mailbox it sends from; null: whichever can. */
+  /** The mailbox that the campaign sends from; null: any that can. */
   emailAccountId?: string | null;
-  /** 1 to 3 e-mails, as it was saved last. */
+  /** Number of e-mails, 1 to 3, as it was saved last. */
   sequenceLength?: number;
   /** Send at the recipient's local time where it can be told. */
   recipientTimezone?: boolean;
@@ -91,12 +91,12 @@ export interface CampaignSettings {
   /** "YYYY-MM-DD": no time is suggested before it. */
   startDate?: string | null;
   researchSchedule?: ResearchSchedule;
-  /** 1 to 100. */
+  /** People to find in a day: 1 to 100. */
   dailyProspectQuota?: number;
   listType?: ListType;
-  /** When the clock last had people searched for. */
+  /** When the last search by schedule began. */
   researchLastAttemptAt?: string;
-  /** The first time since the window of its schedule began. */
+  /** When the searches of the present window began. */
   researchBeganAt?: string;
 }
 
@@ -154,13 +154,15 @@ export interface EmailCampaign {
 }
 
 /**
- * What a campaign does next, or what it waits for. `paused`: its business profile or all automation is; `review`: for the
- * user's word about so many first e-mails; `full`: it has the people of today; `search` and `searching`: it looks for
- * people, or works through its list; `follow-up`: all that is left; `manual`: it looks for nobody by itself; `done`.
+ * What a campaign does next, or what it waits for. `paused`: its business profile or all automation is
+ * paused; `review`: the user has to decide about `count` first e-mails; `full`: it has found enough people
+ * for today; `search`: it looks for people at its next time; `searching`: it looks for people now, or works
+ * through its list; `follow-up`: only follow-ups are left; `manual`: it never looks for people by itself;
+ * `done`: nothing is left.
  */
 export interface CampaignOutlook {
   kind: 'paused' | 'review' | 'full' | 'search' | 'searching' | 'follow-up' | 'manual' | 'done';
-  /** When it goes on. */
+  /** When the campaign goes on. */
   at?: Ms;
   /** People who wait, or who were found today. */
   count?: number;
@@ -177,7 +179,7 @@ export interface CampaignOverview extends EmailCampaign {
   held?: number;
   /** The next send that is planned. */
   next_activity: string | null;
-  /** Only of an active campaign. */
+  /** Present for an active campaign only. */
   outlook?: CampaignOutlook;
 }
 

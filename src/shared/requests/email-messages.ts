@@ -23,7 +23,7 @@ export interface ReplyProtection {
 
 export interface PlannedEmail {
   scheduledAt: string;
-  /** What would keep it here at its time, as things are now. */
+  /** What would keep the e-mail back at its time, as things are now. */
   heldBack?: string;
 }
 
@@ -33,9 +33,9 @@ export interface EmailQueueItem {
   campaignId: string;
   agentId: string;
   prospectId: string;
-  /** Null: chosen when it is sent. */
+  /** Mailbox to send from; null: chosen when the e-mail is sent. */
   accountId: string | null;
-  /** The address that it leaves from, or has left from; null while no mailbox can send it. */
+  /** The sender's address; null while no mailbox can send the e-mail. */
   fromEmail: string | null;
   /** 0 is the first e-mail, 1 the first follow-up. */
   sequenceStep: number;
@@ -89,7 +89,7 @@ export interface EmailFunnel {
   unsubscribed: number;
 }
 
-/** Everything that waits for the user's word; first e-mails or follow-ups of it; or what goes out at its own time. */
+/** The e-mails to decide about: all, first ones or follow-ups; or those with a time of their own. */
 export type EmailQueuePart = 'all' | 'new' | 'followup' | 'planned';
 
 /** How many e-mails the review queue holds, seen or not. */
@@ -97,9 +97,9 @@ export interface EmailQueueCounts {
   /** First e-mails and follow-ups that the user has to decide about. */
   new: number;
   followUps: number;
-  /** Decided, with a time of their own. */
+  /** Approved e-mails with a time of their own. */
   planned: number;
-  /** Of the first two: not looked at yet, ready to be sent, and refused by a mail server. */
+  /** The first two by state: not looked at yet, ready to be sent, and refused by a mail server. */
   pending: number;
   approved: number;
   failed: number;
@@ -123,7 +123,7 @@ export interface SequenceOverview {
     next_prompt_hint: string | null;
     sent_at: string;
     due_date: string;
-    /** So often it could not be written; it is tried again each day. */
+    /** How often writing the follow-up failed; it is tried again each day. */
     tries: number;
   }[];
   pendingFollowUps: number;
@@ -142,7 +142,7 @@ export interface SuppressedEmail {
   updated_at: string;
 }
 
-/** An e-mail that has left, as its reader got it, but for what is put under each. */
+/** An e-mail that has left, as its reader got it, but without the footer. */
 export interface SentEmailText {
   id: string;
   subject: string;
@@ -165,8 +165,8 @@ const texts = { subject: optional(text), bodyText: optional(text) };
 
 export const emailMessageRequests = {
   /**
-   * E-mails of every agent when none is named, 200 when no `limit` is. With a `part` only what the user has to decide or
-   * has planned; without one also the latest that are sent or dropped, after all others.
+   * E-mails of the named agent or of all, 200 when there is no `limit`. With a `part` only what the user has
+   * to decide or has planned; without one, the latest that were sent or dropped come last.
    */
   'get-email-queue': answers<
     { agentId?: string; campaignId?: string; part?: EmailQueuePart; limit?: number },
@@ -180,11 +180,11 @@ export const emailMessageRequests = {
       limit: optional(positive),
     })
     .as('getEmailQueue'),
-  /** The ids of all drafts that nobody has approved yet, for what is done with all of them. */
+  /** The ids of all drafts that nobody has approved yet, for actions on all of them. */
   'email-ids-to-review': answers<InCampaign, { ids: string[] }>().as('getEmailIdsToReview'),
   'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
   'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
-  /** Answers the text and stores nothing. */
+  /** Answers the improved text and stores nothing. */
   'email-polish-draft': answers<
     InAgent & { bodyText: string; mode?: 'grammar' | 'concise' },
     { bodyText: string }
@@ -211,14 +211,14 @@ export const emailMessageRequests = {
 
   /** Answers at once; `outreach-email-progress` tells what became of it. */
   'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
-  /** All that are approved and have no time of their own. */
+  /** Sends all approved e-mails without a time of their own. */
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
-  /** Gives each of these a good hour for its reader, on a day on which its mailbox has room. */
+  /** Gives each approved e-mail a good hour for its reader, on a day when its mailbox has room. */
   'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null }>().as(
     'scheduleAllEmails',
   ),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
-  /** A good hour for the recipient, or for the user where their place is unknown. */
+  /** Suggests a good hour for the recipient, or for the user where the recipient's place is unknown. */
   'email-schedule-default': answers<
     { messageId: string },
     { whenMs: number; zone: string | null; basis: 'prospect' | 'user'; localLabel: string }
@@ -233,7 +233,7 @@ export const emailMessageRequests = {
     .needs({ ...oneEmail, whenMs: anything() })
     .as('rescheduleEmail'),
   'email-cancel-schedule': answers<OneEmail>().needs(oneEmail).as('cancelEmailSchedule'),
-  /** Refused without a text when nothing was held. With `isNoReply` what counted as a reply goes as well. */
+  /** Refused without a text when nothing was held. `isNoReply`: the e-mail no longer counts as answered. */
   'email-release-reply-hold': answers<{ messageId: string; isNoReply?: boolean }>().as(
     'releaseEmailReplyHold',
   ),

@@ -23,7 +23,7 @@ const agentOrRecord: Need<RunNowPayload> = (payload, name) =>
 
 export const engineRequests = {
   'run-now': answers<RunNowPayload, RunAccepted, RunRefused>().needs(agentOrRecord).as('runNow'),
-  /** A text that may leave by itself stays here as long as it is open in an editor. */
+  /** A text that may leave by itself is kept back as long as it is open in an editor. */
   'set-text-open': answers<{ agentId: string; textId: string; isOpen: boolean }>().as('setTextOpen'),
   /** Refused without a text when no browser session was held. */
   'release-user-browser': answers<undefined>().as('releaseUserBrowser'),

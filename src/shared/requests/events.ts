@@ -90,7 +90,7 @@ export const events = {
   log: event<LogEntry>(),
   'show-intro': event<undefined>(),
   'update-status': event<UpdateStatus>(),
-  /** All that the user has not dismissed, whenever one is added or goes. */
+  /** All warnings that the user has not dismissed, sent whenever one is added or goes. */
   warnings: event<Warning[]>(),
   /** The user is asked where a file shall be saved. */
   'choose-save-path': event<{ title: string; path: string }>(),
@@ -98,7 +98,7 @@ export const events = {
   'session-expired': event<undefined>(),
   'auth-error': event<string>(),
   'onboarding-init': event<OnboardingInit>(),
-  /** No agent while somebody logs in. */
+  /** `agentId` is null while the user logs in. */
   /** `askedAt`: when the user asked for what is shown; absent when it comes by itself. */
   'show-agent-browser': event<{
     agentId: string | null;
@@ -131,7 +131,7 @@ export const events = {
     stopping?: boolean;
     queued?: boolean;
     waitingForUser?: boolean;
-    /** With the end of a run that did nothing. */
+    /** Why the run did nothing; sent when it ends. */
     idleReason?: string;
     schedulerOn?: boolean;
     nextRunAt?: number | null;
@@ -150,7 +150,7 @@ export const events = {
   'goal-met': event<{ agentId: string; goal: number }>().unheard(),
 
   'reddit-post-removed': event<{ agentId: string } & RedditRemoval>(),
-  /** Switched by the user, or stopped by a check. */
+  /** The watch over a post was switched by the user, or stopped by a check. */
   'reddit-post-nurture-updated': event<
     | { agentId: string; postUrl: string; active: boolean; reason: 'resumed' | 'manual'; type?: undefined }
     | { agentId: string; type: 'stopped'; reason: string; url: string; subreddit: string; title: string }
@@ -167,8 +167,8 @@ export const events = {
     source: 'app' | 'mcp';
   }>(),
   /**
-   * What waited for the agents' browser is being sent now. With `leavesAt`: it keeps a distance to the text before it.
-   * With `isWaiting`: a new page hears that it waits.
+   * An item that waited for the agents' browser is being sent now. With `leavesAt` it keeps a distance to the
+   * text before it. With `isWaiting` it still waits, and a new page is told so.
    */
   'backlog-item-turn': event<{ agentId: string; itemId: string; leavesAt?: Ms; isWaiting?: true }>(),
   /** A draft that the user sent did not go out. */

@@ -59,7 +59,7 @@ export const integrationRequests = {
     autoSync?: boolean;
   }>().as('setSupabaseSettings'),
   'clear-supabase-settings': answers<undefined>().as('clearSupabaseSettings'),
-  /** Of the typed address, else of the stored one. */
+  /** Tests the typed address, or else the stored one. */
   'test-supabase': answers<{ connString?: string }, { host: string }>().as('testSupabase'),
   'supabase-sync-now': answers<undefined, { pushed: number }, { pushed: number }>().as('supabaseSyncNow'),
 };

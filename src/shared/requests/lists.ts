@@ -60,7 +60,7 @@ export interface ListOverview extends ListFunnel {
 }
 
 export interface ListStatus extends ListOverview {
-  /** It is being worked through now, beside the agent's runs. */
+  /** The list is being worked through now, beside the agent's runs. */
   draining: boolean;
   paused: boolean;
 }
@@ -171,7 +171,7 @@ export const listRequests = {
   'email-list-process': answers<OneCampaign>().as('emailListProcess'),
   'email-list-pause': answers<{ campaignId: string }>().as('emailListPause'),
   'email-list-delete': answers<OneCampaign>().as('emailListDelete'),
-  /** 500 at a time; the rest from `nextCursor` on. */
+  /** Gives 500 rows at a time; the next ones begin at `nextCursor`. */
   'email-list-rows': answers<
     { campaignId: string; statuses?: ListRowStatus[]; cursor?: number },
     { rows: ListRow[]; nextCursor: number | null },
@@ -186,7 +186,7 @@ export const listRequests = {
   }>().as('emailListRowRetry'),
   'email-list-row-skip': answers<{ agentId: string; rowId: string }>().as('emailListRowSkip'),
 
-  /** Everything comes as the program outside sent it. */
+  /** The payload comes as the program outside sent it. */
   'email-mcp-push-list': answers<
     { businessProfileId: string; people: unknown; campaignId?: string; campaign?: Record<string, unknown> },
     PushedList

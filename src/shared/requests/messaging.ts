@@ -21,7 +21,7 @@ export interface OutreachMessage {
   status: MessageStatus;
   /** Why sending failed, or that a send was not confirmed. */
   lastError?: string | null;
-  /** It was sent, and waits for its turn or is on its way. */
+  /** The user has sent the message, which waits for its turn or is on its way. */
   isQueued?: true;
   actionType: MessageActionType;
   /** What another agent has already written to the same person. */
@@ -214,7 +214,7 @@ const someMessages = {
 };
 
 export const messagingRequests = {
-  /** Of every agent when none is named. */
+  /** Messages of the named agent, or of every agent. */
   'get-outreach-queue': answers<
     { agentId?: string },
     { messages: OutreachMessage[] },

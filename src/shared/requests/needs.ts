@@ -16,7 +16,7 @@ function need<Value>(what: string, test: (value: unknown) => boolean): Need<Valu
 }
 
 export const text = need<string>('a text', (value) => typeof value === 'string');
-/** What names something: an agent, a draft, an address. */
+/** A text that names something: an agent, a draft, an address. */
 export const id = need<string>(
   'a text that is not empty',
   (value) => typeof value === 'string' && /\S/.test(value),
@@ -38,7 +38,7 @@ export const positive = number({ least: 1 });
 export const oneOf = <const Option extends string>(...options: Option[]): Need<Option> =>
   need(`one of ${options.join(', ')}`, (value) => options.includes(value as Option));
 
-/** A service looks at it itself. */
+/** Any value: the service checks it itself. */
 export const anything =
   <Value>(): Need<Value> =>
   () =>
@@ -63,7 +63,7 @@ type MemberOf<Payload, Key> = Payload extends unknown
     : undefined
   : never;
 
-/** One for each member, and for those of every variant. */
+/** One need for each member of a payload, whichever variants have it. */
 export type Needs<Payload> = { [Key in KeyOf<Payload>]-?: Need<MemberOf<Payload, Key>> };
 
 /** A record with more members, which a service looks at itself. */

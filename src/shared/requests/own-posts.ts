@@ -8,7 +8,7 @@ export interface OwnPostsStatus extends Omit<OwnedPostCounts, 'needsYou'> {
   watching: boolean;
   /** Why nothing is watched although it should be. */
   problem: 'disabled' | 'not_set_up' | 'no_handle' | 'paused' | null;
-  /** Watched now, latest first; long texts are cut. */
+  /** Posts that are watched now, latest first; long texts are cut. */
   posts: Pick<
     OwnedPostRecord,
     'postId' | 'postUrl' | 'postText' | 'publishedAt' | 'lastCheckedAt' | 'nextCheckAt' | 'counts'

@@ -14,7 +14,7 @@ export interface OneProspectRun {
   messageId: number | null;
   status: MessageStatus | null;
   relationship: XRelationship | null;
-  /** Loaded today for the account, and by this run alone. */
+  /** Pages loaded today for the account, and by this run alone. */
   pages: number;
   pageLoadsThisRun: number;
   sentBefore: number;

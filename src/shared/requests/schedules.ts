@@ -89,7 +89,7 @@ export interface AutomationOperation extends Partial<RecurringInput>, Partial<Te
   scheduleId?: string;
   /** Revision of the schedule when the change was proposed; a schedule that moved on refuses it. */
   expectedRevision?: number;
-  /** When absent its members are read from the operation itself. */
+  /** The schedule; when absent, its members are read from the operation itself. */
   schedule?: Partial<RecurringInput> & Partial<TemporaryInput>;
   runId?: string;
 }

@@ -15,7 +15,7 @@ export interface Warning {
 }
 
 export const shellRequests = {
-  /** Those that the user has not dismissed, oldest first. */
+  /** Warnings that the user has not dismissed, oldest first. */
   'get-warnings': answersBare<undefined, Warning[]>([]).as('getWarnings'),
   'dismiss-warning': answers<number>().as('dismissWarning'),
   /** Answers when the browser shows the sign-in page; the outcome loads a page or sends `auth-error`. */

@@ -16,7 +16,7 @@ export const EVERY_AGENT: Record<string, SettingFacts> = {
   ...Object.fromEntries(MODEL_SETTINGS.map((name) => [name, text()])),
 };
 
-/** How far numbers can be set by those who do not see the control that the set-up has for them. */
+/** Limits for numbers that are set without the controls of the set-up. */
 export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
   postFreqHrs: [0.25, 168],
   postLimitPerDay: [1, 100],

@@ -1,9 +1,9 @@
-// Who an agent speaks as: asked of every kind.
+// Settings for who an agent speaks as, asked for every kind of agent.
 
 import { ask } from './question.ts';
 import { aside, persona, type SettingFacts, text } from './setting.ts';
 
-/** Who speaks, on every site, with the agent's own account; name and bio reach every run by themselves. */
+/** Settings for who speaks, on every site, with the agent's own account. Runs get name and bio separately. */
 export const identity = <Accounts extends object>(accounts: Accounts) => ({
   personaName: aside(
     ask(text(), {

@@ -35,7 +35,7 @@ export const metaIdentity = <Accounts extends object>(accounts: Accounts) => {
 
 export const PROFILE = 'a valid Instagram handle or profile URL';
 
-/** Never the agent's own profile. */
+/** These profiles without the agent's own. */
 export const otherProfiles = (handles: string[], { instagramHandle: own }: OnboardingConfig): string[] =>
   distinct(handles).filter((handle) => handle !== instagramHandle(own));
 

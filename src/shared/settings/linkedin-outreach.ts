@@ -17,7 +17,7 @@ import {
 import { asking, type Skill } from './question.ts';
 import { aside, data, flag, list, number, text } from './setting.ts';
 
-/** What all agents of an account keep to together: Premium raises none of it. */
+/** Limits for all agents of an account together: Premium raises none of them. */
 const {
   invitationsPerDay: INVITES_A_DAY,
   invitationsPerWeek: INVITES_A_WEEK,
@@ -37,11 +37,11 @@ export const linkedinOutreach = asking(
     peopleSearchUrls: list(),
     peopleSearchNetwork: list(['S', 'O']),
     peopleSearchVerifiedOnly: flag(),
-    /** Stored empty it means people of every language. */
+    /** An empty text means people of every language. */
     peopleSearchProfileLang: data('en'),
     linkedinPremium: flag(),
     dailyOutreachGoal: number(10),
-    // Who only set how many people to reach is held back neither by a lower number of drafts, nor of invitations.
+    // When the user set only how many people to reach, lower limits of drafts and invitations do not count.
     dailyDraftGoal: number(8, {
       from: ({ dailyDraftGoal = 0, dailyOutreachGoal = 0 }: Agent) =>
         Math.max(dailyDraftGoal, dailyOutreachGoal) || undefined,
@@ -121,7 +121,7 @@ export const linkedinOutreach = asking(
         lead: 'A new agent does not start here.',
         text: 'It warms up over its first week before it uses the full number. The number is where it lands, not what it sends on day one. The agent card shows the day it is on and what stops sends today.',
       },
-      // Most drafts are invitations, so their limit follows until the user has one of their own.
+      // Most drafts are invitations, so their limit follows the goal until the user has set it.
       brings: (goal, { connectionRequestDailyCapTouched }) =>
         connectionRequestDailyCapTouched
           ? {}

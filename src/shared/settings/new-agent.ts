@@ -1,4 +1,4 @@
-// What every new agent is stored with although the set-up asks nobody about it.
+// Settings that every new agent gets although the set-up does not ask for them.
 
 import { DEFAULT_SEQUENCE, EMAIL_TONE } from '../campaign-defaults.ts';
 import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';

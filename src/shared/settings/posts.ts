@@ -10,7 +10,7 @@ export const GITHUB = {
   githubEnabled: flag(),
   githubSource: choice(['local', 'remote']),
   githubRepoPath: text(),
-  /** What git shows often has a token before the server, which belongs into a field that is sealed. */
+  /** An address copied from git often holds a token, which belongs in a sealed field and is cut out here. */
   githubRepoUrl: text('', { clean: (typed) => typed.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1') }),
   githubToken: text(),
 };
@@ -64,7 +64,7 @@ export const GITHUB_QUESTIONS: Record<keyof typeof GITHUB, Question> = {
   },
 };
 
-/** Looking things up before a post is written; every run reads these by itself. */
+/** Settings for research before a post is written. Runs read them from the agent. */
 export const RESEARCH = {
   webResearchEnabled: aside(flag()),
   researchGoal: aside(text()),
@@ -116,7 +116,7 @@ export const topics = (id: string): Question => ({
   awaiting: 'Your agent is picking out some sample topics for you…',
 });
 
-/** For agents that cannot post about two things for ever. */
+/** Added to a short list, since an agent cannot post about two things for ever. */
 const STARTER_TOPICS = [
   'AI agents in real-world production workflows',
   'founder-led sales and early-stage GTM',

@@ -1,6 +1,6 @@
-// Settings that somebody else than the user proposes for an agent. Models write numbers as words, lists as sentences
-// and settings of other kinds; other programs have their own mistakes. What can be understood comes out in the form
-// in which it is stored, and for the rest there is a reason.
+// Settings that a model or another program proposes for an agent. Models write numbers as words, lists as
+// sentences and settings of other kinds; programs have their own mistakes. What can be understood comes out
+// in the form in which it is stored, and for the rest there is a reason.
 
 import { webAddress } from '../handle.ts';
 import type { AgentPatch, OnboardingConfig, PlatformKey } from '../records/records.ts';
@@ -10,12 +10,12 @@ import { SETTINGS } from './settings.ts';
 
 export interface ProposedSettings {
   values: AgentPatch;
-  /** By name. A list of which only some entries can be used has both a value and a reason. */
+  /** Reasons by the setting's name. A list that can be used in part has both a value and a reason. */
   refused: Record<string, RefusedSetting>;
 }
 
 export interface RefusedSetting {
-  /** Goes on where the name of the setting ends: "must be between 1 and 25". */
+  /** Continues a sentence that begins with the setting's name: "must be between 1 and 25". */
   reason: string;
   /** The limit that a number went past. */
   nearest?: number;
@@ -27,15 +27,15 @@ interface Reading {
   /** The agent as it is. */
   agent?: OnboardingConfig;
   /**
-   * A program says exactly what it means: nothing of another type is taken for what it may have meant, and numbers may
-   * go further than the controls of the set-up.
+   * For programs, which say exactly what they mean: a value of another type is refused, and numbers may go
+   * further than the controls of the set-up.
    */
   isExact?: boolean;
 }
 
 const MOST_ENTRIES = 100;
 
-/** Everything that the kind describes can be proposed; who asks decides what of it may be. */
+/** Reads every setting that this kind of agent has; the caller decides which of them may be changed. */
 export function readProposed(
   kind: PlatformKey,
   proposed: object,
@@ -66,7 +66,7 @@ function readOne(facts: Named, value: unknown, reading: Required<Reading>): Read
     case 'list':
       return listIn(facts, value, reading);
     case 'data':
-      // Records are worked out from other settings, and nobody's to write.
+      // Records are worked out from other settings, and cannot be proposed.
       if (!facts.options && typeof facts.unset !== 'string') return { reason: 'cannot be set like this' };
       return textIn(facts, value, reading);
     default:

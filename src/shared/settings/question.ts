@@ -11,23 +11,23 @@ export type Paragraph = string | { lead?: string; text: string; when?(agent: Onb
 
 export interface Question {
   step: AskingStep;
-  /** Of its control; the parts of a control have ids that begin with it. */
+  /** Id of the control; the ids of its parts begin with it. */
   id: string;
-  /** Begins a part of the step. */
+  /** Heading of a new part of the step. */
   heading?: string;
   label?: string;
-  /** Beside the label, in a lower voice. */
+  /** Text beside the label, less prominent. */
   remark?: string;
-  /** Before the control. */
+  /** Text before the control. */
   intro?: string;
-  /** After the control. */
+  /** Text after the control. */
   hint?: Paragraph | Paragraph[];
   placeholder?: string;
-  /** What a new agent begins with, where it is not what counts while nothing is stored. */
+  /** Value that a new agent begins with, where it differs from the setting's default. */
   start?: unknown;
-  /** What an agent of an earlier version is shown with, where that is not what its runs read. */
+  /** Value shown for an agent of an earlier version, where it differs from what its runs read. */
   older?(agent: OnboardingConfig): unknown;
-  /** Asked only then. */
+  /** The question is asked only when this is true. */
   when?(agent: OnboardingConfig): boolean;
 
   /**
@@ -41,25 +41,25 @@ export interface Question {
   secret?: true;
   /** What can be chosen: one for a text, several for a list. */
   cards?: Card[];
-  /** Of a list with rows. */
+  /** Label of the button that adds a row to a list. */
   add?: string;
   sortable?: true;
   /** Shown in place of an empty list while the agent's voice is being worked out. */
   awaiting?: string;
-  /** Where the first entry is searched, up to the words. */
+  /** Address at which the first entry is searched, before and after its words. */
   searchedAt?: { before: string; after: string };
-  /** The user hears of what `clean` makes nothing of: "Enter the name of a subreddit instead of …". */
+  /** What is asked for when `clean` cannot read an entry: "Enter the name of a subreddit instead of …". */
   wants?: string;
   /** Brings all entries to the form in which they are stored when the user goes on. */
   tidy?(entries: string[], agent: OnboardingConfig): string[];
 
-  /** Of a number. */
+  /** Limits of a number. */
   range?: [least: number, most: number];
   unit?: string;
   warning?: { above: number; text: string };
-  /** What else changes when the user changes it. */
+  /** Other settings that change when the user changes this one. */
   brings?(value: unknown, agent: OnboardingConfig): Partial<OnboardingConfig>;
-  /** Of a switch whose setting is a text. */
+  /** Stored texts of a switch whose setting is a text. */
   values?: { on: string; off: string };
 }
 
@@ -80,9 +80,9 @@ export interface StepTexts {
   tip?: string;
   /** After the last question. */
   closing?: string;
-  /** Seen only on the way back. */
+  /** The step is skipped on the way forward, and seen only on the way back. */
   isPassed?: true;
-  /** In this order; the first objection keeps the user on the step, unless it is a question that they confirm. */
+  /** The first objection keeps the user on the step, unless it is a question that they confirm. */
   checks?: Check[];
   /** What follows from the answers; `before` is the agent without them. */
   settles?(agent: OnboardingConfig, before: OnboardingConfig): Partial<OnboardingConfig>;
@@ -101,7 +101,7 @@ export interface Skill {
   replies?: StepTexts;
 }
 
-/** The same setting, which the set-up asks for. */
+/** Adds the question with which the set-up asks for a setting. */
 export const ask = <Value>(setting: SettingFacts<Value>, question: Question): SettingFacts<Value> => ({
   ...setting,
   ask: question,
@@ -125,7 +125,7 @@ export const atLeast =
   (agent: OnboardingConfig): Objection | false =>
     ((agent[name] as string[] | undefined)?.length ?? 0) < fewest && text;
 
-/** The first of those that differ in nothing but their capitals. */
+/** Keeps the first of all entries that differ only in their capitals. */
 export const distinct = (entries: string[]): string[] => [
   ...Map.groupBy(entries, (entry) => entry.toLowerCase())
     .values()

@@ -98,7 +98,7 @@ export const redditDm = asking(
   },
 );
 
-/** Empty for other links. Loose: what a run reads is brought into form there. */
+/** The link to a Reddit thread; empty for other links. A rough check: the run brings the link into form. */
 export function redditThread(link: string): string {
   const post = /(^|[/.])reddit\.com\/(r\/[^/]+\/(comments|s)|comments)\//i;
   return post.test(link) || /(^|[/.])redd\.it\/[a-z0-9]/i.test(link) ? link : '';

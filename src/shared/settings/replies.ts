@@ -76,12 +76,12 @@ export const REPLY_STRATEGY: Record<'agentGoal' | 'brandMentionMode' | 'mentionP
   },
 };
 
-/** Older agents are still read by the switch that there was before the modes. */
+/** Keeps the switch in step that there was before the modes. */
 export const settleMentions = ({ brandMentionMode }: OnboardingConfig) => ({
   productMentionEnabled: brandMentionMode !== 'off',
 });
 
-/** By the name that is stored; `generation/prompts/voice.ts` tells models what each one means. */
+/** Tones by their stored name; `generation/prompts/voice.ts` tells models what each one means. */
 const TONES = {
   'dry-witty': 'Dry & witty',
   helpful: 'Genuinely helpful',
@@ -104,7 +104,7 @@ export const FEED_TONES = {
 const cardsOf = (texts: Partial<Record<ReplyTone, string>>) =>
   Object.entries(texts).map(([value, text]): Card => ({ value, name: TONES[value as ReplyTone], text }));
 
-/** What the model proposes, and what can be chosen in its place while the agent is looked at. */
+/** Tones that the model proposes, and that can be chosen instead while the agent is looked at. */
 export const PROPOSED_TONES = cardsOf({
   helpful: FEED_TONES.helpful,
   'dry-witty': FEED_TONES['dry-witty'],
@@ -113,7 +113,7 @@ export const PROPOSED_TONES = cardsOf({
   professional: 'Precise, calm and brief, without jargon',
 });
 
-/** The first one is what a new agent begins with. */
+/** The question for a tone; a new agent begins with the first of `texts`. */
 export const tone = (id: string, label: string, texts: Partial<Record<ReplyTone, string>>): Question => ({
   step: 'replies',
   id,
@@ -128,7 +128,7 @@ export const COMMENT_TONES = {
   direct: 'Takes a clear stance, engages with the idea head-on',
 };
 
-/** Beside the limit of a day, which may be out of reach. */
+/** Shown beside the limit of a day, which may be out of reach. */
 export const ONE_REPLY_A_RUN =
   'Your agent writes one reply in each run. With a run every 2 hours, that is up to 12 a day on a computer that stays on, and fewer on one that sleeps at night.';
 
@@ -139,6 +139,6 @@ export const OWN_REPLIES: Question = {
   hint: "Every 20 minutes this agent opens your profile, finds your posts from the last 72 hours (including ones you wrote yourself), and answers new direct replies in your voice. Reposts of other people are ignored. It skips anyone you already answered, and it follows this agent's review setting.",
 };
 
-/** Where the replies to a posting agent are answered. */
+/** Tells where the replies to a posting agent are answered. */
 export const ANSWERED_ELSEWHERE =
   'Replies on your posts are answered by your Reply agent on this account. Switch on “Also answer replies on my own posts” there.';

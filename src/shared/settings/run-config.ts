@@ -132,7 +132,7 @@ export interface DmConfig extends OutreachConfig, RunOf<typeof MESSAGES> {}
 export interface XDmConfig extends DmConfig, RunOf<typeof xDm> {
   engagedHandles: string[];
   suppressedXHandles: string[];
-  /** Names by agent id. */
+  /** Names of agents, by their id. */
   agentNames: Record<string, string>;
 }
 

@@ -8,12 +8,12 @@ export interface SettingFacts<Value = unknown> {
   kind: 'text' | 'list' | 'number' | 'flag' | 'choice' | 'data';
   /** What counts while nothing is stored. */
   unset: Value;
-  /** Where more than the stored value decides: what to take in its place. */
+  /** Works the value out from the whole agent, where more than the stored value decides. */
   from?(agent: Agent): unknown;
-  /** Where a run finds it, when not in its configuration; `no`: whoever needs it reads the agent. */
+  /** Where a run finds the value, when not in its configuration; `no`: read from the agent where needed. */
   run?: 'persona' | 'both' | 'no';
 
-  /** A run reads lower and higher numbers as these; without `least` a number below 0 counts as unset. */
+  /** Limits: a run reads numbers beyond them as these. Without `least` a number below 0 counts as unset. */
   least?: number;
   most?: number;
   /** A stored 0 is meant, and does not count as unset. */
@@ -23,13 +23,13 @@ export interface SettingFacts<Value = unknown> {
   /** Brings a text, or each entry of a list, to the form in which it is kept; empty entries are dropped. */
   clean?(entry: string): string;
 
-  /** How the set-up asks for it; absent for what nobody is asked. */
+  /** The question in the set-up; absent when nobody is asked. */
   ask?: Question;
 }
 
 type More = Partial<Omit<SettingFacts, 'kind' | 'unset'>>;
 
-/** What the user writes. */
+/** A text that the user writes. */
 export const text = (unset = '', more?: More): SettingFacts<string> => ({ kind: 'text', unset, ...more });
 
 /** Several texts, without empty ones. */
@@ -51,25 +51,25 @@ export const number = (unset: number, more?: More): SettingFacts<number> => ({
 /** On only when it was switched on; with `true`, off only when it was switched off. */
 export const flag = (unset = false, more?: More): SettingFacts<boolean> => ({ kind: 'flag', unset, ...more });
 
-/** One of several. */
+/** One of several options. */
 export const choice = <const Option extends string>(
   options: readonly Option[],
   unset: NoInfer<Option> = options[0],
   more?: More,
 ): SettingFacts<Option> => ({ kind: 'choice', options, unset, ...more });
 
-/** Whatever is stored, empty or not. */
+/** A value that counts as it is stored, empty or not. */
 export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => ({
   kind: 'data',
   unset,
   ...more,
 });
 
-/** Read by others than runs. */
+/** A setting that is not part of a run's configuration. */
 export const aside = <Value>(setting: SettingFacts<Value>) => marked(setting, 'no');
-/** Says who the agent speaks as. */
+/** A setting that says who the agent speaks as. */
 export const persona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'persona');
-/** The same, and needed among the other settings too. */
+/** Like `persona`, but needed among the other settings too. */
 export const alsoPersona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'both');
 
 /** The type of a run's configuration follows from the mark. */
@@ -86,7 +86,7 @@ export function valueFor<Value>(setting: SettingFacts<Value>, agent: Agent, name
   return (Array.isArray(value) ? [...value] : value) as Value;
 }
 
-/** Undefined for what does not count as set; files of other versions hold other things as well. */
+/** The stored value; undefined when it does not count as set. Files of other versions may hold anything. */
 function meant(setting: SettingFacts, stored: unknown): unknown {
   switch (setting.kind) {
     case 'text':
