@@ -1,9 +1,9 @@
-// A text that could leave by itself stays here while the user writes in it.
+// A text that could be published by itself waits while the user is editing it.
 
-/** Several places may have the same text open; by text, how many. */
+/** How often each text is open: several places may have the same one. */
 const open = new Map<string, number>();
 
-/** Gives what lets it go again. */
+/** Answers a function that ends it. */
 export function keepOpenText(agentId: string, textId: string): () => void {
   const key = `${agentId} ${textId}`;
   const count = (change: 1 | -1) => {

@@ -1,6 +1,6 @@
-// The main page. Each subject is a file or folder of its own beside this one, and comes in here: its tab in
-// the list of tabs, its start (subscriptions, first requests) in the list below it. What it shows on the cards
-// of agents stands in `on-cards.ts`, what opens from the menu under the user's name in `sidebar/profile.ts`.
+// The main page. Each subject is a file or folder beside this one, and is added here: its tab in the list of
+// tabs, its start (subscriptions, first requests) in the list below. What it shows on the agents' cards is
+// listed in `on-cards.ts`, what opens from the menu under the user's name in `sidebar/profile.ts`.
 
 import { html } from 'lit-html';
 import { startPage } from '../kit/kit.ts';

@@ -1,4 +1,4 @@
-// Asks when a draft shall go out, in place of its buttons.
+// Asks when a draft should be published, in place of its buttons.
 
 import { html } from 'lit-html';
 import { fromDatetimeInput, showSimpleToast } from '../kit/kit.ts';
@@ -6,10 +6,10 @@ import './schedule-panel.css';
 import { MINUTE } from '../../shared/shared.ts';
 
 export interface SchedulePanel {
-  /** As the field has it: `datetimeInput` writes it, `pickedMoment` reads it. */
+  /** The time as the field holds it: `datetimeInput` writes it, `pickedMoment` reads it. */
   at: string;
   hint: string;
-  /** Of the button. */
+  /** Label of the button. */
   label: string;
   isBusy: boolean;
   pick(at: string): void;
@@ -18,7 +18,7 @@ export interface SchedulePanel {
 }
 
 export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: SchedulePanel) {
-  /** What stands in the field, which is nothing while it makes no date. */
+  /** Reads the field itself: it is empty while the typed date is not valid. */
   const finish = ({ currentTarget }: Event) => {
     const panel = (currentTarget as HTMLElement).closest('.schedule-panel');
     done(panel?.querySelector('input')?.value ?? '');
@@ -31,7 +31,7 @@ export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: S
   };
   const typed = ({ target }: Event) => {
     const { value } = target as HTMLInputElement;
-    // On the way from one date to the next there can be a 30th of February.
+    // While a date is being typed, it may not exist for a moment, such as February 30.
     if (value) pick(value);
   };
   return html`<div class="well schedule-panel" role="group" aria-label="Schedule" @keydown=${onKey}>
@@ -54,7 +54,7 @@ export function nextMinute(at: number): number {
   return Math.ceil(at / MINUTE) * MINUTE;
 }
 
-/** Undefined, and told to the user, where it is none or has passed. The minute that runs is not over. */
+/** Undefined when the time is not valid or has passed; the user is told. The present minute still counts. */
 export function pickedMoment(at: string): number | undefined {
   const moment = fromDatetimeInput(at);
   if (Number.isNaN(moment)) showSimpleToast('Pick a valid date and time.');

@@ -7,7 +7,7 @@ import { slides } from './slides.ts';
 import { pendingAnswer, source } from './source.ts';
 import './intro.css';
 
-/** Long enough to see which answer was taken. */
+/** Long enough to see which answer was chosen. */
 const MOVE_ON_AFTER = 180;
 
 let intro: Overlay | undefined;
@@ -68,7 +68,7 @@ function template() {
 function go(slide: number): void {
   current = Math.min(Math.max(slide, 0), all.length - 1);
   intro?.draw();
-  // What had the keyboard may have left with its slide.
+  // The element that had the keyboard may be on the slide that was left.
   const at = document.activeElement;
   if (at && at !== document.body && !at.closest('[inert]')) return;
   intro?.element.querySelector<HTMLElement>('.next, .current .button.primary')?.focus();
@@ -84,7 +84,7 @@ function skip(): void {
   dismiss();
 }
 
-/** A text typed for the question counts once its slide is left. */
+/** Records a text that was typed for the question, once its slide is left. */
 function recordPending(): void {
   if (all[current].key === 'source') pendingAnswer();
 }

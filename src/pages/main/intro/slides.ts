@@ -6,7 +6,7 @@ import { appLogo, type IconName, icon, platformBrand, platformTile } from '../..
 export interface Slide {
   key: string;
   eyebrow?: string;
-  /** Lines. */
+  /** The headline, line by line. */
   headline: string[];
   content(): unknown;
 }

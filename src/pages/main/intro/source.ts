@@ -1,9 +1,9 @@
-// Where the user heard of Tarvo AI, asked once.
+// The slide that asks where the user heard of Tarvo AI. It asks only once.
 
 import { html, nothing } from 'lit-html';
 import { icon, logo, platformBrand } from '../../kit/kit.ts';
 
-/** The signs stand there as characters too, which not every computer can draw. */
+/** Screen readers hear the signs as characters; not every computer can draw them, so pictures show. */
 const ANSWERS: [sign: string, label: string, value: string, drawn?: unknown][] = [
   ['🔍', 'Google', 'google', icon('search')],
   ['👽', 'Reddit', 'reddit'],
@@ -22,9 +22,9 @@ let recorded = false;
 
 interface Question {
   draw(): void;
-  /** The user is done with the slide. */
+  /** Called when the user is done with the slide. */
   next(): void;
-  /** An answer was taken that needs no more words. */
+  /** Called for an answer that needs no further text. */
   answered(): void;
 }
 
@@ -62,7 +62,7 @@ export function source({ draw, next, answered }: Question) {
             }}
             @keydown=${(event: KeyboardEvent) => {
               if (event.key !== 'Enter' || event.isComposing) return;
-              // The same key would press the button that gets the focus.
+              // Otherwise the same key press would also press the button that gets the focus.
               event.preventDefault();
               next();
             }}

@@ -1,9 +1,9 @@
-// How much each agent learns. Read once, so that a switch for teaching can be drawn at once.
+// How much each agent learns. The modes are read once, so that a switch for teaching can be drawn at once.
 
 import type { LearningMode } from '../../../shared/shared.ts';
 
 export const modes = {
-  /** What agents without a mode of their own follow. */
+  /** The mode of agents that have none of their own. */
   standard: 'adaptive' as LearningMode,
   own: new Map<string, LearningMode>(),
 };
@@ -16,7 +16,10 @@ export async function primeLearningMode(agentId: string): Promise<LearningMode> 
   return mode;
 }
 
-/** Without an agent: the mode that new agents follow. Whoever cannot be asked learns. */
+/**
+ * Without an agent: the mode that new agents follow. If the mode cannot be read, the agent counts as
+ * learning.
+ */
 export async function readLearningMode(agentId?: string) {
   const answer = await tarvo.getLearningMode({ agentId }).catch(() => undefined);
   return { ...answer, mode: answer?.mode ?? ('adaptive' as const) };
@@ -26,7 +29,9 @@ export function learningModeOf(agentId: string): LearningMode {
   return modes.own.get(agentId) ?? modes.standard;
 }
 
-/** Whether an edit teaches unless the user says otherwise; undefined where nobody is asked. */
+/**
+ * Whether an edit teaches the agent unless the user says otherwise; undefined where the user is not asked.
+ */
 export function teachesByDefault(agentId: string): boolean | undefined {
   const mode = learningModeOf(agentId);
   return mode === 'off' ? undefined : mode === 'adaptive';

@@ -12,7 +12,7 @@ const SCOPES: Record<string, { label: string; hint: string }> = {
   format: { label: 'Format', hint: 'Applied when writing' },
 };
 
-/** `read` reads and draws them all again. */
+/** `read` reads all rules again and draws them. */
 export function agentRules(
   { agentId, agentName, feedbackCount, rules }: AgentLearnings,
   read: () => Promise<void>,

@@ -1,8 +1,11 @@
-// Asks beside every edit of a draft whether the agent may learn from it.
+// The switch beside every edit of a draft: may the agent learn from it?
 
 import { html, nothing } from 'lit-html';
 
-/** `teach` begins as `teachesByDefault` says: undefined where the agent learns nothing, and nobody is asked. */
+/**
+ * `teach` begins as `teachesByDefault` says; where that is undefined, the agent learns nothing and no switch
+ * shows.
+ */
 export function teachToggle(
   teach: boolean | undefined,
   change: (teach: boolean) => void,

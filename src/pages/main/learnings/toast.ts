@@ -1,4 +1,4 @@
-// Tells that an agent learned something, and takes it back when the user says so.
+// Tells the user that an agent has learned something, and lets them undo it.
 
 import { html, nothing, render } from 'lit-html';
 import { icon, isDone, showSimpleToast, toastPlace } from '../../kit/kit.ts';
@@ -7,7 +7,7 @@ import { openLearningsModal, redrawLearnings } from './modal.ts';
 export interface LearningToast {
   message: string;
   agentId?: string;
-  /** What can be undone. */
+  /** The lesson that can be undone. */
   feedbackId?: string | null;
   timeToLive?: number;
 }
@@ -15,7 +15,7 @@ export interface LearningToast {
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
-/** Replaces the one that shows. It stays while the user is at it. */
+/** Replaces the present notice. It stays while the pointer or the keyboard is on it. */
 export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5000 }: LearningToast): void {
   place ??= toastPlace('learning-toast');
   const see = () => {

@@ -1,4 +1,4 @@
-// How far the work on a campaign's list is, and what starts and ends it.
+// How far the work on a campaign's list has come, with the buttons that start and stop it.
 
 import { html, nothing } from 'lit-html';
 import type { ListRowStatus, ListStatus } from '../../../shared/shared.ts';
@@ -66,7 +66,7 @@ function card(list: ListStatus) {
   </section>`;
 }
 
-/** Whoever has stopped the work finds the way back here. */
+/** After the user has stopped the work, they can resume it here. */
 function rest() {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
@@ -131,7 +131,7 @@ function actions(list: ListStatus, pending: number) {
     >${icon('close')}</button>`;
 }
 
-/** Shows the rows in this state, so that what became of each can be looked up. */
+/** Shows the rows in this state, so that the user can see what became of each. */
 function chip({ campaignId }: ListStatus, status: ListRowStatus, count: number) {
   const { statuses } = lists.drawers.get(campaignId) ?? {};
   return html`<button
@@ -141,7 +141,7 @@ function chip({ campaignId }: ListStatus, status: ListRowStatus, count: number) 
   >${count} ${labelOf(status).toLowerCase()}</button>`;
 }
 
-/** The same again hides them. */
+/** The same button hides the rows again. */
 function show(campaignId: string, statuses: readonly ListRowStatus[]): void {
   const isShown = lists.drawers.get(campaignId)?.statuses.join() === statuses.join();
   if (isShown) lists.drawers.delete(campaignId);

@@ -1,4 +1,4 @@
-// What the page knows of the lists, and what the user has open of them. Read again whenever a row is done.
+// What the page knows of the lists, and which rows the user has open. Read again whenever a row is done.
 
 import {
   type AnswerOf,
@@ -16,7 +16,7 @@ import { state } from '../state.ts';
 export interface Drawer {
   statuses: readonly ListRowStatus[];
   rows?: ListRow[];
-  /** How many times 500 of them the user wants to see; 1 when absent. */
+  /** How many pages of 500 rows the user wants to see; 1 when absent. */
   pages?: number;
   hasMore?: boolean;
   hasFailed?: boolean;
@@ -26,11 +26,11 @@ export const lists = {
   /** Undefined before the first answer. */
   emailLists: undefined as ListStatus[] | undefined,
   hasFailed: false,
-  /** By campaign. */
+  /** Open rows, by campaign. */
   drawers: new Map<string, Drawer>(),
-  /** Whom the agent is researching, by campaign. */
+  /** The person whom the agent is researching, by campaign. */
   live: new Map<string, string>(),
-  /** Why the work on a list has ended before its time, by campaign. */
+  /** Why the work on a list has stopped early, by campaign. */
   failures: new Map<string, string>(),
   /** Addresses and websites as they are typed, by row. */
   typed: new Map<string, string>(),
@@ -49,7 +49,10 @@ export function listsChanged(): void {
 
 let reads = 0;
 
-/** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
+/**
+ * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
+ * it knows.
+ */
 export async function refreshEmailLists(): Promise<void> {
   const { agentId } = emailBook;
   if (!agentId) return;
@@ -84,7 +87,7 @@ export async function loadEmailListIssues(campaignId: string): Promise<void> {
 
 const isWorking = ({ draining, byStatus }: ListStatus) => draining || Boolean(byStatus.processing);
 
-/** A worker that died tells nobody. */
+/** Lists are also read regularly, since a worker that died sends no event. */
 const POLL_MS = 20_000;
 
 export function startListBook(): void {
@@ -96,7 +99,7 @@ export function startListBook(): void {
     const { campaignId, phase, error } = progress;
     if (phase === 'error' && error) lists.failures.set(campaignId, error);
     else lists.failures.delete(campaignId);
-    // A row that had to wait says for what.
+    // A row that has to wait comes with the reason.
     const now = phase === 'row-start' ? researching(progress) : phase === 'row-done' ? error : undefined;
     if (now) lists.live.set(campaignId, now);
     else lists.live.delete(campaignId);

@@ -18,7 +18,7 @@ const LIST_ROW_STATUS_LABELS: Record<ListRowStatus, string> = {
 
 export const LIST_ISSUE_STATUSES = ['no_email', 'low_score', 'no_domain', 'failed'] as const;
 
-/** One that a later version knows is shown by its key. */
+/** A state that only a later version knows is shown by its key. */
 export const labelOf = (status: ListRowStatus): string => LIST_ROW_STATUS_LABELS[status] ?? status;
 
 const TONES: Partial<Record<ListRowStatus, string>> = {

@@ -1,5 +1,5 @@
-// Lists of people whom the user brings along: how one comes in, and how far the work on it has come. Campaigns show both
-// in their places.
+// Lists of people that the user imports: the import, and the progress of the work on them. Campaigns show
+// both.
 
 import type { ListWork } from '../campaigns/campaigns.ts';
 import { listCard } from './card.ts';

@@ -1,4 +1,4 @@
-// Rows of a list, with what keeps each of them from an e-mail and the way to mend it.
+// Rows of a list, each with what keeps it from getting an e-mail and the way to solve that.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -14,7 +14,8 @@ export function listRows(campaignId: string) {
   if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
   if (!rows) return nothing;
   if (rows.length === 0) {
-    // Of a state that no row is in any more there is nothing to say, and no button that would hide it.
+    // When no row is left in the chosen state, nothing shows: its button, which would hide the rows, is gone
+    // too.
     return drawer?.statuses === LIST_ISSUE_STATUSES
       ? html`<p class="dim">No rows need attention.</p>`
       : nothing;
@@ -66,7 +67,7 @@ function fix(one: ListRow) {
     case 'duplicate':
     case 'suppressed':
     case 'already_emailed':
-      // What stood in their way may be gone.
+      // The reason for which the row was left out may no longer hold.
       return again('Retry');
     case 'pending':
       return skip;
@@ -112,7 +113,7 @@ function useEmail(rowId: string, manualEmail: string): void {
 
 const WEBSITE = /^\S+\.\S{2,}$/;
 
-/** Whoever has no company may have an address. */
+/** A person without a company may still have an address. */
 function useWebsite(rowId: string, manualDomain: string): void {
   if (ADDRESS.test(manualDomain)) retry({ rowId, manualEmail: manualDomain });
   else if (WEBSITE.test(manualDomain)) retry({ rowId, manualDomain });

@@ -1,13 +1,13 @@
-// The mailboxes that e-mails go out from, as the page last read them.
+// The mailboxes that e-mails are sent from, as the page last read them.
 
 import { answerTo, type EmailAccount, type ListedEmailAccount } from '../../../shared/shared.ts';
 
-/** A sync tells of itself several times within a moment. */
+/** A sync sends several events within a moment; they cause one reading. */
 const AFTER_BURST = 250;
 
 const book = { all: [] as readonly ListedEmailAccount[], hasFailed: false, isRead: false };
 
-/** In the order in which they were added. */
+/** The mailboxes in the order in which they were added. */
 export function mailboxes(): readonly ListedEmailAccount[] {
   return book.all;
 }
@@ -21,14 +21,14 @@ export function mailboxWith(id: unknown): ListedEmailAccount | undefined {
   return book.all.find((one) => one.id === id);
 }
 
-/** It was chosen somewhere, and removed since. */
+/** True for a mailbox that was chosen somewhere and has been removed since. */
 export function isMailboxGone(id: string | null | undefined): boolean {
   return Boolean(id) && mailboxesKnown() === 'known' && !mailboxWith(id);
 }
 
 let reads = 0;
 
-/** Of several answers under way only the last one counts. */
+/** If several requests run at once, only the answer to the last one counts. */
 export async function readMailboxes(): Promise<readonly ListedEmailAccount[]> {
   const read = ++reads;
   const answer = await answerTo(tarvo.listEmailAccounts());
@@ -40,14 +40,14 @@ export async function readMailboxes(): Promise<readonly ListedEmailAccount[]> {
 
 const readListeners: (() => void)[] = [];
 
-/** Called whenever they were read. */
+/** Called whenever the mailboxes were read. */
 export function onMailboxes(listener: () => void): void {
   readListeners.push(listener);
 }
 
 const storedListeners: (() => void)[] = [];
 
-/** Called after the user has changed, added or removed one. */
+/** Called after the user has changed, added or removed a mailbox. */
 export function onMailboxStored(listener: () => void): void {
   storedListeners.push(listener);
 }
@@ -69,7 +69,7 @@ export function nameOf({ label, from_email: address }: Pick<EmailAccount, 'label
   return label || address || 'Sending account';
 }
 
-/** Whether replies would be noticed, which is what follow-ups stand on. */
+/** Whether replies to this mailbox would be noticed, which follow-ups need. */
 export function isProtected(account: Pick<EmailAccount, 'inbox_enabled' | 'inbox_status'>): boolean {
   return Boolean(account.inbox_enabled) && account.inbox_status === 'ready';
 }

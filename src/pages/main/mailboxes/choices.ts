@@ -1,4 +1,4 @@
-// Mailboxes to choose from, as a campaign or the business profile asks for one.
+// The mailboxes to choose from in a campaign or the business profile.
 
 import { mailboxes, nameOf } from './accounts.ts';
 

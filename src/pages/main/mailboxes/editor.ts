@@ -1,4 +1,4 @@
-// One mailbox in the modal: what is typed, and what is tried out with it before it is saved.
+// The form of one mailbox in the modal: what is typed, and the tests before it is saved.
 
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';
 import { confirmDialog, confirmDiscard, showSimpleToast } from '../../kit/kit.ts';
@@ -17,15 +17,15 @@ export interface Result {
 export type Editor = ReturnType<typeof createEditor>;
 
 interface EditorOptions {
-  /** Absent: a new one. */
+  /** Absent for a new mailbox. */
   account?: ListedEmailAccount;
   isGoogle?: boolean;
   draw(): void;
-  /** Back to the list, with everything saved. */
+  /** Goes back to the list, with everything saved. */
   done(): void;
-  /** Begins afresh with what is stored. */
+  /** Opens the form again with what is stored. */
   reopen(id: string): void;
-  /** Shown no longer, so that answers which come late change nothing. */
+  /** True when the form is closed, so that late answers change nothing. */
   isGone(): boolean;
 }
 
@@ -42,13 +42,13 @@ export function createEditor(options: EditorOptions) {
     connectionId: undefined as string | undefined,
     isTested: false,
     isTouched: false,
-    /** Servers, ports and folders, which most people never have to see. */
+    /** Shows servers, ports and folders, which most users never need. */
     showsServers: false,
     work: undefined as Work | undefined,
     result: NOTHING,
     inboxResult: NOTHING,
     folders: [] as string[],
-    /** As it is stored now: its inbox changes by itself. */
+    /** The mailbox as it is stored now: the state of its inbox changes by itself. */
     stored: () => mailboxWith(id),
     change,
     setProvider,
@@ -63,11 +63,14 @@ export function createEditor(options: EditorOptions) {
     remove,
     mayLeave: async () => !editor.isTouched || (await confirmDiscard()),
   };
-  /** What was tried out is no longer what stands there. */
+  /** Counts changes: a test says nothing about what was changed after it began. */
   let edits = 0;
   let begun = 0;
 
-  /** One request at a time. Answers false when the editor was left, or the work given up, meanwhile. */
+  /**
+   * Runs one request at a time. Answers false when the user has left the form or given up the request
+   * meanwhile.
+   */
   async function working(work: Work, run: (isWanted: () => boolean) => Promise<unknown>): Promise<boolean> {
     if (editor.work) return false;
     const own = ++begun;
@@ -88,7 +91,7 @@ export function createEditor(options: EditorOptions) {
 
   function change(changes: Partial<MailboxForm>): void {
     const { form } = editor;
-    // Nearly everywhere people log in with their address.
+    // Nearly everywhere the user name is the address.
     const username = !id && changes.fromEmail !== undefined && form.username === form.fromEmail;
     if (username) changes.username = changes.fromEmail;
     if (changes.smtpPort !== undefined) changes.smtpSecure = secureAfter(changes.smtpPort, form.smtpSecure);
@@ -104,9 +107,9 @@ export function createEditor(options: EditorOptions) {
     draw();
   }
 
-  /** Only of a new mailbox. What was connected or tried out the other way says nothing about this one. */
+  /** For new mailboxes only. A connection or test of the other kind says nothing about this one. */
   function setGoogle(isGoogle: boolean): void {
-    // Who has closed Google's page would wait for minutes.
+    // A user who has closed Google's page need not wait until the request ends.
     if (editor.work === 'connecting') {
       begun++;
       editor.work = undefined;
@@ -154,7 +157,7 @@ export function createEditor(options: EditorOptions) {
     });
   }
 
-  /** The user goes on in the system's browser, which may take minutes. */
+  /** The user continues in their own browser, which may take minutes. */
   async function connect(): Promise<void> {
     editor.result = { text: 'Complete the connection in your browser.', tone: '' };
     const isHere = await working('connecting', async (isWanted) => {
@@ -200,7 +203,7 @@ export function createEditor(options: EditorOptions) {
     const problem = problemOf(editor.form, standing);
     editor.result = problem ? bad(problem) : NOTHING;
     if (problem) return draw();
-    // A new one is stored only once it has reached its server as it stands.
+    // A new mailbox is stored only after a successful test with these settings.
     if (!id && !isGoogle && !editor.isTested) await test();
     if (!id && !isGoogle && !editor.isTested) return;
     let isSaved = false;
@@ -212,7 +215,7 @@ export function createEditor(options: EditorOptions) {
       isSaved = answer.ok;
       if (!answer.ok) {
         editor.result = bad(answer.error || 'Could not save the account.');
-        // It was kept for a few minutes only, and must be given again.
+        // Google's permission was kept for a few minutes only, so the user must give it again.
         editor.connectionId = undefined;
         return;
       }

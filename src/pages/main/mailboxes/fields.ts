@@ -1,4 +1,4 @@
-// The form of one mailbox: who sends, by which servers, and what stands under every e-mail.
+// The form of one mailbox: who sends, through which servers, and the signature.
 
 import { html, nothing } from 'lit-html';
 import { DEFAULT_UNSUBSCRIBE_LINE, isWayOut } from '../../../shared/shared.ts';
@@ -88,7 +88,7 @@ function googleButton(
   </div>`;
 }
 
-/** Whoever uses the servers of a known provider needs nothing but a password. */
+/** With a known provider's servers, the user has to enter nothing but a password. */
 function login(editor: Editor) {
   const { id, form, setProvider, toggleServers, showsServers } = editor;
   const hasAll = id && (!form.inboxEnabled || editor.stored()?.imap_host);

@@ -1,4 +1,4 @@
-// A mailbox as the user fills it in. Values in, values out.
+// A mailbox as the user fills it in. Pure functions.
 
 import {
   chosenFolders,
@@ -9,7 +9,7 @@ import {
 } from '../../../shared/shared.ts';
 import type { Provider, Servers } from './providers.ts';
 
-/** Numbers stand as they are typed. */
+/** Numbers are texts, as they are typed. */
 export interface MailboxForm extends Servers {
   label: string;
   provider: Provider;
@@ -25,11 +25,11 @@ export interface MailboxForm extends Servers {
   inboxUsername: string;
   inboxPassword: string;
   clearInboxPassword: boolean;
-  /** One in a line. */
+  /** One folder in a line. */
   inboxFolders: string;
 }
 
-/** Of e-mails a day. */
+/** Fewest and most e-mails a day. */
 export const CAPS = [1, 500] as const;
 const USUAL_CAP = 50;
 
@@ -59,7 +59,7 @@ export function formOf(account?: EmailAccount): MailboxForm {
   };
 }
 
-/** What is stored and tested; the password travels beside it. */
+/** The settings that are stored and tested; the password is sent beside them. */
 export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: string): EmailAccountForm {
   return {
     id,
@@ -93,11 +93,11 @@ export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: s
 export interface Standing {
   isNew: boolean;
   isGoogle: boolean;
-  /** Google has given access. */
+  /** The user has allowed access at Google. */
   isConnected: boolean;
 }
 
-/** Why it cannot be saved; empty when it can. */
+/** Why the mailbox cannot be saved; empty when it can. */
 export function problemOf(form: MailboxForm, standing: Standing): string {
   const { isNew, isGoogle, isConnected } = standing;
   const isFilled = (...names: (keyof MailboxForm)[]) => names.every((name) => String(form[name]).trim());
@@ -110,7 +110,7 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
   return isNew && !isGoogle && !form.password ? 'Enter the account password.' : '';
 }
 
-/** Without it nothing would leave: everything waits for a look into the inbox. */
+/** Without an IMAP host no e-mail would be sent: each one waits until the inbox was checked. */
 const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
 
 export function footerOf({ fromName, signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {

@@ -1,4 +1,4 @@
-// All mailboxes, and the ways to another one.
+// The list of all mailboxes, with the ways to add one.
 
 import { html } from 'lit-html';
 import type { ListedEmailAccount } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The mailboxes that e-mails go out from, and the addresses that get none.
+// The mailboxes that e-mails are sent from, and the addresses that get none.
 
 export {
   inboxStatusLabel,

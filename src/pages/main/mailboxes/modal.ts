@@ -1,4 +1,4 @@
-// Where the user looks after the mailboxes that e-mails go out from: all of them, or one of them.
+// The modal in which the user manages the mailboxes that e-mails are sent from: all of them, or one of them.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';

@@ -39,7 +39,7 @@ export const PROVIDER_PRESETS = {
 
 export type Provider = keyof typeof PROVIDER_PRESETS;
 
-/** The switch for TLS after the port was changed: most ports leave no choice. */
+/** The switch for TLS after the port was changed: most ports allow only one setting. */
 export function secureAfter(port: string, before: boolean): boolean {
   return tlsOfPort(Number(port)) ?? before;
 }

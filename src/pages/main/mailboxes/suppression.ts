@@ -1,4 +1,4 @@
-// The addresses that no campaign ever writes to. Whoever unsubscribes gets here without the user.
+// The addresses that no campaign ever writes to. People who unsubscribe are added automatically.
 
 import { html } from 'lit-html';
 import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
@@ -28,13 +28,13 @@ export function openEmailSuppression(): void {
 
   async function add(): Promise<void> {
     const input = typed;
-    /** What nobody could read, or store, stays in the field. */
+    /** Entries that could not be read or stored stay in the field. */
     const left = input.split(/[\n,;]/).filter((one) => one.trim() && one.search(ADDRESSES) < 0);
     if (left.length > 0 || !input.trim()) showSimpleToast('Enter a valid email address.');
     for (const email of input.match(ADDRESSES) ?? []) {
       if (!(await isDone(tarvo.addEmailSuppression({ email })))) left.push(email);
     }
-    // Somebody quick types the next one already.
+    // The user may have typed the next address already.
     if (typed === input) typed = left.join('\n');
     await read();
   }

@@ -1,5 +1,5 @@
-// What the user decides about all messages in view at once. Whatever cannot be taken back is asked first, and the
-// question says how many.
+// What the user decides about all messages in view at once. Before anything that cannot be undone, a question
+// says how many there are.
 
 import { answerTo, type OutreachMessage, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -49,7 +49,7 @@ export async function sendApproved(): Promise<void> {
       : '';
   const question = `Send ${what}?${today} The agent sends them one by one with natural pauses. You can keep editing queued drafts, and your edits are what go out.`;
   if (!(await confirmDialog(question, { yes: `Send ${several(ready.length, 'DM')}`, careful: true }))) return;
-  // Its button ends the sending from now on, so the keyboard does not stay there.
+  // The button now stops the sending, so the keyboard moves away from it.
   moveTo(view.current);
 
   let queued = 0;
@@ -77,7 +77,7 @@ async function roomFor(ready: OutreachMessage[]): Promise<number> {
   return roomToday(senders);
 }
 
-/** What is on its way arrives; the others stay approved. */
+/** Stops the sending: a message that is on its way still arrives, the others stay approved. */
 export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
   if (!answer.ok) return showSimpleToast(answer.error || 'The sending could not be stopped.');
@@ -85,21 +85,21 @@ export async function stopSending(): Promise<void> {
   showSimpleToast(`Stopping — ${several(answer.dropped, 'draft')} kept for later.`);
 }
 
-/** Nobody on the list is written to again because of this: they stay on file. */
+/** Cleared messages stay on file, so that nobody gets a second first message. */
 export async function clearResolved(): Promise<void> {
   const { filter } = view;
   const { length } = messagesOf().filter(isResolved);
   if (length === 0) return;
   const question = `Clear ${several(length, 'sent/skipped draft')} from this list? They're archived (kept so the agent won't re-message the same people), just hidden here.`;
   if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
-  // Of all agents at once: also those of deleted ones, which no tab shows.
+  // Without an agent, messages of deleted agents are cleared too, which no tab shows.
   const answer = await answerTo(tarvo.clearOutreachQueue(filter === 'all' ? {} : { agentId: filter }));
   if (!answer.ok) return showSimpleToast(answer.error || 'Could not clear the queue.');
   await refreshMessages();
   showSimpleToast(`Cleared ${several(answer.cleared, 'draft')}.`);
 }
 
-/** In the order of their newest messages. */
+/** Messages by agent, in the order of the newest ones. */
 function byAgent(messages: OutreachMessage[]): Map<string, OutreachMessage[]> {
   return Map.groupBy(messages, ({ agentId }) => agentId);
 }

@@ -1,4 +1,4 @@
-// What cards of agents say of their messages.
+// What the agents' cards show about messages.
 
 import { html } from 'lit-html';
 import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
@@ -25,7 +25,7 @@ export function reviewButton(agent: LiveAgent) {
   >${icon('inbox')}<span id="outreach-badge-${id}" class="badge number">${pending + approved}</span></button>`;
 }
 
-/** While the agent runs, its Stop button takes this place. */
+/** While the agent runs, its Stop button is here instead. */
 export function findButton(agent: LiveAgent) {
   if (!isWriter(agent) || runningIds().has(agent.id)) return undefined;
   return html`<button class="button" @click=${() => openFindProspectsModal(agent.id)}>Find prospects</button>`;
@@ -46,7 +46,7 @@ export function messageCount(agent: LiveAgent): DayCount | undefined {
   };
 }
 
-/** No account sends more than this in a day, whatever is set. */
+/** No account sends more than this in a day, whatever the user sets. */
 const CEILING = PLATFORMS['twitter-dm'].today[0].ceiling ?? 25;
 
 function noteOf(agent: LiveAgent, sendCap: number) {

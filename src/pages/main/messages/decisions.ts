@@ -1,5 +1,6 @@
-// What the user decides about one message. Each decision is carried out on the message as the page knows it at that
-// moment, does nothing when it is gone, and concerns the agent that wrote it, whoever is shown.
+// What the user decides about one message. Each decision uses the message as the page knows it at that
+// moment, and does nothing when it is gone. It concerns the agent that wrote the message, whichever agent is
+// shown.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -11,7 +12,7 @@ import { drawMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { refreshMessages } from './refresh.ts';
 
-/** Tells the agent's memory, filed under the person. */
+/** Tells the agent's memory, under the person's name. */
 export function teach(
   message: OutreachMessage,
   entry: Omit<Parameters<typeof saveDraftFeedback>[1], 'platform' | 'context'>,
@@ -23,7 +24,7 @@ export function teach(
 
 const requestOf = ({ agentId, id: messageId }: OutreachMessage) => ({ agentId, messageId });
 
-/** Signs it off, and sends nothing. */
+/** Approves the message without sending it. */
 export async function approve(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
@@ -39,7 +40,7 @@ export async function unapprove(id: number): Promise<void> {
   await refreshMessages();
 }
 
-/** Without a reason nothing is learned from it. A key that is pressed twice skips one. */
+/** Without a reason, the agent learns nothing from it. A double press skips only one message. */
 export async function skip(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message || isBounce()) return;
@@ -49,11 +50,11 @@ export async function skip(id: number): Promise<void> {
   await refreshMessages();
 }
 
-/** It takes its turn among all that are sent, one at a time. */
+/** Puts the message into the queue of all that are sent, one at a time. */
 export async function sendNow(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message || sending.queued.has(id) || sending.current === id) return;
-  // Before the answer: what becomes of it may be told earlier.
+  // Added before the answer, since events about the message may come earlier.
   sending.queued.add(id);
   drawMessage(id);
   decided(keyOf(id));
@@ -63,7 +64,7 @@ export async function sendNow(id: number): Promise<void> {
     drawMessage(id);
     return showSimpleToast(answer.error || 'Could not queue the send.');
   }
-  // Whoever approved it before has taught it then.
+  // A message that was approved before has taught the agent then.
   const { status, draft } = message;
   if (status !== 'approved')
     teach(message, { action: 'approved', original: draft, final: draft, teach: true });
@@ -108,7 +109,7 @@ export async function openProfile(id: number): Promise<void> {
   );
 }
 
-/** The user sends it himself, in the live browser. */
+/** Opens the conversation in the live browser, where the user sends the message. */
 export async function openDm(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;

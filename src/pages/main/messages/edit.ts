@@ -56,7 +56,8 @@ export async function editMessage(id: number): Promise<void> {
           original_length: length,
         };
         tarvo.trackEvent({ event: 'dm_draft_edited', properties });
-        // Its sending was confirmed together with what the user would still change.
+        // The user has confirmed the sending, and was told that they can go on editing: so the change stays
+        // approved.
         if (sending.queued.has(id) && now.status === 'approved') {
           const approved = await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
           if (approved.ok) changeMessage(id, { status: 'approved' });
@@ -94,7 +95,7 @@ const CONVERSATIONS: Record<string, string> = {
   outbound_exists: 'You have written to them before.',
 };
 
-/** The conversation as the agent saw it, without what it needs to see changes. */
+/** The conversation as the agent saw it, without the field by which it notices changes. */
 function relationshipOf(known: unknown): unknown {
   if (typeof known !== 'object' || !known) return known;
   const { state, fingerprint: _, ...facts } = known as Record<string, unknown>;

@@ -16,7 +16,7 @@ interface InstagramRules {
   productUrl?: string;
 }
 
-/** Why a text cannot be saved; empty when it can. Whoever stores it checks again. */
+/** Why a text cannot be saved; empty when it can. The main process checks again. */
 export function instagramDraftError(value: string, rules: InstagramRules = {}): string {
   const { actionType, relationshipSnapshot, productUrl = '' } = rules;
   const text = value.trim();

@@ -1,4 +1,4 @@
-// Above the list: which approved messages did not leave, and why, until the user sends them again.
+// Above the list: approved messages that were not sent, and why, until the user sends them again.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, type OutreachMessage, several } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ export function keptMessages() {
 }
 
 function whatStayed(agent: LiveAgent): string | undefined {
-  // What is in the queue may still leave.
+  // Messages in the queue may still be sent.
   const isKept = (one: OutreachMessage) =>
     isSendable(one) && !sending.queued.has(one.id) && sending.current !== one.id;
   const ready = messagesOf([agent]).filter(isKept);

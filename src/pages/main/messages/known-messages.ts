@@ -1,25 +1,27 @@
-// The page's copy of the messages, and what becomes of those that go out. It follows the main process, which tells
-// of every change.
+// The page's copy of the messages, and the progress of those that are sent. The main process reports every
+// change.
 
 import { answerTo, type LiveAgent, type OutreachMessage } from '../../../shared/shared.ts';
 import { agentsInView, drawItems, drawQueue, drawQueueBar } from '../queue/queue.ts';
 import { isOpen, visibleMessages } from './order.ts';
 import { writers } from './people.ts';
 
-/** Newest first. */
+/** All messages, newest first. */
 let messages: ReadonlyMap<number, OutreachMessage> = new Map();
 
 export const sending = {
-  /** The message that goes out right now. */
+  /** The message that is being sent right now. */
   current: null as number | null,
   queued: new Set<number>(),
   isActive: false,
   activeSince: 0,
-  /** Went out since the page was loaded. */
+  /** Messages sent since the page was loaded. */
   done: new Set<number>(),
 };
 
-/** They stay as they are, though the pause after the last message may still run. */
+/**
+ * Removes all messages from the queue; they stay approved. The pause after the last message may still run.
+ */
 export function emptySendQueue(): void {
   const ids = [...sending.queued];
   sending.queued.clear();
@@ -32,7 +34,7 @@ export function findMessage(messageId: number): OutreachMessage | undefined {
   return messages.get(messageId);
 }
 
-/** By default of those that the queue shows. */
+/** By default, the messages of the agents that the queue shows. */
 export function messagesOf(agents: LiveAgent[] = agentsInView()): OutreachMessage[] {
   return visibleMessages(messages.values(), agents);
 }
@@ -44,10 +46,13 @@ export function openMessages(agentId: string): number {
 let reads = 0;
 let isUnread = false;
 
-/** The last reading failed. */
+/** True when the last reading failed. */
 export const messagesFailed = () => isUnread && writers().length > 0;
 
-/** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
+/**
+ * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
+ * it knows.
+ */
 export async function readMessages(): Promise<void> {
   const read = ++reads;
   if (writers().length === 0) return setMessages([]);
@@ -58,7 +63,7 @@ export async function readMessages(): Promise<void> {
   else drawQueue();
 }
 
-/** The page shows at once what is known to have happened. */
+/** Shows a change at once, without waiting for the next reading. */
 export function changeMessage(messageId: number, changes: Partial<OutreachMessage>): void {
   const message = messages.get(messageId);
   if (!message) return;

@@ -1,5 +1,5 @@
-// While LinkedIn restricts the account, none of its agents does anything there. Those that write messages say so among
-// their numbers, the others under their cards.
+// While LinkedIn restricts the account, none of its agents does anything there. Agents that write messages
+// say so among their numbers, the others in a banner under their cards.
 
 import { html } from 'lit-html';
 import { answerTo, type LinkedInSafetyStatus, type LiveAgent } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { untilTime } from './warm-up.ts';
 
 type Rest = Pick<LinkedInSafetyStatus, 'pausedReason' | 'pausedUntil'>;
 
-/** Undefined while nothing rests but invitations. */
+/** Undefined while there is no restriction, or only one on invitations. */
 let rest: Rest | undefined;
 
 const isConcerned = ({ platform }: Pick<LiveAgent, 'platform'>) =>
@@ -46,7 +46,10 @@ async function readRest(): Promise<void> {
   for (const { id } of concerned) agentChanged(id);
 }
 
-/** What the site says comes with a run or with a text that goes out, and both end with a new record of the agent. */
+/**
+ * LinkedIn reports a restriction during a run or when a text is published. Both end with a new record of the
+ * agent, so that is when to read it.
+ */
 export function startLinkedInRest(): void {
   const known = new Map<string, LiveAgent>();
   onAgentsChange((agentId) => {

@@ -1,4 +1,5 @@
-// Puts a person on the list of those whom no agent writes to. Nobody gets there by a slip: it is asked first.
+// Puts a person on the list of those whom no agent writes to. A question comes first, so that nobody gets
+// there by mistake.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -13,7 +14,7 @@ interface List {
   add(): Promise<{ ok: true } | { ok: false; error?: string }>;
 }
 
-/** Undefined on a site without such a list. */
+/** Undefined for a site without such a list. */
 function listFor({ platform, handle, displayName, profileUrl }: OutreachMessage): List | undefined {
   if (platform === 'twitter-dm') {
     return {
@@ -24,7 +25,7 @@ function listFor({ platform, handle, displayName, profileUrl }: OutreachMessage)
     };
   }
   if (platform !== 'linkedin-outreach') return undefined;
-  // A name alone could be anybody's, so only a whole address is taken.
+  // A name alone could be anybody's, so the whole address is used.
   const input = profileUrl || `https://www.linkedin.com/in/${encodeURIComponent(handle)}/`;
   return {
     who: displayName || handle,
@@ -48,7 +49,7 @@ export async function neverContact(id: number): Promise<void> {
   const answer = await add();
   if (!answer.ok) return showSimpleToast(answer.error || 'Could not add them to the list.');
   decided(keyOf(id));
-  // The person was the wrong one, not the text.
+  // The person was wrong, not the text.
   teach(message, { action: 'deleted', original: message.draft, teach: false });
   showSimpleToast(`${who} added to your do-not-contact list.`);
   await refreshMessages();

@@ -1,8 +1,8 @@
-// Which messages the queue shows and in which order, and which of them can be sent together. Values in, values out.
+// Which messages the queue shows and in which order, and which of them can be sent together. Pure functions.
 
 import type { LiveAgent, MessageStatus, OutreachMessage } from '../../../shared/shared.ts';
 
-/** So many that are sent or skipped stay in sight. */
+/** How many sent or skipped messages stay in the list. */
 const RESOLVED = 20;
 
 const RANKS: Record<MessageStatus, number> = { pending_review: 0, approved: 1, sent: 2, skipped: 3 };
@@ -11,12 +11,15 @@ export function isOpen(message: Pick<OutreachMessage, 'status'> | undefined): bo
   return message?.status === 'pending_review' || message?.status === 'approved';
 }
 
-/** What was resolved since the page was loaded does not jump away from under the pointer. */
+/**
+ * Messages that were sent or skipped since the page was loaded keep their place, so that nothing moves under
+ * the pointer.
+ */
 export function rankOf({ id, status }: OutreachMessage, inPlace: ReadonlySet<number>): number {
   return inPlace.has(id) ? 0 : (RANKS[status] ?? 9);
 }
 
-/** Those of deleted agents are left out. */
+/** Messages of deleted agents are left out. */
 export function visibleMessages(
   messages: Iterable<OutreachMessage>,
   agents: Pick<LiveAgent, 'id'>[],
@@ -42,7 +45,7 @@ export function isResolved({ status }: OutreachMessage): boolean {
   return status === 'sent' || status === 'skipped';
 }
 
-/** Approved, and to somebody whom it can reach. Replies go out one by one. */
+/** Approved, and to a person who can get it now. Replies are sent one by one, so they are left out. */
 export function isSendable({ status, actionType, followState }: OutreachMessage): boolean {
   return status === 'approved' && actionType !== 'dm_reply' && followState !== 'waiting';
 }

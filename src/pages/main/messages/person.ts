@@ -1,10 +1,10 @@
-// What stands beside a message: why this person, what he wrote, and how the two accounts know each other.
+// What is shown beside a message: why this person, what they wrote, and how the two accounts know each other.
 
 import { html, nothing } from 'lit-html';
 import type { OutreachMessage, XRelationship } from '../../../shared/shared.ts';
 import { pauseRelationship } from './decisions.ts';
 
-/** Longer notes are turned down by the site. */
+/** The site refuses longer notes. */
 export const NOTE_CHARS = 200;
 
 export function person(message: OutreachMessage, isCurrent: boolean) {
@@ -15,7 +15,7 @@ export function person(message: OutreachMessage, isCurrent: boolean) {
     ${relationship && isCurrent ? relationshipFacts(message.id, relationship) : nothing}`;
 }
 
-/** A first message needs no word, where it is the only kind. */
+/** The kind of a message. A first message needs no label on sites where there is no other kind. */
 function kind({ platform, actionType, sourceContext, draft, relationshipSnapshot }: OutreachMessage) {
   if (actionType === 'dm_reply') {
     const inbound = relationshipSnapshot?.latestInboundText;

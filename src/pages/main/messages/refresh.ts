@@ -1,4 +1,4 @@
-// Reads again what changes with each message: the queue, and what the agents' cards say.
+// Reads again what changes with each message: the queue, and the numbers on the agents' cards.
 
 import { view } from '../queue/queue.ts';
 import { readMessages } from './known-messages.ts';
@@ -12,7 +12,7 @@ export async function refreshMessages(): Promise<void> {
   await Promise.allSettled(writers().map(({ id }) => readStanding(id)));
 }
 
-/** Nobody sees the queue before it was opened once; a card may concern one agent alone. */
+/** Before the queue was opened once, only the card of this agent needs new numbers. */
 export function messagesChanged(agentId?: string): void {
   if (view.isOpen) refreshSoon();
   else if (agentId) readStanding(agentId);
@@ -20,7 +20,7 @@ export function messagesChanged(agentId?: string): void {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** Many changes at once are read together. */
+/** Many changes at once cause one reading. */
 export function refreshSoon(): void {
   clearTimeout(waiting);
   waiting = setTimeout(refreshMessages, AFTER_BURST);

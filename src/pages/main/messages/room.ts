@@ -1,4 +1,4 @@
-// How many approved messages can leave today, where a limit comes before the last of them. Values in, values out.
+// How many approved messages can be sent today, if a limit stops the rest. Pure functions.
 
 import { accountOf, type LiveAgent, normHandle, type OutreachStats } from '../../../shared/shared.ts';
 
@@ -6,11 +6,11 @@ export interface Sender {
   agent: LiveAgent;
   standing?: Partial<OutreachStats>;
   messages: number;
-  /** Those among them that are invitations. */
+  /** How many of them are invitations. */
   invitations: number;
 }
 
-/** Agents of one account share its day, save on LinkedIn, where each has limits of its own. */
+/** Agents of one account share its daily limit, except on LinkedIn, where each has limits of its own. */
 export function roomToday(senders: Sender[]): number {
   const accounts = Map.groupBy(senders, ({ agent }) => {
     const account = agent.platform === 'linkedin-outreach' ? '' : normHandle(accountOf(agent));

@@ -1,4 +1,4 @@
-// A message as a row of the queue: to whom, why, what it says, and what can be done with it.
+// A message as a row of the queue: to whom, why, what it says, and what the user can do with it.
 
 import { html } from 'lit-html';
 import type { OutreachMessage } from '../../../shared/shared.ts';
@@ -47,7 +47,8 @@ function buttonsOf({ id, status, actionType }: OutreachMessage): QueueButton[] {
     careful: true,
     run: () => sendNow(id),
   };
-  // Whoever clicks one Approve after the other ends on a button that sends nothing.
+  // "Approve" is last, and its place is then taken by "Unapprove": a user who clicks quickly never hits a
+  // button that sends.
   const last: QueueButton =
     status === 'approved'
       ? { label: 'Unapprove', key: 'U', quiet: true, run: () => unapprove(id) }
@@ -73,7 +74,7 @@ function menuOf(message: OutreachMessage): (MenuItem | 'line')[] {
 
 function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: boolean): QueueNote[] {
   const { status, lastError, followState, relationship, crossAgentWarning } = message;
-  // It went out, but the site did not show it afterwards.
+  // The message was sent, but the site did not show it afterwards.
   if (status === 'sent') return lastError ? [{ text: lastError }] : [];
   if (!isUndecided) return [];
   const notes: QueueNote[] = crossAgentWarning ? [contactedBefore(message, isCurrent)] : [];
@@ -92,7 +93,7 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   return notes;
 }
 
-/** Two of the user's agents would write to the same person. */
+/** Warns that two of the user's agents would write to the same person. */
 function contactedBefore({ id, crossAgentWarning }: OutreachMessage, isCurrent: boolean): QueueNote {
   const { agentName, sentAt, text = '' } = crossAgentWarning ?? {};
   const at = Date.parse(sentAt ?? '');

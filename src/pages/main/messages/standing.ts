@@ -1,4 +1,4 @@
-// How many messages each agent has sent today, and what it may still send.
+// How many messages each agent has sent today, and how many more it may send.
 
 import { answerTo, type LiveAgent, type OutreachStats } from '../../../shared/shared.ts';
 import { drawQueueBar } from '../queue/queue.ts';
@@ -11,7 +11,7 @@ export function standingOf(agentId: string): OutreachStats | undefined {
   return standings.get(agentId);
 }
 
-/** Without an answer the card stays as it is. */
+/** If there is no answer, the card stays as it is. */
 export async function readStanding(agentId: string): Promise<void> {
   const answer = await answerTo(tarvo.getOutreachStats({ agentId }));
   if (!answer.ok || !state.agentsMap.has(agentId)) return;
@@ -22,7 +22,10 @@ export async function readStanding(agentId: string): Promise<void> {
   drawQueueBar();
 }
 
-/** An agent's limits follow from its settings, and its runs use them up: both change its record. */
+/**
+ * An agent's limits follow from its settings, and its runs use them up. Both change its record, so that is
+ * when to read them.
+ */
 export function startStanding(): void {
   const known = new Map<string, LiveAgent>();
   onAgentsChange((agentId) => {
@@ -35,7 +38,7 @@ export function startStanding(): void {
   });
 }
 
-/** What a single Instagram account still takes today. */
+/** How many more messages an Instagram account can send today. */
 export function leftToday({ platform, id }: LiveAgent): number | undefined {
   const { sendCap, sentToday = 0, remainingSends } = standings.get(id) ?? {};
   if (platform !== 'instagram-dm' || !sendCap) return undefined;

@@ -1,4 +1,4 @@
-// Where a message stands, in a few words and a colour.
+// The state of a message, in a few words and a colour.
 
 import { html } from 'lit-html';
 import type { OutreachMessage } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// Beside the title of the queue: what is done with all messages at once, and what is seldom needed.
+// Beside the title of the queue: buttons for all messages at once, and a menu for rare actions.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, several } from '../../../shared/shared.ts';
@@ -13,10 +13,13 @@ import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
 import { isWriter } from './people.ts';
 
-/** Nobody reads a button and presses it that quickly: the press was meant for the one that stood there before. */
+/**
+ * Nobody reads a new button and presses it that quickly: the press was meant for the button that was there
+ * before.
+ */
 const READ_MS = 500;
 
-/** Who shows alone: another one would be changed by mistake. */
+/** The agent that is shown alone. With several, the user might change the wrong one. */
 function onlyWriter(): LiveAgent | undefined {
   const [agent, ...others] = agentsInView().filter(isWriter);
   return others.length === 0 ? agent : undefined;
@@ -59,7 +62,9 @@ function bulkButtons() {
   </span>`;
 }
 
-/** An element of its own, which does not take over the keyboard from the button that stood there. */
+/**
+ * A separate element, so that it does not inherit the keyboard focus from the button that was there before.
+ */
 function stopButton() {
   const stop = () => {
     if (performance.now() - sending.activeSince < READ_MS) return;

@@ -1,10 +1,10 @@
-// Which limit stops a LinkedIn agent today, and why it is as low as that: new accounts that write to many strangers
-// are closed, so the numbers grow with the days.
+// Which limit stops a LinkedIn agent today, and why it is so low: LinkedIn closes new accounts that write to
+// many strangers, so the limits grow day by day.
 
 import { html, nothing } from 'lit-html';
 import type { LinkedInCaps, OutreachStats } from '../../../shared/shared.ts';
 
-/** All agents on an account together; the status may come without them. */
+/** Limits for all agents on an account together, in case the status has none. */
 const INVITATIONS = 12;
 const PAGES = 20;
 
@@ -29,7 +29,7 @@ export function linkedinNote({ linkedinSafety, candidatePool }: OutreachStats, r
   }`;
 }
 
-/** The lower one of two limits is the one that the user meets. */
+/** Where two limits apply, the lower one is shown. */
 export function capsText(caps: Partial<LinkedInCaps>): string[] {
   const { day = 1, ramping = false, rampDays, nextStepDay } = caps;
   const { invitations = Infinity, total = Infinity } = caps;
@@ -45,7 +45,7 @@ export function capsText(caps: Partial<LinkedInCaps>): string[] {
   ];
 }
 
-/** Coarse: a pause lasts hours, and ends with the first run after it. */
+/** A rough time is enough: a pause lasts hours, and ends with the first run after it. */
 export function untilTime(time: string, now = Date.now()): string {
   const ahead = Date.parse(time) - now;
   if (Number.isNaN(ahead)) return '';

@@ -1,4 +1,5 @@
-// Posts that a Reddit agent has published: one that Reddit removed, and the watch over their comments.
+// Posts that a Reddit agent has published: a notice when Reddit has removed one, and the watch over their
+// comments.
 
 import { html, nothing } from 'lit-html';
 import type { LiveAgent, PublishedRedditPost } from '../../../shared/shared.ts';
@@ -21,7 +22,7 @@ const postsOf = ({ platform, state }: LiveAgent): PublishedRedditPost[] =>
   platform === 'reddit-post' ? (state?.publishedPosts ?? []) : [];
 const isRemoved = ({ moderationStatus }: PublishedRedditPost) => moderationStatus === 'removed';
 
-/** The last one that was removed. */
+/** The banner about the post that was removed last. */
 export function redditRemovedBanner(agent: LiveAgent) {
   const removed = postsOf(agent).filter(isRemoved);
   if (removed.length === 0) return undefined;

@@ -1,4 +1,5 @@
-// What the buttons under a card ask for. A refusal is told, and then the card shows what holds.
+// Requests of the buttons under a card. After a refusal, the user is told why, and the card shows the present
+// state.
 
 import type { IpcResult } from '../../../shared/shared.ts';
 import { isDone, showSimpleToast } from '../../kit/kit.ts';

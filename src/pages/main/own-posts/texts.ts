@@ -1,8 +1,8 @@
-// Texts about posts and when they are looked at again.
+// Texts about posts, and when they are checked again.
 
 import { HOUR, type LiveAgent, MINUTE, type OwnedPostRecord, several } from '../../../shared/shared.ts';
 
-/** Stopped watches of replies, by reason. */
+/** Why the replies to a post are no longer watched, by reason. */
 const STOPPED: Record<string, string> = {
   age_72h: 'the post is more than 72 hours old',
   inactive_72h: '72 hours without a new reply',
@@ -17,7 +17,7 @@ const STOPPED: Record<string, string> = {
 
 const minutes = (ms: number) => `${Math.max(1, Math.ceil(ms / MINUTE))}m`;
 
-/** A post on Reddit whose comments are read again at `at`. */
+/** When the comments of a Reddit post are read again. */
 export function nurtureCheckText(at: number | undefined, now: number): string {
   const left = (at ?? 0) - now;
   if (left <= 0) return 'at the next worker tick';

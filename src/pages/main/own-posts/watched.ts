@@ -20,7 +20,7 @@ const MOST_POSTS = 2;
 const MOST_WAITING = 3;
 const NOT_OPENED = 'Could not open that reply.';
 
-/** Agents that only write posts leave the replies to another one. */
+/** Agents that only write posts; another agent answers the replies. */
 const POSTING: Partial<Record<string, OwnedPostRecord['platform']>> = {
   'twitter-post': 'twitter',
   'threads-post': 'threads',
@@ -52,7 +52,7 @@ export function ownedPostBanner(agent: LiveAgent) {
   )}${waiting.slice(0, MOST_WAITING).map((reply) => waitingReply(agent.id, reply))}`;
 }
 
-/** The first one that answers for the same account. */
+/** The first agent that answers replies for the same account. */
 function answeringAgent(agent: LiveAgent, site: OwnedPostRecord['platform']): LiveAgent | undefined {
   const account = accountOn(site, agent);
   return account

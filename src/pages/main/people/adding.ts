@@ -1,4 +1,4 @@
-// Adds somebody whom the user knows.
+// Adds a person whom the user knows.
 
 import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';

@@ -18,7 +18,7 @@ export async function changePerson(
   if (await isDone(changed, 'Could not update this profile.')) await readPeople();
 }
 
-/** Agent after agent; the first refusal ends it. */
+/** Removes people agent by agent; the first refusal ends it. */
 export async function removeChosen(shown: Person[]): Promise<void> {
   if (shown.length === 0) return;
   const feedback = await askProfileRemovalReason(`${shown.length} selected profiles`);

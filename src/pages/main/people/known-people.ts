@@ -1,4 +1,4 @@
-// The people whom Instagram agents watch, as the page knows them, and what the user looks at of them.
+// The people whom Instagram agents watch, as the page knows them, and which of them the user is looking at.
 
 import { type ListedProfile, type LiveAgent, WEEK } from '../../../shared/shared.ts';
 import { drawQueue } from '../queue/queue.ts';
@@ -8,10 +8,10 @@ export const people = {
   all: [] as ListedProfile[],
   /** The last reading failed. */
   hasFailed: false,
-  /** In place of the agent's drafts. */
+  /** The people are shown in place of the agent's drafts. */
   isShown: false,
   range: '7d' as '7d' | 'all',
-  /** By `keyOf`. */
+  /** Keys of the chosen people, from `keyOf`. */
   chosen: new Set<string>(),
 };
 
@@ -26,18 +26,18 @@ export function watchingAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isWatching);
 }
 
-/** Where no answer comes, the page keeps what it knows. */
+/** If there is no answer, the page keeps what it knows. */
 export async function readPeople(): Promise<void> {
   const found = await tarvo.getInstagramWatchlist({}).catch(() => undefined);
   people.hasFailed = found === undefined;
   people.all = found ?? people.all;
   const known = new Set(people.all.map(keyOf));
   people.chosen = new Set([...people.chosen].filter((key) => known.has(key)));
-  for (const { id } of watchingAgents()) agentChanged(id); // their cards say how many there are
+  for (const { id } of watchingAgents()) agentChanged(id); // the cards say how many people there are
   drawQueue();
 }
 
-/** Pinned ones first, paused ones after the others, then by how well they fit. */
+/** The people of one agent: pinned ones first, paused ones last, each sorted by how well they fit. */
 export function peopleOf(agentId: string): ListedProfile[] {
   const isPaused = ({ status }: ListedProfile) => status === 'paused';
   return people.all
@@ -52,13 +52,13 @@ export function peopleOf(agentId: string): ListedProfile[] {
 
 export const isNew = ({ addedAt }: ListedProfile) => Date.parse(addedAt) >= Date.now() - WEEK;
 
-/** What the chosen range holds. */
+/** The people in the chosen range. */
 export function shownPeople(agentId: string): ListedProfile[] {
   const all = peopleOf(agentId);
   return people.range === 'all' ? all : all.filter(isNew);
 }
 
-/** Whoever looks at something else has chosen nobody there yet. */
+/** A change of view clears the choice: it was made among other people. */
 export function look(change: Partial<Pick<typeof people, 'isShown' | 'range'>>): void {
   Object.assign(people, change);
   people.chosen.clear();

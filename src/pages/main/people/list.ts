@@ -1,4 +1,4 @@
-// The people whom one agent watches, in place of its drafts.
+// The people whom one agent watches, shown in place of its drafts.
 
 import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -22,7 +22,7 @@ export function peopleView(agentId: string): OtherView {
   };
 }
 
-/** Between the agent's drafts and the people whom it watches. */
+/** Switches between the agent's drafts and the people whom it watches. */
 export function viewSwitch(agentId: string) {
   const { length } = peopleOf(agentId);
   const chip = (label: string, isShown: boolean) =>

@@ -1,5 +1,5 @@
-// The people whose Instagram posts an agent comments on: the user sees why each of them is there, adds those he
-// knows, and removes who does not fit.
+// The people whose Instagram posts an agent comments on: the user sees why each of them is there, adds people
+// they know, and removes those who do not fit.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -25,7 +25,7 @@ export function startPeople(): void {
   tarvo.onInit(readPeople);
   tarvo.onInstagramWatchlistUpdated(readPeople);
   onFilter((agentId) => {
-    // Who comes from elsewhere wants to see what waits for him.
+    // A user who comes from another tab wants to see the drafts that wait for them.
     const isKept = people.isShown && browserTabActive() && isWatching(state.agentsMap.get(agentId));
     look({ isShown: isKept });
   });

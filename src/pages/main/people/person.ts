@@ -1,5 +1,5 @@
-// One of the people whom an agent watches: who they are, how well they fit, when the agent looks at them, and
-// what it would like to say to them.
+// One of the people whom an agent watches: who they are, how well they fit, when the agent checks their
+// posts, and its draft for them.
 
 import { html, nothing } from 'lit-html';
 import type { ListedProfile } from '../../../shared/shared.ts';
@@ -9,7 +9,7 @@ import { changePerson, openProfile } from './changes.ts';
 import { keyOf, people } from './known-people.ts';
 import { relativeWatchTime } from './times.ts';
 
-/** `proposal` is the key of a draft for them. */
+/** `proposal` is the key of a draft for this person. */
 export function personCard(person: ListedProfile, proposal: string | undefined, isBest: boolean) {
   const { handle, pinned, status, qualifiedAt, score, scoreReasoning } = person;
   const isPaused = status === 'paused';
@@ -99,7 +99,7 @@ function actions(person: ListedProfile) {
   </span>`;
 }
 
-/** Addresses whose pictures could not be loaded. The site gives them out for a few days only. */
+/** Pictures that could not be loaded, by address. Instagram's addresses work for a few days only. */
 const broken = new Set<string>();
 
 function avatar({ handle, avatarUrl }: ListedProfile) {

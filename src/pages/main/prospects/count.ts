@@ -1,4 +1,4 @@
-// How many people to research: one of three numbers, or one of the user's own.
+// How many people to research: one of three numbers, or one that the user types.
 
 import { html } from 'lit-html';
 
@@ -7,7 +7,7 @@ const USUAL = 4;
 const MOST = 100;
 
 interface Count {
-  /** One of the buttons; undefined while the user has a number of his own. */
+  /** The number of the chosen button; undefined while the user types their own. */
   chosen?: number;
   custom: string;
 }

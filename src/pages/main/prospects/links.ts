@@ -1,5 +1,5 @@
-// Links that a search can begin with. This spares an obviously wrong one the way to the main process, which has the
-// last word.
+// Links that a search can begin with. This catches obvious mistakes early; the main process has the last
+// word.
 
 const REDDIT_POST =
   /(?:^|[/.])reddit\.com\/(?:r\/[^/\s]+\/(?:comments|s)\/|comments\/)|(?:^|\/)redd\.it\/[a-z\d]+/i;

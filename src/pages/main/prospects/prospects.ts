@@ -1,4 +1,4 @@
-// Starts a search for people to write to: where to look, and for how many. Nothing is sent from here.
+// Starts a search for people to write to: where to look, and for how many. The search sends no messages.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -18,7 +18,7 @@ import { type Mode, SEARCHES, STEP, sources } from './texts.ts';
 import { type Thread, threadList } from './threads.ts';
 import './prospects.css';
 
-/** A search for more people takes hours. */
+/** A search for more people than this takes hours. */
 const LONG = 10;
 
 const PLACEHOLDERS: Partial<Record<string, string>> = {
@@ -28,7 +28,7 @@ const PLACEHOLDERS: Partial<Record<string, string>> = {
 const ANGLE =
   'Optional: how should the DMs open / what\'s the angle? e.g. "Mention I saw their comment on my r/sideproject post, I\'m the founder of Tarvo AI, invite them to try it to grow their product."';
 
-/** What the search does besides research, where others can see it. */
+/** What the search does where others can see it, besides research. */
 function inPublic({ engageBeforeMessaging, followQualifiedProspects, linkedTwitterReplyAgentId }: LiveAgent) {
   const sentences: string[] = [];
   if (engageBeforeMessaging) {

@@ -4,13 +4,13 @@ import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { isLinkedInPost, isLinkedInSearch, isRedditPost } from './links.ts';
 import type { Mode } from './texts.ts';
 
-/** The people around one post are soon all known. */
+/** There are only so many people around one post. */
 const MOST_FROM_POST = 20;
 
 export interface Search {
   mode: Mode;
   link: string;
-  /** How the messages shall open. */
+  /** How the messages should open. */
   angle: string;
   count: number;
 }
@@ -20,7 +20,7 @@ export function mostFor({ platform }: Pick<LiveAgent, 'platform'>, { mode, link 
   return isPost ? MOST_FROM_POST : undefined;
 }
 
-/** Why the link leads nowhere; empty when it may. */
+/** Why the link cannot be used; empty when it can. */
 export function linkError({ platform }: Pick<LiveAgent, 'platform'>, link: string): string {
   const onLinkedIn = platform === 'linkedin-outreach';
   if (!link) return `Paste a ${onLinkedIn ? 'LinkedIn' : 'Reddit'} post link first.`;
@@ -33,7 +33,7 @@ export function linkError({ platform }: Pick<LiveAgent, 'platform'>, link: strin
     : "That doesn't look like a Reddit post link. Paste a post URL or a share link.";
 }
 
-/** Why nothing began; undefined when the search waits for its turn. */
+/** Answers why the search did not begin; undefined when it waits for its turn. */
 export async function search(agent: LiveAgent, { mode, link: url, angle, count }: Search) {
   const agentId = agent.id;
   const answer = await answerTo(

@@ -1,8 +1,8 @@
-// What the search for people says, by where it looks.
+// The texts of the search for people, by where it looks.
 
 import type { DmKey } from '../../../shared/shared.ts';
 
-/** `topic`: whoever fits; `url`: the people behind one link. */
+/** `topic`: everybody who fits; `url`: the people behind one link. */
 export type Mode = 'topic' | 'url';
 
 interface Texts {
@@ -10,7 +10,7 @@ interface Texts {
   text: string;
 }
 
-/** What there is to do. */
+/** What the user does in this step. */
 export const STEP: Record<Mode, string> = {
   topic: 'Choose how many prospects Tarvo should research in this run.',
   url: 'Add the source, then choose how many people Tarvo should research.',

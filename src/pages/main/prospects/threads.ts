@@ -1,12 +1,12 @@
-// Reddit threads that a search can begin with: those that were used before, and those in which the user's agents
-// have answered.
+// Reddit threads that a search can begin with: threads that were used before, and those in which the user's
+// agents have answered.
 
 import { html, nothing } from 'lit-html';
 import type { ThreadSuggestions } from '../../../shared/shared.ts';
 
 export interface Thread {
   url: string;
-  /** How the messages shall open. */
+  /** How the messages should open. */
   note: string;
 }
 

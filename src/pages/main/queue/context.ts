@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 
-/** Any stored value as a text: lists in one line, records with a line for each field. */
+/** Any stored value as text: a list in one line, a record with a line for each field. */
 function contextText(value: unknown): string {
   if (value === undefined || value === null || value === '') return '';
   if (Array.isArray(value)) return value.map(contextText).filter(Boolean).join(', ');
@@ -19,7 +19,7 @@ function fieldLabel(name: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** A `quote` was written by others, a `highlight` is what the decision rests on. */
+/** A `quote` was written by other people, a `highlight` is what matters most for the decision. */
 export function contextSection(
   label: string,
   value: unknown,

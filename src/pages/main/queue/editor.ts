@@ -1,4 +1,4 @@
-// The one editor for everything in the queue: the text, and beside it what the agent used to prepare it.
+// The one editor for everything in the queue: the text, and beside it what the agent used to write it.
 
 import { html, nothing } from 'lit-html';
 import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
@@ -8,26 +8,26 @@ import { charCounter } from '../text-editor.ts';
 import './editor.css';
 
 export interface DraftEditor {
-  /** Whose text it is. The agent's learning mode decides whether the edit may teach. */
+  /** The agent that wrote the text. Its learning mode decides whether the edit may teach. */
   agentId: string;
-  /** It does not leave while it is open. */
+  /** The text is not published while it is open. */
   textId: string;
   title: string;
   subtitle: string;
-  /** Of the text field. */
+  /** Label of the text field. */
   label: string;
   text: string;
-  /** What the draft came from. */
+  /** What the draft is based on. */
   context: unknown;
-  /** Null: as long as one likes. */
+  /** Most characters; null for no limit. */
   limit: number | null;
-  /** As the site counts; plain length when absent. */
+  /** The length as the site counts it; plain length when absent. */
   lengthOf?(text: string): number;
-  /** Where the text is on its way already. */
+  /** A remark for a text that is already being sent. */
   note?(): string;
   /** Why the text cannot be saved, for the user; empty when it can. */
   errorOf?(text: string): string;
-  /** `teach` is undefined where the user was not asked. Its error keeps the editor open. */
+  /** `teach` is undefined where the user was not asked. An error keeps the editor open. */
   save(text: string, teach: boolean | undefined): Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-// Opening the queue, and what keeps it fresh while it is open.
+// Opens the queue, and keeps it up to date while it is open.
 
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { onAgentsChange, state } from '../state.ts';
@@ -25,12 +25,12 @@ export function startQueue(): void {
   setInterval(() => age.draw(), AGES_EVERY);
 }
 
-/** What the queue shows of each agent, and whether it has a place there. */
+/** The part of each agent's record that the queue depends on. */
 const known = new Map<string, string>();
 const shownOf = ({ personaName, platform, isDraft, approvalMode, reviewDraftCap }: LiveAgent) =>
   JSON.stringify([personaName, platform, isDraft, approvalMode, reviewDraftCap]);
 
-/** On one agent, or on all of them. What is known shows at once, and everything is read again. */
+/** Opens the queue for one agent, or for all. It shows what is known at once, and reads everything again. */
 export async function openQueue(agentId: string): Promise<void> {
   view.isLoading ||= !view.isOpen;
   view.isOpen = true;
@@ -39,5 +39,5 @@ export async function openQueue(agentId: string): Promise<void> {
   await Promise.all(queueSources().map((source) => source.load()));
   view.isLoading = false;
   drawQueue();
-  revealTab(); // by now it can be seen
+  revealTab(); // the tab can be seen by now
 }

@@ -52,7 +52,7 @@ export const queueRow = region((key: string) => {
 
 export const age = region((at: number) => ageText(at));
 
-/** One listener for all rows: there may be a thousand. */
+/** One listener serves all rows: there may be a thousand. */
 const rowAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.queue-row')?.dataset.key ?? null;
 
@@ -66,8 +66,8 @@ export function queueRows() {
 }
 
 /**
- * Those that are there already are not drawn: whoever changes one does that. The list of another agent takes the
- * place of the old one as a whole, which is much quicker than row by row.
+ * Rows that are already there are not drawn again: `drawItems` does that for each one that has changed. The
+ * list of another agent replaces the old one as a whole, which is much quicker than row by row.
  */
 const rows = region(() => {
   const other = otherView(view.filter);
@@ -84,11 +84,12 @@ const rows = region(() => {
 
 function buttons(key: string, row: QueueRow, isCurrent: boolean) {
   const { link, more } = row;
-  // What appears under a moving pointer is pressed before it is read.
+  // Careful buttons show on the current row only: one that appears under a moving pointer is pressed before
+  // it is read.
   const all = row.buttons.filter(({ careful }) => isCurrent || !careful);
   if (all.length === 0 && !more && !(link && isCurrent)) return nothing;
   const main = mainButton(row);
-  // Beside other rows it is enough to say what is under way.
+  // Rows that are not current show only the button whose work is under way.
   const busy = isCurrent ? [] : all.filter((one) => one.busy);
   return html`<footer>${link ?? nothing}<span class="buttons">${(busy.length > 0 ? busy : all).map((one) =>
     one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
@@ -99,7 +100,7 @@ function mainButton({ buttons }: QueueRow): QueueButton | undefined {
   return buttons.findLast(({ key, quiet }) => !key && !quiet);
 }
 
-/** Its row is current first, and so keeps its buttons while the menu is open. */
+/** The row becomes current first, and so keeps its buttons while the menu is open. */
 function moreButton(key: string, items: NonNullable<QueueRow['more']>) {
   const open = { handleEvent: () => makeCurrent(key), capture: true };
   return html`<span class="more" @click=${open}>${menuButton(`queue-${key}`, {
@@ -140,7 +141,7 @@ function press(key: string, { run, careful }: QueueButton, event: MouseEvent): v
   run();
 }
 
-/** The current row's button or other meaning of a key; false when it has none. */
+/** Runs the button or action that a key has on the current row; false when there is none. */
 export function pressKey(key: string): boolean {
   const row = currentRow();
   if (!row) return false;
@@ -158,7 +159,10 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/** Only in sight: what has been scrolled away, or not yet read to its end, comes into sight first. */
+/**
+ * Presses the main button if it is in sight. If not, it is scrolled into sight first, so that the user can
+ * read to the end.
+ */
 export function pressMain(): void {
   const key = view.current;
   const row = currentRow();
@@ -199,7 +203,7 @@ export function makeCurrent(key: string | null): void {
   });
 }
 
-/** By a click: the row is shown down to its buttons. */
+/** Makes a clicked row current, and shows it down to its buttons. */
 function openRow(key: string | null): void {
   if (key === view.current) return;
   makeCurrent(key);
@@ -220,7 +224,10 @@ onDecided((from) => {
   moveTo(next === from ? neighbour(-1) : next);
 });
 
-/** Items came or went. What is under the pointer stays there, or else what the user is reading. */
+/**
+ * Draws the list after items came or went. The row under the pointer stays where it is, or else the one that
+ * the user is reading.
+ */
 export function drawRows(): void {
   const before = view.current;
   holding(inUse(), () => {
@@ -230,19 +237,19 @@ export function drawRows(): void {
   });
 }
 
-/** Items have changed, and may take more or less room than before. */
+/** Draws items that have changed, and may have grown or shrunk. */
 export function drawItems(...keys: string[]): void {
   holding(inUse(), () => {
     for (const key of keys) queueRow.draw(key);
   });
 }
 
-/** Something above the list takes more or less room than before. */
+/** Draws something above the list that may have grown or shrunk. */
 export function drawAbove(draw: () => void): void {
   holding(inUse(), draw);
 }
 
-/** What must not move, also while the pointer is still on its way to the list. */
+/** The rows that must not move, also while the pointer is still on its way to the list. */
 function inUse(): (string | null)[] {
   const isInUse =
     isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;

@@ -1,4 +1,4 @@
-// The queue as it stands beside the live browser: title and count, the agents' tabs, the bar, the list.
+// The queue beside the live browser: title and count, the agents' tabs, the bar, the list.
 
 import { html, nothing } from 'lit-html';
 import { draftsCap, type LiveAgent } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
 import './queue.css';
 
-/** `tools` stand at the end of its title. */
+/** `tools` are shown at the end of the title. */
 export const queueSection = region((tools: unknown) =>
   view.isOpen
     ? html`<section class="queue" aria-labelledby="queue-title">
@@ -38,14 +38,14 @@ const queueTools = region(() =>
 
 const title = region(() => otherView(view.filter)?.title ?? 'Actions queue');
 
-/** Nothing waits for the user here. */
+/** True when nothing waits for the user. */
 export function isQueueEmpty(): boolean {
   return view.items.size === 0 && !otherView(view.filter);
 }
 
 let wasEmpty = true;
 
-/** All of it, after items or agents came or went. */
+/** Draws the whole queue, after items or agents came or went. */
 export function drawQueue(): void {
   if (!view.isOpen) return;
   const { filter } = view;
@@ -67,7 +67,7 @@ export function drawQueueBar(): void {
   drawAbove(() => kept.draw());
 }
 
-/** In place of the rows. */
+/** Shown in place of the rows. */
 const notice = region(() => {
   if (!isQueueEmpty()) return nothing;
   if (view.isLoading) return loadingState();
@@ -142,7 +142,7 @@ const agentTabs = region(() => {
   })}</div>`;
 });
 
-/** Begins at the top of another list. */
+/** Shows another list, from its top. */
 export function show(filter: string): void {
   const before = view.current;
   view.filter = filter;
@@ -150,7 +150,7 @@ export function show(filter: string): void {
   view.hasMoved = false;
   view.items = new Map();
   drawQueue();
-  if (before && before !== view.current) queueRow.draw(before); // the same list keeps its rows
+  if (before && before !== view.current) queueRow.draw(before); // after a switch to the same list, its old rows are still there
   document.querySelector('.queue-rows')?.scrollTo(0, 0);
   revealTab();
   for (const listener of filterListeners) listener(view.filter);
@@ -170,7 +170,7 @@ export function onFilter(listener: (filter: string) => void): void {
   filterListeners.push(listener);
 }
 
-/** The chosen tab stands between its neighbours, which lead whoever has only a mouse back to the others. */
+/** Scrolls the chosen tab to the middle, so that a user with only a mouse can reach its neighbours. */
 export function revealTab(): void {
   const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
   const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');

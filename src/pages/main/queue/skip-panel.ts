@@ -1,5 +1,5 @@
-// Asks before a draft is rejected, and takes the reason when the user wants to give one. A rejection is a verdict
-// on the target, not on the wording, which is taught by edits.
+// Asks before a draft is rejected, and takes a reason if the user wants to give one. A rejection judges the
+// post or person, not the wording; wording is taught by edits.
 
 import { html, nothing } from 'lit-html';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -12,7 +12,7 @@ const REASONS: [label: string, note: string][] = [
   ['Dead thread', 'dead or stale thread'],
 ];
 
-/** What the user has entered so far. Whoever shows the panel keeps it, so that no drawing takes it away. */
+/** What the user has entered so far. The caller keeps it, so that it survives every drawing. */
 export interface SkipAnswer {
   isTeaching: boolean;
   reasons: string[];
@@ -22,9 +22,9 @@ export interface SkipAnswer {
 export const newSkipAnswer = (): SkipAnswer => ({ isTeaching: false, reasons: [], note: '' });
 
 export interface SkipPanel {
-  /** After the answer has changed. */
+  /** Called after the answer has changed. */
   draw(): void;
-  /** The note is empty when nothing shall be learned. */
+  /** The note is empty when the agent should learn nothing. */
   done(note: string): void;
   cancel(): void;
 }

@@ -7,45 +7,45 @@ export interface QueueItem {
   /** Unique on the page. */
   key: string;
   agentId: string;
-  /** Lower ones stand first; within a rank the newest do. */
+  /** Items with a lower rank come first; within a rank, the newest. */
   rank: number;
   at: Ms;
-  /** The current one shows all that is known. */
+  /** The current row shows everything that is known. */
   row(isCurrent: boolean): QueueRow;
 }
 
 export interface QueueRow {
   agentId: string;
-  /** Who is answered or written to. */
+  /** The person who is answered or written to. */
   about: string;
-  /** Where that was found. */
+  /** Where the person or post was found. */
   place?: string;
   at: Ms;
-  /** What is answered, or what else the user should know to decide. */
+  /** The post that is answered, or what else the user should know to decide. */
   context: unknown;
   /** The draft itself. */
   text: string;
-  /** At the end of the draft's first line: its kind, its state. */
+  /** Shown at the end of the draft's first line: its kind or state. */
   mark: unknown;
-  /** What the user must know before he decides, such as why it did not go out. */
+  /** What the user must know before they decide, such as why a text was not published. */
   notes?: QueueNote[];
-  /** Before the buttons. */
+  /** Shown before the buttons. */
   link?: unknown;
-  /** The main one is the last that is neither quiet nor has a key of its own. */
+  /** The main button is the last one that is neither quiet nor has a key of its own. */
   buttons: QueueButton[];
-  /** In a menu after the buttons: what is seldom done. */
+  /** Rare actions, in a menu after the buttons. */
   more?(): (MenuItem | 'line')[];
   /** What other keys do while the row is current. */
   keys?: Record<string, () => unknown>;
-  /** Takes the place of the buttons. */
+  /** Shown in place of the buttons. */
   panel?: unknown;
-  /** Nothing is left to decide. */
+  /** There is nothing left to decide. */
   isSettled?: boolean;
 }
 
 export interface QueueNote {
   text: unknown;
-  /** Absent: by the way. */
+  /** Absent for a remark that is not urgent. */
   tone?: 'waiting' | 'bad';
   action?: unknown;
 }
@@ -54,39 +54,41 @@ export interface QueueButton {
   label: string;
   /** Shown in place of the label. */
   icon?: IconName;
-  /** Presses it while its row is current. The main button has ⌘ or Ctrl with Enter. */
+  /** Presses the button while its row is current. The main button has ⌘ or Ctrl with Enter. */
   key?: string;
-  /** Without a border: not what most people do next. */
+  /** Without a border, for what most users do not do next. */
   quiet?: boolean;
   disabled?: boolean;
   busy?: boolean;
   /**
-   * Cannot be taken back: it shows on the current row alone, and as its main button is reached with ⌘ or Ctrl and
-   * Enter, but pressed with a second key.
+   * Cannot be undone, so it shows on the current row only. As the main button, it gets the focus from ⌘ or
+   * Ctrl with Enter, and a second key presses it.
    */
   careful?: boolean;
   run(): unknown;
 }
 
 export interface QueueSource {
-  /** Who has a tab, in this order. */
+  /** The agents that have a tab, in this order. */
   agents(): LiveAgent[];
   /** How many of an agent's items wait for the user. */
   count(agentId: string): number;
   items(agents: LiveAgent[]): QueueItem[];
-  /** Reads them again. */
+  /** Reads the items again. */
   load(): Promise<unknown>;
-  /** They could not be read, so an empty queue says nothing. */
+  /** True when the items could not be read, so that the queue does not look empty. */
   hasFailed?(): boolean;
-  /** Beside the title of the queue. */
+  /** Shown beside the title of the queue. */
   tools?(): unknown;
-  /** Above the list, whoever is shown: what the user has sent and what is still here. */
+  /**
+   * Shown above the list, whichever agent is chosen: texts that the user has sent and that are still here.
+   */
   kept?(): unknown;
-  /** After the count, about the agent that is shown. */
+  /** Shown after the count, about the chosen agent. */
   remark?(agentId: string): string | undefined;
-  /** Above the list, about the agent that is shown; undefined where there is nothing to say. */
+  /** Shown above the list, about the chosen agent; undefined when there is nothing to say. */
   bar?(agentId: string): unknown;
-  /** Shows something else of this agent in place of the list. */
+  /** Something else about this agent, shown in place of the list. */
   instead?(agentId: string): OtherView | undefined;
 }
 
@@ -94,13 +96,13 @@ export interface OtherView {
   title: string;
   bar: unknown;
   list(): unknown;
-  /** Of the items, those that stand in it, drawn by `queueRow`. */
+  /** Keys of the items that this view shows with `queueRow`. */
   keys: string[];
 }
 
 let sources: QueueSource[] = [];
 
-/** Once, before the page is drawn. */
+/** Called once, before the page is drawn. */
 export function setQueue(all: QueueSource[]): void {
   sources = all;
 }
@@ -114,7 +116,7 @@ export function otherView(filter: string): OtherView | undefined {
   return sources.map((source) => source.instead?.(filter)).find((view) => view !== undefined);
 }
 
-/** An agent that has several kinds of items stands where the first of them put it. */
+/** The agents of all sources. An agent that is in several has the place that the first one gives it. */
 export function queueAgents(): LiveAgent[] {
   const agents = new Map(sources.flatMap((source) => source.agents()).map((agent) => [agent.id, agent]));
   return [...agents.values()];

@@ -1,23 +1,23 @@
-// What of the queue is shown, and the item that the user is at.
+// What the queue shows, and which item is current.
 
 import { hasDecided } from '../bounce.ts';
 import { itemsOf, otherView, type QueueItem, queueAgents } from './sources.ts';
 
 export const view = {
-  /** Hidden until the user opens it for the first time. */
+  /** The queue is hidden until the user opens it for the first time. */
   isOpen: false,
-  /** Until everything was read once. */
+  /** True until everything was read once. */
   isLoading: false,
   /** `all` or an agent's id. */
   filter: 'all',
-  /** As they are drawn, by key. */
+  /** The items by key, in the order in which they are drawn. */
   items: new Map<string, QueueItem>(),
   current: null as string | null,
-  /** The user has chosen another one than the first. */
+  /** The user has moved from the first item to another. */
   hasMoved: false,
-  /** Under the pointer. */
+  /** The item under the pointer. */
   pointed: null as string | null,
-  /** Where the current item stood that somebody else took away. */
+  /** The place of the current item before it was removed by somebody else. */
   gap: 0,
 };
 
@@ -26,7 +26,10 @@ export function agentsInView() {
   return view.filter === 'all' ? agents : agents.filter(({ id }) => id === view.filter);
 }
 
-/** Reads the list from its sources. What was taken away under the user's hands leaves nothing current. */
+/**
+ * Reads the list from its sources. If the current item was removed by somebody else, none is current, so that
+ * no key press meets the wrong one.
+ */
 export function updateItems(): void {
   if (view.filter !== 'all' && agentsInView().length === 0) view.filter = 'all';
   const before = [...view.items.keys()];
@@ -37,7 +40,7 @@ export function updateItems(): void {
     view.gap = before.indexOf(view.current);
     view.current = null;
   }
-  // One source answers before the other.
+  // While sources are still loading, the first item may change.
   if (before.length === 0 || (view.isLoading && !view.hasMoved)) view.current = firstKey();
 }
 
@@ -45,7 +48,7 @@ function firstKey(): string | null {
   return view.items.keys().next().value ?? null;
 }
 
-/** The item so many places from the current one. */
+/** The item before or after the current one. */
 export function neighbour(step: 1 | -1): string | undefined {
   const keys = [...view.items.keys()];
   const at = view.current ? keys.indexOf(view.current) + step : view.gap + (step > 0 ? 0 : -1);
@@ -60,7 +63,7 @@ export function decided(key: string): void {
   if (view.current === key) moveOn(key);
 }
 
-/** Who draws the rows says how the next one becomes current. */
+/** `listener` makes the next item current, after the user has decided about one. */
 export function onDecided(listener: typeof moveOn): void {
   moveOn = listener;
 }

@@ -1,4 +1,4 @@
-// Makes a campaign of a file that the user chooses, in three steps, and has the work on it begin at once.
+// Makes a campaign from a file that the user chooses, in three steps, and starts the work on it at once.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type ImportedCampaign, several } from '../../../../shared/shared.ts';
@@ -35,7 +35,7 @@ export function openListImport(): void {
   }
   const list = newImport();
   const { values } = list;
-  /** What was wrong may be right now. */
+  /** The error may be out of date after a change. */
   const change = (changes: Partial<ListImport>) => {
     Object.assign(list, { error: '' }, changes);
     modal.draw();
@@ -178,14 +178,14 @@ export function openListImport(): void {
     },
   });
 
-  /** The profile's own one, or the only one. */
+  /** Chooses the profile's mailbox, or else the only one. */
   mailboxesRead = () => {
     const all = mailboxes();
     const isThere = (id: string | null | undefined) => all.some((account) => account.id === id);
     if (!isThere(values.emailAccountId)) {
       const own = isThere(profile.emailAccountId) ? profile.emailAccountId : undefined;
       const emailAccountId = own ?? (all.length === 1 ? all[0].id : '');
-      // Inboxes are read all the time, and what is wrong here stays wrong meanwhile.
+      // Mailboxes are read often, so only a real change may clear the error that shows.
       if (emailAccountId !== values.emailAccountId) context.form.change({ emailAccountId });
     }
     modal.draw();

@@ -1,4 +1,4 @@
-// What the user has chosen so far for a list that comes in. Values in, values out.
+// What the user has chosen so far for a new list. Pure functions.
 
 import {
   type AnswerOf,
@@ -34,7 +34,7 @@ export interface ImportForm {
   goal: string;
   brief: string;
   personalize: boolean;
-  /** 1 to 3 e-mails. */
+  /** Number of e-mails to each person, 1 to 3. */
   count: string;
   secondWait: string;
   thirdWait: string;
@@ -47,18 +47,18 @@ export interface ImportForm {
 export interface ListImport {
   step: 'file' | 'map' | 'confirm';
   parsed?: ParsedFile;
-  /** What each column becomes. */
+  /** What each column holds. */
   targets: Target[];
   listType: ListType;
   problems?: Problems;
   contextDocs: ContextDoc[];
   values: ImportForm;
   error: string;
-  /** A request runs on which the next step depends. */
+  /** A request is running that the next step depends on. */
   isBusy: boolean;
 }
 
-/** As they were set last. */
+/** The hours that were set last. */
 const sendWindow = { ...SEND_WINDOW };
 
 export function keepSendWindow({ sendWindowStart, sendWindowEnd }: ImportForm): void {
@@ -86,7 +86,7 @@ export const newImport = (): ListImport => ({
   isBusy: false,
 });
 
-/** What the columns are taken for until the user says otherwise. */
+/** What each column is taken for until the user says otherwise. */
 export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
   const single = TARGET_FIELDS.map(([field]) => field).filter((field) => field && field !== 'signals');
   return headers.map((_, column) => {
@@ -98,7 +98,9 @@ export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Tar
   });
 }
 
-/** Of several columns for one field the first counts, but for addresses and places. */
+/**
+ * If several columns are chosen for one field, the first counts; only addresses and places may have several.
+ */
 export function readMapping(targets: readonly Target[]): ColumnMapping {
   const all = (field: Target) => [...targets.keys()].filter((column) => targets[column] === field);
   const first = (field: Target) => {
@@ -122,7 +124,7 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
   };
 }
 
-/** Empty when the columns say enough about such a list. */
+/** What is missing in the columns for this type of list; empty when nothing is. */
 export function missingColumns({ listType, targets }: Pick<ListImport, 'listType' | 'targets'>): string {
   const has = (field: Target) => targets.includes(field);
   if (listType === 'company') {
@@ -133,7 +135,7 @@ export function missingColumns({ listType, targets }: Pick<ListImport, 'listType
     : 'A contact list needs a name column (full name, or first + last) or an email column.';
 }
 
-/** Nothing when every row is fine. */
+/** Empty when every row is fine. */
 export function attentionText(problems: Problems): string {
   const counts: [number, string][] = [
     [problems.missingDomain, 'missing a website'],

@@ -1,4 +1,4 @@
-// The three steps in which a list comes in: its file, its columns, and what its campaign shall do.
+// The three steps in which a list is imported: its file, its columns, and what its campaign should do.
 
 import { html, nothing } from 'lit-html';
 import { checkField, choiceField, type Form, icon, tabs, textField, workButton } from '../../../kit/kit.ts';
@@ -146,7 +146,7 @@ function documents({ list, form, change, addDocuments }: StepContext) {
   const { contextDocs, values } = list;
   const remove = (index: number) => {
     const left = contextDocs.toSpliced(index, 1);
-    // What the brief says of a document stays as long as there is another one.
+    // The brief is only emptied with the last document: it may still speak of the others.
     if (left.length === 0) form.change({ brief: '' });
     change({ contextDocs: left });
   };
