@@ -6,13 +6,13 @@ import { isLiveAgent } from './state.ts';
 type Listed = Pick<LiveAgent, 'id' | 'platform' | 'personaName' | 'isDraft' | 'isOutreachProfile'> &
   Partial<Pick<LiveAgent, 'schedulerOn'>>;
 
-/** As the sidebar lists them: unfinished agents come last. */
+/** The agents in the order of the sidebar: unfinished ones come last. */
 export function listed<A extends Listed>(agents: Iterable<A>): A[] {
   const all = [...agents].filter((agent) => !agent.isOutreachProfile);
   return [...all.filter((agent) => !agent.isDraft), ...all.filter((agent) => agent.isDraft)];
 }
 
-/** Who uses the browser; null while nobody does. */
+/** The agents that use the browser, in a sentence; null while none does. */
 export function liveLine(agents: Iterable<Listed>, runningIds: ReadonlySet<string>): string | null {
   const running = [...agents].filter((agent) => runningIds.has(agent.id));
   if (running.length === 0) return null;

@@ -1,23 +1,23 @@
-// The way back for whoever is logged out of a site, wherever the page says so.
+// The button for a user who is logged out of a site, wherever the page says so.
 
 import { html } from 'lit-html';
 import { answerTo, platformChannel } from '../../shared/shared.ts';
 import { logIn, platformBrand, showSimpleToast } from '../kit/kit.ts';
 import { readAgents, state } from './state.ts';
 
-/** Never busy: whoever has left the login page without logging in gets back to it. */
+/** The button is never busy: a user who has left the login page without logging in can open it again. */
 export function loginButton(platform: string, run: () => Promise<unknown>) {
   return html`<button class="button small" @click=${run}>Log in to ${platformBrand(platform).name}</button>`;
 }
 
 let asked = 0;
 
-/** Whether somebody logged in, which holds for all agents on the site. Why not is told to the user. */
+/** Whether the user has logged in, which counts for all agents on the site. If not, they are told why. */
 export async function logInAgain(platform: string): Promise<boolean> {
   const own = ++asked;
   const answer = await answerTo(logIn(platform));
   if (!answer.ok) {
-    // Another login page has taken the place of this one.
+    // If another login page has replaced this one, say nothing.
     if (own === asked) showSimpleToast(answer.error || 'Could not open the login page.');
     return false;
   }

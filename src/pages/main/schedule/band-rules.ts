@@ -1,4 +1,4 @@
-// When agents run by a rule or in a one-time window, as stretches of days: values in, values out.
+// When agents run by a rule or in a one-time window, as parts of days. Pure functions.
 
 import type { CatalogItem, TemporaryWindow } from '../../../shared/shared.ts';
 import { dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
@@ -8,11 +8,11 @@ const MOST_COLUMNS = 4;
 
 type Rule = Extract<CatalogItem['recurring'], { type: 'recurring' }> | TemporaryWindow;
 
-/** What a day shows of one rule. */
+/** The part of a day in which an agent runs by one rule. */
 export interface Segment {
   item: CatalogItem;
   rule: Rule;
-  /** Minutes past midnight; the end is not part of it. */
+  /** Minutes past midnight; the end itself is not included. */
   startMin: number;
   endMin: number;
 }
@@ -22,7 +22,7 @@ export interface Placed extends Segment {
   columns: number;
 }
 
-/** Null for what is no time of day. */
+/** Null for a text that is not a time of day. */
 function toMinutes(clock: string): number | null {
   const [, hours, minutes] = /^(\d{1,2}):(\d\d)$/.exec(clock.trim()) ?? [];
   if (!hours || Number(hours) > 23 || Number(minutes) > 59) return null;
@@ -37,7 +37,7 @@ export function segmentsForDay(item: CatalogItem, day: number): Segment[] {
 
 type Span = [start: number, end: number];
 
-/** The night belongs to the day on which it began. */
+/** Runs after midnight belong to the day on which the night began. */
 function recurringParts({ recurring: rule }: CatalogItem, day: number): { rule: Rule; span: Span }[] {
   if (rule?.type !== 'recurring') return [];
   const [start, end] = [toMinutes(rule.startTime), toMinutes(rule.endTime)];
@@ -58,7 +58,7 @@ function partOf({ startsAt, endsAt }: TemporaryWindow, day: number): Span {
   ];
 }
 
-/** Segments that overlap, directly or through one another, stand side by side. */
+/** Segments that overlap, directly or through others, are shown side by side. */
 export function sideBySide(segments: Segment[]): Placed[] {
   const clusters: Segment[][] = [];
   let until = -1;
@@ -73,7 +73,7 @@ export function sideBySide(segments: Segment[]): Placed[] {
   });
 }
 
-/** At both ends of the segment as well. */
+/** Runs at both ends of the segment count too. */
 export function runCount({ startMin, endMin, rule }: Segment): number {
   const every = Number(rule.frequencyMinutes) || 0;
   return every > 0 && endMin > startMin ? Math.floor((endMin - startMin) / every) + 1 : 0;

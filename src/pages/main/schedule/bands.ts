@@ -1,4 +1,4 @@
-// When agents run, behind what they did and will do: a stretch of the day for each rule and one-time window.
+// When agents run, shown behind their events: a part of the day for each rule and one-time window.
 
 import { html, nothing } from 'lit-html';
 import { icon } from '../../kit/kit.ts';
@@ -8,7 +8,7 @@ import { isPaused, type Placed, runCount, segmentsForDay, sideBySide } from './b
 import { topOf } from './event-mark.ts';
 import { colorOf, shownAgents, shownDays, view } from './view.ts';
 
-/** Shorter ones have no room for a label. */
+/** Shorter bands have no room for a label. */
 const LABELLED_MINUTES = 45;
 const LEAST_HEIGHT = 4;
 
@@ -18,7 +18,7 @@ export function bandsOn(day: number) {
   );
 }
 
-/** The schedules of the agents that show. */
+/** The schedules of the agents that the calendar shows. */
 export function shownItems() {
   const shown = new Set(shownAgents().map(({ id }) => id));
   return view.catalog?.items.filter(({ agentId }) => shown.has(agentId)) ?? [];
@@ -50,7 +50,7 @@ function drawBand(band: Placed, day: number) {
   }`;
 }
 
-/** In words once a week, where there is room; after that the sign is enough. */
+/** The first day of the week that shows this rule: only there is the label in words. */
 function isFirstDay({ item, rule }: Placed, day: number): boolean {
   const first = shownDays().find((one) => segmentsForDay(item, one).some((segment) => segment.rule === rule));
   return first === day;

@@ -1,4 +1,4 @@
-// A block of hours becomes runs of an agent: every week, or once.
+// The dialog that turns a block of hours into runs of an agent: every week, or once.
 
 import { html, nothing } from 'lit-html';
 import { HOUR, type LiveAgent, MINUTE } from '../../../shared/shared.ts';
@@ -16,7 +16,7 @@ import './block-dialog.css';
 
 const DAY_MINUTES = 24 * 60;
 
-/** Without an end it begins with two hours, which the user can change. */
+/** Without an end, the block is two hours long, which the user can change. */
 export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: number; until?: number }): void {
   const day = dayOf(from);
   const agents = shownAgents();
@@ -31,14 +31,17 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
   let isSaving = false;
   let refusal = '';
 
-  /** Both ends on this day; an end before the start lies on the next. */
+  /** Start and end of the block; an end before the start means the next day. */
   const span = (): [start: number, end: number] => {
     const [start, end] = [chosen.start, chosen.end].map((clock) => clock.split(':').map(Number));
     const isNextDay = chosen.end <= chosen.start;
     return [momentOn(day, ...start), momentOn(isNextDay ? day + 1 : day, ...end)];
   };
   const agent = () => state.agentsMap.get(chosen.agentId);
-  /** Of a block that comes again by the clock; once, on a day on which the clock is changed, it can be another. */
+  /**
+   * Length of the block. For a weekly one the clock counts; a single one may be an hour longer or shorter
+   * when the clocks change.
+   */
   const length = () => {
     const [start, end] = span();
     if (repeat().days.length === 0) return end - start;

@@ -1,4 +1,5 @@
-// Hours of a day that are being chosen, by pointer or keyboard, and the hour over which something is carried.
+// The hours of a day that are being chosen, by pointer or keyboard, and the hour that an event is being moved
+// to.
 
 import { html, nothing } from 'lit-html';
 import { dateTimeLabel, region } from '../../kit/kit.ts';
@@ -20,13 +21,16 @@ export const blockMark = region((day: number) => {
     <div class="cal-carried">${eventMark({ ...carried.event, ts: carried.to }, minute, 0, 1)}</div>`;
 });
 
-/** For whoever does not see it. */
+/** For screen readers: the time that an event is being moved to. */
 export const carriedTo = region(() => (view.carried ? dateTimeLabel(view.carried.to) : nothing));
 
 const hoursStyle = (first: number, last: number) =>
   `top:${first * HOUR_HEIGHT}px;height:${(last - first + 1) * HOUR_HEIGHT}px`;
 
-/** The event itself stays where it is, so that neither the day around it nor the keyboard's place changes. */
+/**
+ * Shows the event at its new time. The event itself stays where it is, so that neither its day nor the
+ * keyboard focus changes.
+ */
 export function carry(carried: typeof view.carried): void {
   const before = view.carried;
   view.carried = carried;

@@ -1,4 +1,4 @@
-// Stores when an agent runs, in a way that can be taken back.
+// Stores when an agent runs, in a way that can be undone.
 
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { hasPassed, PASSED } from '../automation/automation.ts';
@@ -6,7 +6,10 @@ import { calRefreshAll } from './feed.ts';
 import { isUndone } from './toasts.ts';
 import { view } from './view.ts';
 
-/** The catalogue is read anew with every change; an agent that runs continuously has a rule there as well. */
+/**
+ * The agent's rule, from the catalogue if possible: that is read again after every change, and has a rule for
+ * agents that run continuously too.
+ */
 export function currentRule(agent: LiveAgent | undefined) {
   if (!agent) return null;
   return scheduleOf(agent.id)?.recurring ?? agent.automationSchedule ?? null;
@@ -30,7 +33,7 @@ export async function saveWindow(
   return answer.ok ? { ok: true, undo: () => cancel(agentId, answer.schedule) } : answer;
 }
 
-/** It takes the place of the agent's one rule, or of its steady cadence. */
+/** Stores a rule in place of the agent's present one, or of its steady cadence. */
 export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringAutomation'>): Promise<Saved> {
   const { id: agentId } = agent;
   const before = currentRule(agent);
@@ -49,10 +52,10 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       await isUndone(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
       if (!wasOn) await isUndone(tarvo.stopScheduler(agentId));
     } else {
-      // Texts of one that was paused wait until it is started again.
+      // If the agent was paused, pause it again, so that its approved texts wait until the user starts it.
       if (agent.pausedAt) await isUndone(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
-      // The pace of a rule becomes that of its agent.
+      // Saving the rule has changed the agent's own pace.
       await isUndone(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
       if (wasOn) await isUndone(tarvo.startScheduler(agentId));
     }

@@ -1,5 +1,5 @@
-// Days of the user's calendar, counted as whole numbers since 1970. One that is 23 or 25 hours long is a day like
-// any other, and what was planned in another time zone stands at the time that it has here.
+// Days of the user's calendar, counted as whole numbers since 1970. A day of 23 or 25 hours is a day like any
+// other, and an event planned in another time zone shows at its local time here.
 
 import { DAY } from '../../../shared/shared.ts';
 
@@ -10,7 +10,7 @@ export function dayOf(at: number): number {
   return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY;
 }
 
-/** A time that the clocks leave out is the one an hour later. */
+/** A time that does not exist, because the clocks go forward, becomes the one an hour later. */
 export function momentOn(day: number, hour = 0, minute = 0): number {
   const date = new Date(day * DAY);
   return new Date(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate(), hour, minute).getTime();
@@ -19,7 +19,7 @@ export function momentOn(day: number, hour = 0, minute = 0): number {
 /** 0 is Sunday. */
 export const weekdayOf = (day: number) => (day + 4) % 7;
 
-/** The Monday of its week. */
+/** The Monday of the day's week. */
 export const weekOf = (day: number): number => day - ((weekdayOf(day) + 6) % 7);
 
 /** Minutes past midnight, as the clock shows them. */
@@ -28,14 +28,17 @@ export function minuteOf(at: number): number {
   return date.getHours() * 60 + date.getMinutes();
 }
 
-/** The present one, when it has just begun. */
+/** The next full hour, or the present one if it has just begun. */
 export function nextHour(now = Date.now()): number {
   const date = new Date(now);
   if (date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0) return now;
   return now - (date.getMinutes() * 60 + date.getSeconds()) * 1000 - date.getMilliseconds() + 3_600_000;
 }
 
-/** The same times of day on later days, as far apart as they were; the first of them is still to come. */
+/**
+ * Moves times to later days, with the same times of day and distances, so that the first one is still to
+ * come.
+ */
 export function onLaterDays(times: number[], now: number): number[] {
   const later = (at: number, days: number) => new Date(at).setDate(new Date(at).getDate() + days);
   const first = Math.min(...times);

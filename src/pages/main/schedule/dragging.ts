@@ -1,4 +1,4 @@
-// The pointer on the week: an event is carried to another hour, and empty hours become a block of runs. A press that
+// Dragging on the week: an event moves to another hour, and empty hours become a block of runs. A press that
 // stays within its hour is a click.
 
 import type { CalendarEvent } from '../../../shared/shared.ts';
@@ -15,14 +15,14 @@ interface Point {
   hour: number;
 }
 
-/** Near the edge the grid moves along. */
+/** Near the edge, the grid scrolls while dragging. */
 const EDGE = 28;
 const SCROLL_STEP = 10;
 const SCROLL_MS = 25;
 
 export function startDrag(press: PointerEvent): void {
   const { target, currentTarget, pointerType, button } = press;
-  // A finger scrolls.
+  // A finger scrolls, and does not drag.
   if (button !== 0 || pointerType === 'touch' || !(target instanceof Element)) return;
   const grid = currentTarget as HTMLElement;
   const pointAt = (pointer: PointerEvent) => pointOn(grid, pointer);
@@ -61,7 +61,7 @@ function follow(
     last = pointer;
     move(pointer);
   };
-  /** Also while the pointer rests there. */
+  /** Scrolls also while the pointer rests near the edge. */
   const scrolling = setInterval(() => {
     if (!last) return;
     const { top, bottom } = hoursIn(grid);
@@ -91,20 +91,20 @@ function follow(
   document.addEventListener('keydown', onKey, { signal, capture: true });
 }
 
-/** The one that the release makes. */
+/** Ignores the click that comes with the release. */
 function swallowClick(): void {
   const swallow = (event: Event) => event.stopPropagation();
   document.addEventListener('click', swallow, { capture: true, once: true });
   setTimeout(() => document.removeEventListener('click', swallow, { capture: true }));
 }
 
-/** What shows of the hours, below the days' names. */
+/** Top and bottom of the visible hours, below the names of the days. */
 function hoursIn(grid: HTMLElement): { top: number; bottom: number } {
   const { bottom } = grid.getBoundingClientRect();
   return { top: grid.querySelector('.cal-head')?.getBoundingClientRect().bottom ?? 0, bottom };
 }
 
-/** Nobody drops what he does not see, wherever the pointer is. */
+/** The hour under the pointer, or the nearest visible one: nothing is dropped out of sight. */
 function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
   const { left, top, width } = (grid.querySelector('.cal-days') as Element).getBoundingClientRect();
   const seen = hoursIn(grid);
@@ -116,7 +116,7 @@ function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
   };
 }
 
-/** It keeps its minute. */
+/** Moves an event to another hour; it keeps its minute. */
 export function carryTo(event: CalendarEvent, { day, hour }: Point): void {
   const minute = minuteOf(event.ts);
   const isHome = day === dayOf(event.ts) && hour === Math.floor(minute / 60);

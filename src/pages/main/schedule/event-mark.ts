@@ -1,4 +1,5 @@
-// An event on the calendar. Filled: done; outlined: still to come. What it has no room for is in its tooltip.
+// An event on the calendar. Filled: done; outlined: still to come. Its tooltip says what there is no room
+// for.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { CalendarEvent } from '../../../shared/shared.ts';
@@ -22,7 +23,10 @@ const LOOKS: Record<string, [icon: IconName, look: string]> = {
   'scheduled-post': ['clock', 'planned'],
 };
 
-/** What became of it comes before what it is, so that nothing that failed looks as if it were still to come. */
+/**
+ * The look of an event. Its state counts more than its kind, so that nothing that failed looks as if it were
+ * still to come.
+ */
 export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: IconName, look: string] {
   if (view.posting.has(id)) return LOOKS.fired;
   if (status !== 'completed' && LOOKS[status]) return LOOKS[status];
@@ -38,16 +42,16 @@ export function eventText(event: CalendarEvent): string {
   return event.content || event.title;
 }
 
-/** It stands elsewhere for now, and this is where it was. */
+/** True while the event is being moved: this is its old place. */
 export const isCarried = (event: CalendarEvent) =>
   view.carried?.event.id === event.id && event.ts !== view.carried.to;
 
-/** What can still be moved. */
+/** True for an event that can still be moved. */
 export function isMovable({ id, kind, status }: CalendarEvent): boolean {
   return kind.startsWith('scheduled-') && status === 'scheduled' && !view.posting.has(id);
 }
 
-/** `isEntry`: the Tab key stops here, and arrow keys lead on. */
+/** `isEntry`: the Tab key stops at this event; arrow keys lead to the others. */
 export function eventMark(
   event: CalendarEvent,
   minute: number,
@@ -81,14 +85,14 @@ export const topOf = (minute: number) => Math.round((minute / 60) * HOUR_HEIGHT)
 
 const hasTwelveHours = new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12;
 
-/** The column of hours tells morning from evening. */
+/** Without "am" and "pm", which the column of hours shows. */
 function shortTime(at: number): TemplateResult {
   const date = new Date(at);
   const hour = date.getHours();
   return html`<i>${hasTwelveHours ? hour % 12 || 12 : hour}</i>:${String(date.getMinutes()).padStart(2, '0')}`;
 }
 
-/** Of a whole hour, at the left edge. */
+/** Label of a whole hour, at the left edge. */
 export function hourLabel(hour: number): string {
   return hasTwelveHours ? `${hour % 12 || 12}:00 ${hour < 12 ? 'am' : 'pm'}` : `${hour}:00`;
 }

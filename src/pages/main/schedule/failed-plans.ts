@@ -1,5 +1,5 @@
-// Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it. Once nothing
-// stands in its way any more, the user says what becomes of a text whose time has passed.
+// The banner under an agent's card when a planned text was not published: which one, why, and what helps.
+// When nothing is in the way any more, the user decides about texts whose time has passed.
 
 import { html } from 'lit-html';
 import type { LiveAgent, ScheduledItem } from '../../../shared/shared.ts';
@@ -9,9 +9,9 @@ import { agentChanged, onAgentsChange, state } from '../state.ts';
 import { onLaterDays } from './days.ts';
 import { showPlanned } from './show-planned.ts';
 
-/** In the order of their times. */
+/** Texts that failed, by agent, in the order of their times. */
 const failed = new Map<string, ScheduledItem[]>();
-/** Whose plans were read. */
+/** Agents whose planned texts were read. */
 const known = new Set<string>();
 
 export function startFailedPlans(): void {
@@ -20,7 +20,7 @@ export function startFailedPlans(): void {
   });
   tarvo.onScheduledItemFailed(({ agentId }) => read(agentId));
   tarvo.onCalendarUpdate(({ agentId }) => {
-    // What failed may have been sent, moved or deleted.
+    // Texts that failed may have been published, moved or deleted.
     for (const id of agentId ? [agentId] : failed.keys()) read(id);
   });
 }
@@ -62,14 +62,14 @@ export function failedPlansBanner(agent: LiveAgent) {
   </div>`;
 }
 
-/** Nothing stands in its way any more, but its time has passed. */
+/** The text could be published now, but its time has passed, so the user decides. */
 const isForUser = ({ loggedIn }: LiveAgent, { reason }: ScheduledItem) =>
   reason === 'too-late' || (reason === 'login_required' && loggedIn === true);
 
 const remove = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
   isDone(tarvo.cancelScheduledItem({ agentId, itemId }));
 
-/** The text is nowhere else. */
+/** Asks first, since the text exists only here. */
 async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
   if (await confirmDialog(`Delete this ${item.type}?`, { yes: 'Delete', danger: true }))
     await remove(agent, item);
@@ -78,7 +78,10 @@ async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
 const postNow = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
   isDone(tarvo.executeScheduledItemNow({ agentId, itemId }));
 
-/** All of them keep their time of day and their distances. The first one opens, where its time can be changed. */
+/**
+ * Plans the texts again, with the same times of day and distances. The first one opens, where the user can
+ * change its time.
+ */
 async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void> {
   const waiting = items.filter((item) => isForUser(agent, item));
   const times = onLaterDays(
@@ -92,7 +95,7 @@ async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void>
   await showPlanned(agent.id, { ...waiting[0], scheduledAt: times[0] });
 }
 
-/** Trying again would fail again. */
+/** Reasons for which another try would fail too. */
 const DECIDED = new Set(['already-answered', 'manual_owner_reply', 'suppressed', 'withheld']);
 
 function mend(agent: LiveAgent, item: ScheduledItem) {

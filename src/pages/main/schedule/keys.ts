@@ -1,5 +1,5 @@
-// The week from the keyboard. Arrow keys page through weeks; inside the grid they lead from hour to hour and from event
-// to event. With Shift they do what dragging does: they carry an event, or choose hours for a block of runs.
+// The week by keyboard. Arrow keys page through weeks; inside the grid they move from hour to hour and from
+// event to event. With Shift they do what dragging does: move an event, or choose hours for a block of runs.
 
 import { openOverlays } from '../../kit/kit.ts';
 import { state } from '../state.ts';
@@ -18,7 +18,7 @@ const STEPS: Record<string, [days: number, hours: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** Events, and the chips that lead to those that have no room. */
+/** Events, and the buttons that lead to hidden ones. */
 const MARKS = '.cal-event, .cal-more-button';
 
 export function startKeys(): void {
@@ -30,7 +30,7 @@ export function startKeys(): void {
     dropEvent();
     dropBlock();
   });
-  // Whoever leaves the window does not say where he let go.
+  // If the window loses the focus, the release of the Shift key is not reported.
   addEventListener('blur', () => {
     if (openOverlays().length === 0) letGo();
   });
@@ -61,7 +61,7 @@ function take(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Within the week that shows; farther away it gets from its details. */
+/** Moves an event within the visible week; its details can move it farther. */
 function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const id = (mark as HTMLElement).dataset.event ?? '';
   const event = view.carried?.event ?? findEvent(id);
@@ -69,7 +69,8 @@ function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const at = view.carried?.to ?? event.ts;
   const day = dayOf(at) + days;
   const next = Math.floor(minuteOf(at) / 60) + hours;
-  // The hour that the clocks leave out is the one after it: who comes from there goes on to the one before.
+  // When the clocks go forward, an hour is missing, and its time is that of the next one: without this step,
+  // the event could not move back past it.
   const hour = momentOn(day, next, minuteOf(at) % 60) === at ? next + hours : next;
   if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
   carryTo(event, { day, hour });
@@ -81,7 +82,7 @@ function extend(slot: Element, [days, hours]: [number, number]): boolean {
   const { day, hour } = slotOf(slot);
   if (days !== 0) return true;
   const { first, last } = view.block ?? { first: hour, last: hour };
-  // The end that is away from where it began moves.
+  // The end of the block that is not at its first hour moves.
   const moving = (first === hour ? last : first) + hours;
   if (moving >= 0 && moving <= 23) {
     chooseBlock({ day, first: Math.min(hour, moving), last: Math.max(hour, moving) });
@@ -97,7 +98,7 @@ function toSlot(slot: Element, [days, hours]: [number, number]): boolean {
   return true;
 }
 
-/** To the next one of the day, or the nearest in the next day that has any. */
+/** Moves to the next event of the day, or to the nearest one on the next day that has any. */
 function toEvent(mark: Element, [days, hours]: [number, number]): boolean {
   const column = mark.closest('.cal-day') as Element;
   const place = (of: Element) => of.getBoundingClientRect();

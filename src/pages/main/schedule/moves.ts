@@ -1,5 +1,5 @@
-// What the user changes about the plan by hand. Everything can be taken back, and a time that has passed is asked
-// about first, because what is planned there goes out at once.
+// What the user changes about planned items by hand. Every change can be undone. A time that has passed needs
+// a confirmation, since the item then starts at once.
 
 import {
   answerTo,
@@ -14,7 +14,7 @@ import { calRefreshAll } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
 
-/** The minute that runs has not. */
+/** The present minute has not passed yet. */
 const hasPassed = (at: number) => at <= Date.now() - MINUTE;
 
 export async function agreesToTime(at: number): Promise<boolean> {
@@ -22,7 +22,7 @@ export async function agreesToTime(at: number): Promise<boolean> {
   return confirmDialog(`${dateTimeLabel(at)} has passed, so this would start at once.`, { yes: 'Start now' });
 }
 
-/** The answer says whether it is there now. */
+/** Answers whether the event has moved. */
 export async function moveEvent(event: CalendarEvent, to: number): Promise<boolean> {
   const mark = `[data-event="${CSS.escape(event.id)}"]`;
   const hasFocus = document.activeElement?.matches(mark);
@@ -31,7 +31,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   const { carried } = view;
   await calRefreshAll();
   if (view.carried === carried) carry(null);
-  // On another day it is another button.
+  // On another day, the event has a new button.
   if (hasFocus && document.activeElement === document.body)
     document.querySelector<HTMLElement>(mark)?.focus();
   if (!answer) return false;
@@ -43,7 +43,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
     await isUndone(reschedule(event, event.ts));
     await calRefreshAll();
   };
-  // Where it came from has passed: there it would go out at once.
+  // There is no "Undo" if the old time has passed: the event would start at once.
   showCalendarToast(
     hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}.`,
     event.ts > Date.now() ? back : undefined,
@@ -51,13 +51,13 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   return true;
 }
 
-/** What failed is tried again then. */
+/** Gives an event another time; one that failed is tried again then. */
 export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult> {
   const { kind, id, agentId, context, status } = event;
   if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
   if (kind === 'scheduled-email')
     return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
-  // The user has agreed to "at once"; a text that is hours late would wait for their word.
+  // The user has agreed to "at once". With its old time, a text that is hours late would wait for them again.
   const scheduledAt = Math.max(to, Date.now());
   if (status === 'failed') return tarvo.retryScheduledItem({ agentId, itemId: id, scheduledAt });
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });

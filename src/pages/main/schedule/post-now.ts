@@ -1,4 +1,4 @@
-// Publishes a planned text now. For some seconds the user can still think better of it.
+// Publishes a planned text now. For some seconds the user can still cancel.
 
 import { answerTo, type CalendarEvent } from '../../../shared/shared.ts';
 import { dayOf } from './days.ts';
@@ -32,7 +32,7 @@ function thinksBetter(): Promise<boolean> {
   return new Promise((resolve) => {
     showCalendarToast('Posting…', () => resolve(true), { label: 'Cancel', shownMs: SECOND_THOUGHTS_MS });
     setTimeout(resolve, SECOND_THOUGHTS_MS, false);
-    // Whoever leaves the page meanwhile wants it posted, too.
+    // Leaving the page does not cancel: the text is published.
     addEventListener('beforeunload', () => resolve(false), { once: true });
   });
 }

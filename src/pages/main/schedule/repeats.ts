@@ -1,10 +1,10 @@
-// How often a block of hours can come again.
+// How often a block of hours can repeat.
 
 import { DAY_NAMES } from './days.ts';
 
 export interface Repeat {
   label: string;
-  /** 0 is Sunday; none when it comes once. */
+  /** Days of the week, 0 is Sunday; empty for a block that does not repeat. */
   days: number[];
   /** "Poster runs Thursday 9:00 AM–12:00 PM." */
   when: string;

@@ -1,9 +1,9 @@
-// How the events of a day stand side by side: those that would cover each other share a row.
+// How the events of a day are arranged: those that would cover each other share a row.
 
 /** An hour on the screen, in pixels. */
 export const HOUR_HEIGHT = 52;
 const EVENT_HEIGHT = 20;
-/** How long the first event of a row keeps its place. */
+/** Events within this time of a row's first event join the row. */
 const ROW_MINUTES = (EVENT_HEIGHT / HOUR_HEIGHT) * 60;
 const MOST_COLUMNS = 4;
 
@@ -11,13 +11,14 @@ export interface Row<Event> {
   /** Minutes past midnight. */
   minute: number;
   shown: Event[];
-  /** Too many to stand here: a chip in the last column leads to them. */
+  /** Events without room: a button in the last column leads to them. */
   hidden: Event[];
 }
 
 /**
- * Where there are too many, those that are over are hidden first: what is to come can still be changed. Measured from the first event of a row, so that a long burst does not swallow what stands apart from it. In the
- * order of the clock, which on one night a year goes through an hour twice.
+ * Arranges events in rows, by the clock, which on one night a year goes through an hour twice. A row is
+ * measured from its first event, so that a long series does not become a single row. If there are too many,
+ * past events are hidden first, since the others can still be changed.
  */
 export function toRows<Event>(
   events: Event[],

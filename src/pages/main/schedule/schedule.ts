@@ -1,5 +1,5 @@
-// The Schedule tab: what agents did, will do and wait for, a week at a glance. What is planned is moved by hand, and
-// empty hours become runs and posts.
+// The Schedule tab: a week of what agents did, will do and wait for. The user can move planned items, and
+// turn empty hours into runs and posts.
 
 import { html, nothing } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
@@ -59,7 +59,7 @@ const calendar = region(
     }`,
 );
 
-/** Planned e-mails stand in the calendar as well. */
+/** Planned e-mails are in the calendar too. */
 const sendsEmails = () => [...state.agentsMap.values()].some(({ platform }) => platform === 'email-outreach');
 
 const nobody = () =>
@@ -75,7 +75,7 @@ const failure = () => html`<p class="banner bad" role="alert">
   <button class="button small" @click=${calRefreshAll}>Try again</button>
 </p>`;
 
-/** A working day begins at eight, until the user scrolls. What stands above a band that begins then is seen as well. */
+/** Scrolls to eight in the morning at first, with room for the label above a band that begins then. */
 function settle(grid?: Element): void {
   queueMicrotask(() => grid?.scrollTo(0, topOf(MORNING) - LABEL_HEIGHT));
 }
@@ -115,7 +115,7 @@ export function startSchedule(): void {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** What happens by itself puts no other event under the pointer: the press would open that one. */
+/** Waits while the pointer is on an event: a new one could take its place, and a click would open that. */
 function refreshUnpointed(): void {
   clearTimeout(waiting);
   if (document.querySelector('.cal-event:hover, .cal-more:hover'))
@@ -123,7 +123,7 @@ function refreshUnpointed(): void {
   else calRefreshAll();
 }
 
-/** In the menu of an agent's automation row. */
+/** The item in the menu of an agent's automation row. */
 export function openCalendarItem({ id }: LiveAgent): MenuItem {
   return { label: 'Open calendar…', icon: 'cal', run: () => openScheduleForAgent(id) };
 }
@@ -134,7 +134,7 @@ function openScheduleForAgent(agentId: string): void {
   view.day = dayOf(at);
   activateTab('calendar');
   const slot = document.getElementById(slotId(dayOf(at), Math.floor(minuteOf(at) / 60)));
-  // The menu it came from still closes.
+  // The menu that this was called from must close first.
   setTimeout(() => {
     slot?.scrollIntoView({ block: 'center' });
     slot?.click();

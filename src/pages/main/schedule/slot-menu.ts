@@ -1,4 +1,4 @@
-// An hour of the week, and what can be planned there.
+// An hour of the week, and the menu with what can be planned there.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -40,7 +40,7 @@ export function hourSlot(day: number, hour: number) {
   });
 }
 
-/** Where the Tab key gets into the grid; arrow keys lead on. */
+/** The hour at which the Tab key enters the grid; arrow keys lead on. */
 function isEntry(day: number, hour: number): boolean {
   const today = dayOf(Date.now());
   const days = shownDays();

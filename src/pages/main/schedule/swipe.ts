@@ -1,8 +1,8 @@
-// Makes pages of a trackpad's many small movements: one swipe turns one, however long it runs out.
+// Turns a trackpad's many small movements into pages: one swipe turns one page, however long it runs on.
 
 /** A pause of this length ends a gesture. */
 const GESTURE_MS = 200;
-/** Below this nobody knows yet where it goes. */
+/** Smaller movements have no clear direction yet. */
 const LEAST = 2;
 const TURN_AT = 60;
 /** A movement that grows like this after it has faded is a new swipe. */
@@ -32,7 +32,8 @@ export function createSwipe() {
     last = at;
     const [across, up] = [Math.abs(dx), Math.abs(dy)];
     if (!axis && Math.max(across, up) >= LEAST) axis = across > up ? 'sideways' : 'upright';
-    // Whoever stops the first event of a gesture stops all of its scrolling.
+    // Only sideways events may be stopped: stopping the first event of a gesture would stop all of its
+    // scrolling.
     if (axis !== 'sideways') return { isSideways: false, turn: 0 };
 
     const isFresh = across > GROWTH * before && across > FRESH;

@@ -1,4 +1,4 @@
-// What the calendar has to say. Several can stand at once, and what was done can be undone from there.
+// The calendar's notices. Several can show at once, each with an "Undo" where that is possible.
 
 import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -6,14 +6,14 @@ import type { IpcResult } from '../../../shared/shared.ts';
 import { icon, isDone, toastPlace } from '../../kit/kit.ts';
 
 const SHOWN_MS = 5000;
-/** Who can still take something back needs time to see it. */
+/** A notice with "Undo" shows longer, so that the user has time to see it. */
 const UNDO_MS = 10_000;
 
 interface Toast {
   message: string;
-  /** Takes back what the message tells. */
+  /** Undoes what the message tells. */
   undo?: () => unknown;
-  /** Instead of "Undo". */
+  /** Label of the button, instead of "Undo". */
   label?: string;
   shownMs?: number;
 }
@@ -32,7 +32,7 @@ export function showCalendarToast(
   setTimeout(remove, shownMs, toast);
 }
 
-/** A step of taking something back. */
+/** Runs one step of undoing something. */
 export const isUndone = (request: Promise<IpcResult>) => isDone(request, 'Could not undo this.');
 
 function remove(toast: Toast): void {

@@ -1,4 +1,4 @@
-// What the calendar shows, and whom it tells when that changes.
+// What the calendar shows, and who is told when that changes.
 
 import type { CalendarEvent, LiveAgent, ScheduleCatalog } from '../../../shared/shared.ts';
 import { isLiveAgent, state } from '../state.ts';
@@ -6,26 +6,26 @@ import { agentColor } from './colors.ts';
 import { dayOf, weekOf } from './days.ts';
 
 export const view = {
-  /** A day of the week that shows. */
+  /** Any day of the week that is shown. */
   day: dayOf(Date.now()),
   catalog: null as ScheduleCatalog | null,
   /** The events could not be read. */
   hasFailed: false,
-  /** In a narrow window the agents stand above the week only on demand. */
+  /** In a narrow window, the agents show only when the user opens them. */
   isRailOpen: false,
-  /** Agents that the user took off the calendar. Who is new shows. */
+  /** Agents that the user has hidden. New agents show. */
   hidden: new Set<string>(),
-  /** What is being moved, and where it stands for now. */
+  /** The event that is being moved, and its time for now. */
   carried: null as { event: CalendarEvent; to: number } | null,
-  /** Hours of a day that are being chosen; the last one is part of it. */
+  /** The hours of a day that are being chosen, including the last one. */
   block: null as { day: number; first: number; last: number } | null,
-  /** Items that the user publishes right now, until the calendar shows what came of it. */
+  /** Items that the user is publishing right now, until the calendar shows the result. */
   posting: new Map<string, Promise<void>>(),
 };
 
-/** Who turns back to one of them sees it at once, before it is read again. */
+/** How many weeks are kept: a user who goes back to one sees it at once, before it is read again. */
 const MOST_WEEKS = 12;
-/** As they were read last, by the week in which they are, then by day. */
+/** Events as they were read last, by week, then by day. */
 const weeks = new Map<number, Map<number, CalendarEvent[]>>();
 
 export const shownWeek = () => weekOf(view.day);
@@ -43,7 +43,7 @@ export function setEvents(week: number, events: CalendarEvent[]): void {
   );
 }
 
-/** In the order of their times. */
+/** The events of a day in the order of their times. */
 export function eventsOn(day: number): CalendarEvent[] {
   const nobody = hasNobody();
   const events = weeks.get(shownWeek())?.get(day) ?? [];
@@ -58,12 +58,12 @@ export function findEvent(id: string): CalendarEvent | undefined {
   return undefined;
 }
 
-/** The e-mail workspace's business profile is nobody's agent. */
+/** The e-mail workspace's business profile is left out: it never runs. */
 export function listedAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isLiveAgent);
 }
 
-/** Without any choice everybody shows. */
+/** All agents, unless the user has hidden some. */
 export function shownAgents(): LiveAgent[] {
   return hasNobody() ? listedAgents() : listedAgents().filter(({ id }) => !view.hidden.has(id));
 }

@@ -1,4 +1,4 @@
-// The week as a grid of hours: what was done and is planned at its minute, and behind it when agents run.
+// The week as a grid of hours: events at their minute, and behind them the hours in which agents run.
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -19,7 +19,7 @@ import './marks.css';
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** In UTC, which has every day. */
+/** In UTC, where no day is missing or longer than others. */
 const dateOf = (day: number) => new Date(day * 86_400_000);
 const weekdayName = (day: number) => DAY_NAMES[weekdayOf(day)].slice(0, 3);
 const monthOf = (day: number) => MONTHS[dateOf(day).getUTCMonth()];
@@ -56,7 +56,7 @@ export const weekGrid = region(() => {
     </div>`;
 });
 
-/** What stands on one day. */
+/** The events and bands of one day. */
 export const marks = region((day: number) => {
   const rows = toRows(
     eventsOn(day),
@@ -75,7 +75,7 @@ export const marks = region((day: number) => {
       placed,
       ({ event }) => event.id,
       ({ event, place }) =>
-        // Of hundreds, a drag changes a few.
+        // There may be hundreds of events, and a drag changes only a few.
         guard([event, ...place, colorOf(event.agentId), view.posting.has(event.id), isCarried(event)], () =>
           eventMark(event, ...place),
         ),

@@ -1,10 +1,10 @@
-// Who can be given a post that the user wrote.
+// Which agents can publish a post that the user wrote.
 
 import { type Agent, type PlatformKey, platformFacts } from '../../../shared/shared.ts';
 
 type Kind = Pick<Agent, 'platform'>;
 
-/** A reply needs somebody to answer, so it cannot be written by hand. */
+/** A reply answers a post that the agent has to find, so the user cannot write it here. */
 export const isReplyAgent = ({ platform }: Kind) => platformFacts(platform)?.purpose === 'reply';
 export const isWriter = (agent: Kind) => !isReplyAgent(agent);
 
@@ -13,5 +13,5 @@ const PUBLISHERS: PlatformKey[] = [
   ...(['threads-post', 'linkedin-post'] as const),
 ];
 
-/** Messages need a person, and posts on Reddit a community. */
+/** Messages need a person, and posts on Reddit need a community. */
 export const canPublishPost = ({ platform }: Kind) => PUBLISHERS.includes(platform);

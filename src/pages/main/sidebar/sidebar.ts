@@ -82,7 +82,7 @@ const agentRow = region((agentId: string) => {
     word,
     () => showAgentCard(agentId),
     html`<i class="dot ${look}" role="img" aria-label=${word}></i>`,
-    // Its dot has said so.
+    // Hidden from screen readers: the dot has the same label.
     needsUser ? html`<span class="needs-you" aria-hidden="true">${word}</span>` : nothing,
   );
 });

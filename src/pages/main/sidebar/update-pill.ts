@@ -1,4 +1,4 @@
-// Says that an update waits, and installs it.
+// Tells the user that an update is ready, and installs it.
 
 import { html, nothing } from 'lit-html';
 import type { UpdateStatus } from '../../../shared/shared.ts';

@@ -1,4 +1,5 @@
-// Stores a text while the user writes it, and says how that stands. What is refused stays in the field.
+// Stores a text while the user writes it, and shows whether it is stored. A text that was refused stays in
+// the field.
 
 import { html } from 'lit-html';
 import type { IpcResult } from '../../../../shared/shared.ts';
@@ -10,7 +11,7 @@ const RESTING = 'Edits save automatically';
 export interface Autosaved {
   draw(): void;
   isNew(): boolean;
-  /** Why it cannot be stored as it is, for the user; empty when it can. */
+  /** Why the text cannot be stored, for the user; empty when it can. */
   problem(): string;
   store(): Promise<IpcResult>;
 }
@@ -29,7 +30,7 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
     draw();
   };
 
-  /** One after the other, so that the last text stands. */
+  /** Texts are stored one after the other, so that the last one wins. */
   function save(): Promise<boolean> {
     clearTimeout(pausing);
     removeEventListener('beforeunload', save);
@@ -55,14 +56,14 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
     typed() {
       clearTimeout(pausing);
       pausing = setTimeout(save, PAUSE_MS);
-      // Closing the window takes nothing away that was typed a moment ago.
+      // Closing the window loses nothing that was typed a moment ago.
       addEventListener('beforeunload', save);
       if (state.look === 'bad') say(RESTING);
       else draw();
     },
-    /** The field, or the dialog around it. */
+    /** Call it when the user leaves the field, or the dialog around it. */
     left: save,
-    /** Answers whether everything is stored now. */
+    /** Answers whether everything is stored. */
     finish: save,
     canStore: () => !isNew() || !problem(),
     fail: (message: string) => say(message, 'bad'),

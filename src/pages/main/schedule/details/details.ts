@@ -21,7 +21,7 @@ const OPENS: Opens = {
   'scheduled-post': openPost,
   'scheduled-email': openEmail,
   'scheduled-run'(run) {
-    // Who publishes posts can be given one instead.
+    // For an agent that publishes posts, the user can write one in place of the run.
     const takesPost = ['scheduled', 'paused'].includes(run.status) && canPublishPost(run);
     if (takesPost) openComposeModal({ at: run.ts, agentIds: [run.agentId], run });
     else openRun(run, openEvent);

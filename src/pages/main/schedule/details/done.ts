@@ -1,4 +1,4 @@
-// What agents did: a text that went out, a message to a person, and a run that wrote drafts.
+// What agents did: a text that was published, a message to a person, and a run that wrote drafts.
 
 import { html, nothing } from 'lit-html';
 import { dateTimeLabel, numberText, type Overlay, openOutside, platformBrand } from '../../../kit/kit.ts';

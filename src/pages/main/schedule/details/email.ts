@@ -1,4 +1,4 @@
-// An approved e-mail that waits for its time. What the user changes is stored while he writes.
+// An approved e-mail that waits for its time. Changes are stored while the user types.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';

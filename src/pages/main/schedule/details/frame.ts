@@ -1,4 +1,4 @@
-// The dialog in which one item of the calendar opens. A line above it says in its colour how the item stands.
+// The dialog for one item of the calendar. A coloured line at the top shows the item's state.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent } from '../../../../shared/shared.ts';
@@ -21,9 +21,9 @@ export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent,
 
 export interface Detail {
   title: string | (() => string);
-  /** As events look on the calendar, or as a `dot`. */
+  /** The look of the event on the calendar, or of a `dot`. */
   look: string | (() => string);
-  /** Under the title: whose it is, and when. */
+  /** Shown under the title: the agent, and the time. */
   meta?(): unknown;
   body(): unknown;
   /** The primary button last. */
@@ -34,7 +34,7 @@ export interface Detail {
 const CLOCK_MS = 10_000;
 
 export function openDetail({ title, look, meta, body, actions, onClose }: Detail): Overlay {
-  /** What is said of the time of an item stays true. */
+  /** Draws again regularly, so that what is said about the time stays true. */
   const clock = setInterval(() => modal.draw(), CLOCK_MS);
   const modal = openModal({
     id: 'post-detail-modal',
@@ -51,7 +51,7 @@ export function openDetail({ title, look, meta, body, actions, onClose }: Detail
   return modal;
 }
 
-/** Under a text that goes out at its time. */
+/** Shown under a text that is published at its time. */
 export const waitsWhileOpen = ({ ts }: CalendarEvent) =>
   html`<small class="dim">${
     ts > Date.now()
@@ -62,7 +62,7 @@ export const waitsWhileOpen = ({ ts }: CalendarEvent) =>
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
 
-/** For a text that saves itself: it stays planned. */
+/** The button for a text that saves itself; the text stays planned. */
 export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, modal: () => Overlay) =>
   workButton({
     label: 'Done',
@@ -71,7 +71,7 @@ export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, moda
     run: async () => (await autosave.finish()) && modal().close(),
   });
 
-/** Whose it is, and its time, which can be changed. What failed has not any more, once it has another. */
+/** The agent, and the time, which can be changed. With a new time, a failed item is planned again. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
   const time = timeOf(event, draw);
   const author = 'author' in event.context && personName(event, event.context.author);
@@ -79,12 +79,12 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }
 
-/** An earlier time may be half of one that is being typed. */
+/** A time earlier than this may be half typed, so it is not stored at once. */
 const SOON_MS = 2 * 60_000;
 
-/** A time to come is stored at once. */
+/** The time of an item. A later time is stored as soon as it is typed. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
-  /** Until it is stored. */
+  /** The typed time, until it is stored. */
   let typed = '';
   const store = async (to: number) => {
     const answer = await answerTo(reschedule(event, to));
@@ -93,7 +93,7 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     } else {
       showCalendarToast(answer.error || 'Could not move this.');
     }
-    // The user may have gone on typing.
+    // The user may have typed another time meanwhile.
     if (typed === datetimeInput(to)) typed = '';
     draw();
     await calRefreshAll();

@@ -1,11 +1,11 @@
-// How people and long texts show in what agents did.
+// People and long texts, as the details of the calendar show them.
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import type { PlatformKey } from '../../../../shared/shared.ts';
 import { logo, platformBrand } from '../../../kit/kit.ts';
 
-/** Initials on a colour of their own. */
+/** The person's initials, on a colour of their own. */
 function avatarFor(label: string) {
   const name = label.replace(/^@/, '').replace(/^u\//, '').replace(/^r\//, '');
   let hash = 0;
@@ -17,7 +17,7 @@ function avatarFor(label: string) {
   }</span>`;
 }
 
-/** Whom it was written to, or who wrote it, with a line under the name. */
+/** The person who wrote the text or got it, with a line under the name. */
 export function personLine(handle: string, platform: PlatformKey, under: unknown) {
   const brand = platformBrand(platform);
   return html`<header class="person">
@@ -27,7 +27,7 @@ export function personLine(handle: string, platform: PlatformKey, under: unknown
   </header>`;
 }
 
-/** The rest comes with a click. */
+/** Shows the beginning of a text; a click shows the rest. */
 export function expandableText(text: string, limit = 160) {
   const whole = text.trim();
   if (whole.length <= limit) return html`<span class="said">${whole}</span>`;

@@ -1,4 +1,4 @@
-// A text that waits for its time: it can be read, changed, moved, published at once or taken back.
+// A text that waits for its time: the user can read, change or move it, publish it now, or delete it.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformCharLimit, platformLabel } from '../../../../shared/shared.ts';
@@ -24,7 +24,10 @@ import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
 
-/** The user wrote it, or nobody knows any more what it was about: there is nothing to write it from again. */
+/**
+ * True for a text that cannot be generated again: the user wrote it, or nothing is known of what it was
+ * about.
+ */
 function isManualPost({ id, context }: Post): boolean {
   const { tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit } = context;
   const sources = [tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit];
@@ -35,7 +38,7 @@ export function openPost(event: Post): void {
   const { id, agentId, context } = event;
   const isReply = context.type === 'reply' || context.type === 'comment';
   const hadFailed = event.status === 'failed';
-  /** Until it is given another time. */
+  /** True until the text gets another time. */
   const hasFailed = () => event.status === 'failed';
   const agent = () => state.agentsMap.get(agentId);
   const original = event.content.trim();
@@ -74,13 +77,13 @@ export function openPost(event: Post): void {
     return answer;
   }
 
-  /** What is not typed into the text itself. */
+  /** Stores what the user changes besides the text itself. */
   async function store(fields: Parameters<typeof change>[0]): Promise<void> {
     const answer = await change(fields);
     if (!answer.ok) autosave.fail(answer.error || 'Could not save this.');
   }
 
-  /** What the user made of the text teaches the agent once he is done with it. */
+  /** Once the user is done with the text, the agent learns from their changes. */
   async function left(): Promise<void> {
     if (!(await autosave.left())) return;
     const final = event.content.trim();
@@ -125,10 +128,10 @@ export function openPost(event: Post): void {
     const back = async () => {
       const saved = item && (await answerTo(tarvo.saveScheduledItem({ agentId, item, isBack: true })));
       await calRefreshAll();
-      // The text is nowhere else now.
+      // The deleted text exists only here now, so the user can try again.
       if (saved?.ok === false) showCalendarToast(saved.error || 'Could not bring this back.', back);
     };
-    // Back in the past it would go out at once.
+    // If its time has passed, a restored text would be published at once, so there is no "Undo".
     await done(answer, 'Deleted.', item && item.scheduledAt > Date.now() ? back : undefined);
   }
 
@@ -146,7 +149,7 @@ export function openPost(event: Post): void {
   }
 
   const isPosting = () => view.posting.has(id);
-  /** Nothing was tried, so there is nothing to try again. */
+  /** True when the time passed before any try to publish: "Try again" would make no sense. */
   const isLate = () => hasFailed() && context.reason === 'too-late';
   const isPlanned = () => !hasFailed() && !context.awaitsApproval;
 

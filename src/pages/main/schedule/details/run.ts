@@ -1,4 +1,4 @@
-// A run that is planned, or what became of it.
+// A planned run, or what became of it.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
@@ -77,10 +77,10 @@ export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () =
   showCalendarToast(`${agentName} will not run then.`, ts > Date.now() ? again : undefined);
 }
 
-/** Time to read what was written before it could go out. */
+/** Time for the user to read the draft before it is published. */
 const READING_MS = 15 * 60_000;
 
-/** The agent looks for somebody to answer, in view, and the user reads its reply before anybody else does. */
+/** The agent looks for somebody to answer, in view, and the user reads its reply before it is published. */
 async function generateForRun(run: Run, open: Open): Promise<void> {
   const { id: runId, agentId, agentName, platform, title, ts } = run;
   const earliest = () => Date.now() + READING_MS;
@@ -90,7 +90,7 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
   const answer = await tarvo
     .generateRunDraft({ agentId, runId, scheduledAt })
     .catch((error) => ({ ok: false as const, error: messageOf(error) || 'Could not generate. Try again.' }));
-  /** Whoever has gone on to something else opens it when they like. */
+  /** If the user has gone on to something else, a toast lets them open it when they like. */
   const show = (event: CalendarEvent, message: string) => {
     const openIt = () => {
       activateTab('calendar');

@@ -1,4 +1,4 @@
-// What a planned reply answers.
+// Shows what a planned reply answers.
 
 import { html, nothing } from 'lit-html';
 import { followLink } from '../../follow-link.ts';
