@@ -63,7 +63,7 @@ export function listedAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isLiveAgent);
 }
 
-/** All agents, unless the user has hidden some. */
+/** The agents that the user has not hidden; if all are hidden, every agent shows. */
 export function shownAgents(): LiveAgent[] {
   return hasNobody() ? listedAgents() : listedAgents().filter(({ id }) => !view.hidden.has(id));
 }
