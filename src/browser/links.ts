@@ -1,5 +1,5 @@
-// A link that the user follows out of the application opens in this browser: there the user is logged in as the
-// agents are.
+// A link that the user follows out of the application opens in this browser: there the user is logged in as
+// the agents are.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';

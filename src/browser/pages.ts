@@ -36,7 +36,7 @@ export interface BrowserPages {
    * Throws `BrowserNotPaintingError`.
    */
   getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
-  /** The work on the agent page is over: the user may use it, and while nobody looks at it, it costs nothing. */
+  /** Ends the work on the agent page: the user may use it, and unseen it costs nothing. */
   restAgentPage(): void;
   /** Gives the agent page to look at, without taking it from the user or an agent at work there. */
   withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;

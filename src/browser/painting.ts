@@ -60,7 +60,7 @@ export interface RepairOptions extends Pick<Proof, 'place' | 'warn'> {
   isAtWork(which: Shown): boolean;
 }
 
-/** Brings the pictures of a page back while the user looks at it: one repair at a time, for as long as it takes. */
+/** Brings the pictures of a page back while the user looks at it, one repair at a time. */
 export function createRepair({ browser, views, isAtWork, place, warn }: RepairOptions) {
   let isUnderWay = false;
 

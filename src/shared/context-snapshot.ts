@@ -1,4 +1,5 @@
-// The business profile as a campaign keeps it: later edits leave the campaign alone until the user wants them there.
+// The business profile as a campaign keeps it: later edits leave the campaign alone until the user wants them
+// there.
 
 import { EMAIL_TONE } from './campaign-defaults.ts';
 import type { Agent } from './records/records.ts';

@@ -1,5 +1,5 @@
-// Where campaigns find businesses and people, and the plain facts about each place. `ARCHITECTURE.md` says what else a
-// new one needs.
+// Where campaigns find businesses and people, and the plain facts about each place. `ARCHITECTURE.md` says
+// what else a new one needs.
 
 import type { EmailSource } from './records/records.ts';
 

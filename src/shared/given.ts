@@ -1,5 +1,5 @@
-// Values as programs outside give them. Each is brought into the form in which it is stored, or refused with a sentence
-// that names it.
+// Values as programs outside give them. Each is brought into the form in which it is stored, or refused with
+// a sentence that names it.
 
 import { validTime } from './day.ts';
 

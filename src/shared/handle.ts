@@ -10,8 +10,8 @@ export function normHandle(handle: unknown): string {
 }
 
 /**
- * Whether two names may mean one person: people write "Ada", "Ada L." or what stands in the address of their profile
- * where a site shows their name in full.
+ * Whether two names may mean one person: people write "Ada", "Ada L." or what stands in the address of their
+ * profile where a site shows their name in full.
  */
 export function mayBeSamePerson(one: string, other: string): boolean {
   const [words, others] = [one, other].map(
@@ -61,8 +61,8 @@ function pathOn(site: RegExp, typed: string): string | undefined {
 }
 
 /**
- * Reads an account's name as people enter it: bare, with a sign before it, or as the address of its profile. Empty for
- * what names no account, such as the address of a post.
+ * Reads an account's name as people enter it: bare, with a sign before it, or as the address of its profile.
+ * Empty for what names no account, such as the address of a post.
  */
 const accountOn =
   (site: RegExp, form: RegExp, pages: RegExp, profile = /^\/@?([^/]+)/) =>
@@ -130,7 +130,7 @@ export function facebookName(typed: unknown): string {
   return path === undefined ? text : (/^\/([^/]+)/.exec(path)?.[1] ?? '').replace(/^profile\.php$/, '');
 }
 
-/** The full address of a web site that was perhaps typed without its beginning; undefined for anything else. */
+/** The full address of a web site, also when typed without its beginning; undefined for anything else. */
 export function webAddress(typed: unknown): string | undefined {
   const text = String(typed ?? '').trim();
   const url = URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`);

@@ -1,5 +1,5 @@
-// What all LinkedIn agents of an account may do together: ceilings of this application, far below where the site
-// begins to ask questions.
+// What all LinkedIn agents of an account may do together: ceilings of this application, far below where the
+// site begins to ask questions.
 
 export const LINKEDIN_LIMITS = {
   /** Pages loaded in three hours. */

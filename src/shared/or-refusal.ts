@@ -1,6 +1,6 @@
 import type { IpcResult } from './requests/request.ts';
 
-/** Answers a failure of the handler as a refusal with its message; `more` is what such an answer carries besides. */
+/** Answers a failure of the handler as a refusal with its message, and with `more` where given. */
 export function orRefusal<Payload, Answer, More = unknown>(
   handler: (payload: Payload) => Answer,
   more?: More,

@@ -1,5 +1,5 @@
-// How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count once; Chinese,
-// Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
+// How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count
+// once; Chinese, Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
 
 /** Made on first use: it takes long, and the application and each of its pages would start later. */
 let letters: Intl.Segmenter | undefined;

@@ -5,7 +5,7 @@ import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shar
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
-/** Automation that waits until the user resumes it: `--pause-automation` asks for that, and a lost protection list. */
+/** Whether automation waits for the user: after `--pause-automation`, or when a protection list was lost. */
 export interface SessionPause {
   paused: boolean;
 }

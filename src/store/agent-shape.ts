@@ -85,7 +85,7 @@ function textsIn(value: unknown): unknown {
   return value.filter((entry) => /string|number/.test(typeof entry)).map(String);
 }
 
-/** A rule that nobody could have saved is kept as far as it can be read, and paused: the user sees it and decides. */
+/** Keeps what can be read of a spoilt rule, but paused: the user sees it and decides. */
 function ruleIn(value: unknown): unknown {
   if (value === null || value === undefined) return value;
   if (typeof value !== 'object') return null;

@@ -9,7 +9,7 @@ import { DiskTrouble } from './disk-trouble.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
-/** Values for `?` in order, or one record for `:name`; members that the statement does not name are ignored. */
+/** Values for `?` in order, or one record for `:name`, in which members without a name there are ignored. */
 export type SqlParams = SqlValue[] | [Record<string, unknown>];
 
 export interface Database {

@@ -1,5 +1,5 @@
-// A disk that does not answer for a moment: a cable, a drive that wakes up, a virus scanner that holds a file. The
-// file may be sound, so nothing is put aside and nothing is written over it.
+// A disk that does not answer for a moment: a cable, a drive that wakes up, a virus scanner that holds a
+// file. The file may be sound, so nothing is put aside and nothing is written over it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 

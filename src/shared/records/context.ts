@@ -1,5 +1,5 @@
-// What every agent is given for one run or one draft, whatever its kind: who it speaks as, and its model. The settings
-// of each kind follow from their description, in `settings/run-config.ts`.
+// What every agent is given for one run or one draft, whatever its kind: who it speaks as, and its model. The
+// settings of each kind follow from their description, in `settings/run-config.ts`.
 
 import type { AiProvider, ModelSettings } from './agent.ts';
 import type { LlmUsage } from './state.ts';

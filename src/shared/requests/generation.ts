@@ -1,4 +1,4 @@
-// Language models, their catalogues and default settings, GitHub material, and what agents learn from corrections.
+// Language models and their default settings, GitHub material, and what agents learn from corrections.
 
 import type { DefaultAiSettings, FeedbackEntry, LearnedRule, LearningMode } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';

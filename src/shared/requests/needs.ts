@@ -1,5 +1,5 @@
-// What a request needs to be given, checked before a service sees it: pages are built from these types, programs
-// outside are not.
+// What a request needs to be given, checked before a service sees it: pages are built from these types,
+// programs outside are not.
 
 /** Gives what is wrong with a value, as a sentence. */
 export interface Need<Value = unknown> {

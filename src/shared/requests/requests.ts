@@ -90,7 +90,7 @@ export type OpenChannel = {
   [C in Channel]: NonNullable<Requests[C]['types']>['isOpen'] extends true ? C : never;
 }[Channel];
 
-/** A payload with whatever a program put into it: what a request needs is checked before a service sees it. */
+/** A payload as a program sent it: what a request needs is checked before a service sees it. */
 export type Unchecked<Payload> = Payload extends object ? { [Key in keyof Payload]: unknown } : Payload;
 
 /** Who asks: a page of the window, or a program through the management API. */

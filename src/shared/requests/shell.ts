@@ -22,7 +22,7 @@ export const shellRequests = {
   'google-sign-in': answers<undefined>().as('googleSignIn'),
   logout: answers<undefined>().as('logout'),
   'track-event': answers<{ event: string; properties?: Record<string, unknown> }>().as('trackEvent'),
-  /** What the user answers to `choose-save-path`; null when they cancel. An existing file must be named twice. */
+  /** The answer to `choose-save-path`; null when the user cancels. An existing file must be named twice. */
   'answer-save-path': answers<{ path: string | null; replace?: boolean }, unknown, { reason: 'exists' }>().as(
     'answerSavePath',
   ),

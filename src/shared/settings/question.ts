@@ -31,8 +31,8 @@ export interface Question {
   when?(agent: OnboardingConfig): boolean;
 
   /**
-   * Texts are a `line` unless they need an `area`; lists have a row for each entry unless they are typed into a
-   * `line` with commas or an `area` with line breaks. `own`: the page has a control for just this setting.
+   * Texts are a `line` unless they need an `area`; lists have a row for each entry unless they are typed into
+   * a `line` with commas or an `area` with line breaks. `own`: the page has a control for just this setting.
    */
   look?: 'line' | 'area' | 'select' | 'own';
   /** Lines of an area. */
@@ -107,7 +107,7 @@ export const ask = <Value>(setting: SettingFacts<Value>, question: Question): Se
   ask: question,
 });
 
-/** Several settings with their questions, in the order in which they are asked; the others come after them. */
+/** Settings with their questions, in the order in which they are asked; the others come after them. */
 export function asking<Settings extends Record<string, SettingFacts>>(
   settings: Settings,
   questions: { [Name in keyof Settings]?: Question },

@@ -1,6 +1,6 @@
-// What an agent of each kind is given for one run or one draft: its settings as their description says, always there
-// and within their limits, with what depends on the run or on other agents. Built afresh each time; the receiver may
-// change its copy.
+// What an agent of each kind is given for one run or one draft: its settings as their description says,
+// always there and within their limits, with what depends on the run or on other agents. Built afresh each
+// time; the receiver may change its copy.
 
 import type {
   CommonConfig,

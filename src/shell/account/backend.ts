@@ -8,13 +8,13 @@ import { userOf } from './token.ts';
 
 export interface Backend {
   get: Session['apiGet'];
-  /** Without a token the body proves who asks. Fails with "session_expired" when the backend refuses the session. */
+  /** Without a token the body proves who asks. Fails with "session_expired" when the session is refused. */
   post<T = Record<string, unknown>>(path: string, body: unknown, token?: string): Promise<T>;
   /** The user whose session it is; null when the backend refuses it. Fails when there is no verdict. */
   validate(token: string): Promise<AccountUser | null>;
 }
 
-/** The address of the backend: what `API_BASE_URL` says, else that of a service started for it on this computer. */
+/** The backend's address: `API_BASE_URL`, else that of a service started for it on this computer. */
 export async function findBackend(env: NodeJS.ProcessEnv, dataDir: string): Promise<string> {
   const named = normalizeBaseUrl(env.API_BASE_URL);
   if (named && !URL.canParse(named))
