@@ -25,7 +25,7 @@ export function emailFooter(mailbox: { signature?: string; address: string; unsu
   return [signature.trim(), address.trim(), wayOut].filter(Boolean).join('\n');
 }
 
-/** Whether a mail server on this port speaks TLS from the first byte; undefined when the port does not tell. */
+/** Whether mail servers speak TLS from the first byte on this port; undefined when the port does not tell. */
 export function tlsOfPort(port: number): boolean | undefined {
   if (port === 465) return true;
   return [25, 587, 2525, 8025].includes(port) ? false : undefined;
