@@ -2,7 +2,7 @@
 
 import { type Handler, RUNNABLE_PLATFORMS, runMode } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { type AgentModules, moduleFor } from './module.ts';
+import { type AgentModules, moduleFor } from './contract/module.ts';
 import type { BusyReason, RunQueue } from './queue.ts';
 import { REFUSALS, type RunRefusal } from './refusals.ts';
 

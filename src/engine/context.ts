@@ -18,8 +18,8 @@ import {
   quietly,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { type AgentModules, moduleFor } from './module.ts';
-import type { RunOptions } from './run-options.ts';
+import { type AgentModules, moduleFor } from './contract/module.ts';
+import type { RunOptions } from './contract/run-options.ts';
 
 export interface ContextServices {
   modules: AgentModules;

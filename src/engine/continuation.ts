@@ -3,7 +3,7 @@
 import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Alarms } from './alarm.ts';
-import type { UnfinishedTask } from './module.ts';
+import type { UnfinishedTask } from './contract/module.ts';
 
 const SHORTEST_MS = MINUTE;
 const LONGEST_MS = 6 * 60 * MINUTE;

@@ -19,13 +19,13 @@ import {
   runMode,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import type { AgentModule, UnfinishedTask } from './contract/module.ts';
+import type { RunOptions } from './contract/run-options.ts';
+import type { Work, WorkDesk } from './contract/work.ts';
 import { jitterMs, skipReason } from './hold-back.ts';
-import type { AgentModule, UnfinishedTask } from './module.ts';
 import { usedUpQuota } from './quota.ts';
-import type { RunOptions } from './run-options.ts';
 import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
-import type { Work, WorkDesk } from './work.ts';
 
 /** One run of an agent whose runs only draft. The run asks for the page itself, if it needs one. */
 export type RunDraftCycle = (

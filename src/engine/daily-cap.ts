@@ -14,10 +14,10 @@ import {
   readSettings,
 } from '../shared/shared.ts';
 import type { Store } from '../store/store.ts';
-import type { DailyCap } from './agent-services.ts';
 import { runsOf, runsOfDay } from './automations/automations.ts';
+import type { DailyCap } from './contract/agent-services.ts';
+import { type AgentModules, moduleFor } from './contract/module.ts';
 import { shareOfRun } from './day-share.ts';
-import { type AgentModules, moduleFor } from './module.ts';
 
 /** The limit that a text of this type counts against. */
 export function dailyLimitOf(platform: string, type: DraftType): DailyLimit | undefined {

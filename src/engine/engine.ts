@@ -19,21 +19,22 @@ import {
 import type { Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
-import type { DailyCap } from './agent-services.ts';
 import { createAlarms } from './alarm.ts';
 import { createAtWork, type RunSummary } from './at-work.ts';
 import { type AutomationServices, type Automations, createAutomations } from './automations/automations.ts';
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
+import type { DailyCap } from './contract/agent-services.ts';
+import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './contract/module.ts';
+import type { RunOptions } from './contract/run-options.ts';
+import type { NewDraft, WorkDesk } from './contract/work.ts';
 import type { RunDraftCycle } from './cycle.ts';
 import { type CapOptions, type CapServices, dailyCapFor } from './daily-cap.ts';
-import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './module.ts';
 import { APART_MS, createOneByOne, type Delay } from './one-by-one.ts';
 import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
-import type { RunOptions } from './run-options.ts';
 import { type RunState, runStateOf } from './run-state.ts';
 import { searchNow } from './search-now.ts';
 import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
@@ -48,7 +49,6 @@ import {
   type RestNow,
   siteRestFor,
 } from './way-out/way-out.ts';
-import type { NewDraft, WorkDesk } from './work.ts';
 import { createWorkDesk } from './work-desk.ts';
 
 export {
@@ -61,19 +61,20 @@ export {
   type RunStart,
   type SentEmail,
 } from './activity/activity.ts';
-export type * from './agent-services.ts';
 export type { RunSummary } from './at-work.ts';
 export type { BuildAgentContext } from './context.ts';
+export type * from './contract/agent-services.ts';
+export type * from './contract/messenger.ts';
+export type * from './contract/module.ts';
+export { moduleFor } from './contract/module.ts';
+export type * from './contract/publication.ts';
+export type * from './contract/run-options.ts';
+export type * from './contract/work.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export { dailyLimitOf, textsPerRun } from './daily-cap.ts';
-export type * from './messenger.ts';
-export type * from './module.ts';
-export { moduleFor } from './module.ts';
 export { createPacedQueue, type PacedQueue } from './paced-queue.ts';
-export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
-export type * from './run-options.ts';
 export { peopleWanted } from './search-now.ts';
 export type { SharedPage } from './turn.ts';
 export {
@@ -99,7 +100,6 @@ export {
   TEXT_OPEN,
   type Way,
 } from './way-out/way-out.ts';
-export type * from './work.ts';
 
 /** How long until schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
 import type { AtWork } from './at-work.ts';
-import type { RunOptions } from './run-options.ts';
+import type { RunOptions } from './contract/run-options.ts';
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin } from './watchdog.ts';
 

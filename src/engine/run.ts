@@ -16,10 +16,10 @@ import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import type { Activity, RunContext } from './activity/activity.ts';
 import type { AtWork } from './at-work.ts';
 import type { Automations } from './automations/automations.ts';
+import { type AgentModule, type AgentModules, moduleFor } from './contract/module.ts';
+import type { RunOptions } from './contract/run-options.ts';
 import { type CycleServices, createCycle } from './cycle.ts';
 import { applyRunHealth } from './health.ts';
-import { type AgentModule, type AgentModules, moduleFor } from './module.ts';
-import type { RunOptions } from './run-options.ts';
 import {
   createEmit,
   emptyReport,

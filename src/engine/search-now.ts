@@ -2,8 +2,8 @@
 
 import type { IpcResult } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import type { RunOptions } from './contract/run-options.ts';
 import type { BusyReason, createQueue } from './queue.ts';
-import type { RunOptions } from './run-options.ts';
 
 /** The queue drops a run of a busy agent silently, so the user is told here. */
 const BUSY: Record<BusyReason, string> = {

@@ -7,8 +7,8 @@ import type { AccountBook } from '../outreach/outreach.ts';
 import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
+import type { NewDraft, Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { heedSite, type OpenGate, ownTexts } from './way-out/way-out.ts';
-import type { NewDraft, Work, WorkDesk, WorkOptions } from './work.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;

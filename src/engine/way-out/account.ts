@@ -3,7 +3,7 @@
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
 import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
-import type { PageWork } from '../work.ts';
+import type { PageWork } from '../contract/work.ts';
 
 /**
  * The account that is logged in, or the one in the settings where the site does not show it. Throws a

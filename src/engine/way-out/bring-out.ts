@@ -16,10 +16,10 @@ import {
   type StateLogEntry,
 } from '../../shared/shared.ts';
 import { type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
+import type { AgentModule } from '../contract/module.ts';
+import type { Published, PublishItem, PublishResult } from '../contract/publication.ts';
+import type { PageWork } from '../contract/work.ts';
 import { dailyLimitOf } from '../daily-cap.ts';
-import type { AgentModule } from '../module.ts';
-import type { Published, PublishItem, PublishResult } from '../publication.ts';
-import type { PageWork } from '../work.ts';
 import { confirmAccount } from './account.ts';
 import type { Outlet, Sent } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';

@@ -2,8 +2,8 @@
 
 import type { AccountBook, Claim } from '../../outreach/outreach.ts';
 import type { Agent } from '../../shared/shared.ts';
-import type { AgentModule } from '../module.ts';
-import type { NewDraft } from '../work.ts';
+import type { AgentModule } from '../contract/module.ts';
+import type { NewDraft } from '../contract/work.ts';
 import { accountFor } from './outlet.ts';
 
 type Answering = Pick<AgentModule, 'outlets' | 'settings'>;

@@ -4,7 +4,7 @@
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, type PendingDraft, quietly, type ScheduledItem } from '../../shared/shared.ts';
 import { isUnreadable, type Store } from '../../store/store.ts';
-import { type AgentModules, moduleFor } from '../module.ts';
+import { type AgentModules, moduleFor } from '../contract/module.ts';
 import { claimOfDraft } from './claims.ts';
 import { accountFor } from './outlet.ts';
 

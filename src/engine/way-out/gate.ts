@@ -6,9 +6,9 @@ import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, accountOf, type DraftType, type Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import type { DailyCap } from '../agent-services.ts';
+import type { DailyCap } from '../contract/agent-services.ts';
+import type { RunOptions } from '../contract/run-options.ts';
 import type { CapOptions } from '../daily-cap.ts';
-import type { RunOptions } from '../run-options.ts';
 import type { OpenTexts } from './open-texts.ts';
 import { askForRest } from './rest.ts';
 

@@ -2,7 +2,7 @@
 // a text hears it at once, and not when nothing has gone out.
 
 import { type Agent, type DraftType, type Ms, todayKey } from '../../shared/shared.ts';
-import type { DailyCap } from '../agent-services.ts';
+import type { DailyCap } from '../contract/agent-services.ts';
 import { AGENT_PAUSED, limitReached, PAUSED, SIGNED_OUT } from './gate.ts';
 import type { RestNow } from './rest.ts';
 

@@ -12,8 +12,8 @@ import {
   type StateLogEntry,
 } from '../../shared/shared.ts';
 import type { Outgoing, Sighting } from '../../sites/sites.ts';
-import type { Published, PublishItem } from '../publication.ts';
-import type { AnyConfig, PageWork, Work } from '../work.ts';
+import type { Published, PublishItem } from '../contract/publication.ts';
+import type { AnyConfig, PageWork, Work } from '../contract/work.ts';
 
 /** Whom and what a text answers, and for how long they are left alone then. */
 export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personRest'>;

@@ -5,7 +5,7 @@ import { loginPlatform, RateLimitError } from '../../browser/browser.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Ms, quietly } from '../../shared/shared.ts';
 import { platformLogins, SendError } from '../../sites/sites.ts';
-import type { Work } from '../work.ts';
+import type { Work } from '../contract/work.ts';
 import type { Way } from './gate.ts';
 
 /** The code of errors for texts that wait because their account rests. */

@@ -2,7 +2,7 @@
 // since a stranger can get a model to promise a lot.
 
 import { modelLabel } from '../../shared/shared.ts';
-import type { NewDraft, Work } from '../work.ts';
+import type { NewDraft, Work } from '../contract/work.ts';
 
 type Unread = Pick<NewDraft, 'type' | 'content' | 'context'>;
 

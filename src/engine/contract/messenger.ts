@@ -2,9 +2,9 @@
 // is sent, never sends two at once, and keeps the record. What differs from site to site is here.
 
 import type { Page } from 'puppeteer-core';
-import type { StoredMessage } from '../outreach/outreach.ts';
-import type { Agent, MessageActionType, Ms } from '../shared/shared.ts';
-import type { Outgoing } from '../sites/sites.ts';
+import type { StoredMessage } from '../../outreach/outreach.ts';
+import type { Agent, MessageActionType, Ms } from '../../shared/shared.ts';
+import type { Outgoing } from '../../sites/sites.ts';
 import type { AnyConfig, PageWork } from './work.ts';
 
 export interface Messenger<Config = AnyConfig> {

@@ -11,7 +11,7 @@
 //   `messenger`     what the user approved of those can be sent
 //   `services`      it has jobs by the clock, or requests of its own
 
-import type { Engagement } from '../generation/generation.ts';
+import type { Engagement } from '../../generation/generation.ts';
 import {
   type Agent,
   type AgentState,
@@ -26,12 +26,12 @@ import {
   platformFacts,
   type ResearchSource,
   todayKey,
-} from '../shared/shared.ts';
-import { findAgent, type Store } from '../store/store.ts';
+} from '../../shared/shared.ts';
+import { findAgent, type Store } from '../../store/store.ts';
+import type { Outlet } from '../way-out/way-out.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
 import type { RunOptions } from './run-options.ts';
-import type { Outlet } from './way-out/way-out.ts';
 import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.ts';
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {

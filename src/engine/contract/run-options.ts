@@ -1,6 +1,6 @@
 // What one run is asked to do, beyond what the agent is set to.
 
-import type { Ms } from '../shared/shared.ts';
+import type { Ms } from '../../shared/shared.ts';
 
 export interface RunOptions {
   /** The user asked for the run: it is not spaced out like scheduled runs, and the user sees it at work. */

@@ -1,6 +1,6 @@
 // What waits for the user, and how it is published.
 
-import type { IpcResult, Iso, ScheduledItem } from '../shared/shared.ts';
+import type { IpcResult, Iso, ScheduledItem } from '../../shared/shared.ts';
 
 export type PublishItem = Pick<ScheduledItem, 'id' | 'type' | 'content' | 'context'> & Partial<ScheduledItem>;
 

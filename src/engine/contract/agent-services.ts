@@ -1,15 +1,15 @@
 // What a kind of agent does beside its runs: jobs by the clock and requests of its own, and what these need
 // of the rest of the application.
 
-import type { AgentBrowser } from '../browser/browser.ts';
-import type { RecordFeedback } from '../generation/generation.ts';
-import type { Agent, DailyLimit, DraftType, Handlers, PendingDraft } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
-import type { Automations } from './automations/automations.ts';
-import type { CapOptions } from './daily-cap.ts';
-import type { Engine } from './engine.ts';
+import type { AgentBrowser } from '../../browser/browser.ts';
+import type { RecordFeedback } from '../../generation/generation.ts';
+import type { Agent, DailyLimit, DraftType, Handlers, PendingDraft } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { Automations } from '../automations/automations.ts';
+import type { CapOptions } from '../daily-cap.ts';
+import type { Engine } from '../engine.ts';
+import type { RunQueue } from '../queue.ts';
 import type { PublishItem, PublishResult } from './publication.ts';
-import type { RunQueue } from './queue.ts';
 import type { NewDraft, WorkDesk } from './work.ts';
 
 export interface AgentServices {

@@ -1,7 +1,7 @@
 // What an agent works with: in a run, for a draft, a publication, a trial, and in jobs of its own alike.
 
 import type { Page } from 'puppeteer-core';
-import type { AccountBook } from '../outreach/outreach.ts';
+import type { AccountBook } from '../../outreach/outreach.ts';
 import type {
   Agent,
   CommonConfig,
@@ -10,8 +10,8 @@ import type {
   PendingDraft,
   PlatformConfigs,
   PlatformKey,
-} from '../shared/shared.ts';
-import type { Gate, GateOptions } from './way-out/gate.ts';
+} from '../../shared/shared.ts';
+import type { Gate, GateOptions } from '../way-out/gate.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];
