@@ -8,7 +8,7 @@ export function timeZoneMark(): string {
   return `${new Date(WINTER).getTimezoneOffset()} ${new Date(SUMMER).getTimezoneOffset()}`;
 }
 
-/** Writes moments in local time, also after the user has travelled: a format of `Intl` stays in the zone it began in. */
+/** Writes moments in local time, also after a journey: a format of `Intl` keeps its first time zone. */
 export function localFormat(options: Intl.DateTimeFormatOptions): (at: number) => string {
   let zone = '';
   let format: Intl.DateTimeFormat;

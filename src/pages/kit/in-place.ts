@@ -1,4 +1,4 @@
-// Keeps what somebody reads, or is about to click, where it is while the page around it changes.
+// Keeps what the user is reading, or about to click, in its place while the page around it changes.
 
 type Find = () => Element | null | undefined;
 

@@ -3,7 +3,7 @@
 // is added here.
 //
 // A region is the smallest piece that is drawn on its own. Change the state, then draw the smallest
-// region that the change concerns; nobody writes into elements that a template drew:
+// region that the change concerns; never write into elements that a template drew:
 //
 //   const card = region((id: string) => html`<article class="card">${state.agents.get(id)?.name}</article>`);
 //   const list = region(() => html`${repeat(ids, (id) => id, (id) => card(id))}`);
@@ -15,16 +15,19 @@
 //   html`<button class="button primary" ?disabled=${saving} aria-busy=${saving} @click=${save}>Save</button>
 //        <button class="icon-button quiet" aria-label="Edit" data-tip="Edit" @click=${edit}>${icon('sliders')}</button>`
 //
-// Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`,
-// `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
-// `isDone` tells the user why a request was refused. `workButton` stays busy while one runs, `keyField` masks a stored
-// key; `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`, `choiceCards` and the like are templates.
+// Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`,
+// `radio`, `card`, `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give
+// the last four their tone. `isDone` tells the user why a request was refused. `workButton` stays busy while
+// one runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`,
+// `choiceCards` and the like are templates.
 //
 // `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
 //
-// `providerCard` asks for a language model and tries it out, with a `newDraft` for each of the `PROVIDERS`.
+// `providerCard` lets the user choose a language model and test it, with a `newDraft` for each of the
+// `PROVIDERS`.
 //
-// `createChat` is a conversation with the model; `addProposal` puts something into it that the user takes or leaves.
+// `createChat` is a conversation with the model; `addProposal` adds a proposal that the user accepts or
+// rejects.
 //
 // A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
 //
@@ -37,10 +40,11 @@
 //   });
 //   modal.draw();                                      after a change of state; modal.close() closes it
 //
-// No handler needs to think of double clicks: the second click counts only on what the first one met (`second-click.ts`).
+// Handlers need not care about double clicks: the second click only counts on what the first one met
+// (`second-click.ts`).
 //
-// What changes a tab, the focus or opens a dialog without the user asks `isSomebodyHere` first; where the user has asked
-// for it a while ago, `hasGoneOnSince`.
+// Before you change the tab or the focus, or open a dialog, without a click of the user, ask
+// `isSomebodyHere`. If the user has asked for it a while ago, ask `hasGoneOnSince`.
 //
 // Texts from outside are values in templates, so they never become markup.
 

@@ -19,7 +19,10 @@ export interface ModalOptions {
   actions?(): unknown;
   /** `beside` leaves the page readable: it takes the place of the element with the class `gives-way`. */
   size?: 'narrow' | 'wide' | 'beside';
-  /** Typed input is not thrown away without a question. A function tells whether there is any; default: once typed. */
+  /**
+   * Typed input is not thrown away without a question. A function tells whether there is any; default: once
+   * typed.
+   */
   guarded?: boolean | (() => boolean);
   /** Asks before typed input is lost; default: whether to discard the changes. */
   mayClose?(): Promise<boolean>;
@@ -77,8 +80,8 @@ export function confirmDiscard(): Promise<boolean> {
 }
 
 /**
- * A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys something,
- * or `careful` that it cannot be taken back.
+ * A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys
+ * something, or `careful` that it cannot be taken back.
  */
 export function confirmDialog(
   question: string,

@@ -5,7 +5,10 @@ import { nothing, render } from 'lit-html';
 export interface OverlayOptions {
   id: string;
   template(): unknown;
-  /** `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel, `clear-overlay` does not. */
+  /**
+   * `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel, `clear-overlay`
+   * does not.
+   */
   look?: 'modal-overlay' | 'intro-overlay' | 'clear-overlay';
   /** What makes `askToClose` run. Default: nothing, only the layer's own buttons close it. */
   closeBy?: { escape?: boolean; backdrop?: boolean };

@@ -1,8 +1,9 @@
-// The first click of a double click may change the page. The second one counts only where it meets the same thing again,
-// and never presses what has just come under the pointer: "Stop" where "Start" stood, or the same button of the next row.
-// Nor does it take the keyboard from the field that the first click led to.
-// Some people click twice so slowly that the system counts two clicks. Where a dialog or a menu has opened or closed in
-// between, the second one does not count either: nobody has seen yet what lies there.
+// The first click of a double click may change the page. The second one counts only if it meets the same
+// thing again: it must not press what has just come under the pointer, such as "Stop" in the place of
+// "Start", or the same button of the next row. It also leaves the keyboard in the field that the first click
+// led to. Some people click twice so slowly that the system counts two clicks. If a dialog or a menu has
+// opened or closed in between, the second click does not count either: the user cannot have seen yet what is
+// there.
 
 const SLOW_MS = 1000;
 /** The hand may move this many pixels between the two clicks. */

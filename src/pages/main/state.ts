@@ -1,5 +1,5 @@
-// What the main page knows of the agents. It comes with `init`, and events keep it fresh.
-// Who draws agents subscribes with `onAgentsChange` and draws its own regions.
+// What the main page knows of the agents. It comes with `init`, and events keep it up to date.
+// A part of the page that draws agents subscribes with `onAgentsChange` and draws its own regions.
 
 import type { AgentStatus, LiveAgent, PageUser, TemporaryWindow } from '../../shared/shared.ts';
 
@@ -13,15 +13,15 @@ export const state = {
   ready: false,
   tab: 'dashboard' as TabKey,
   currentUser: null as PageUser | null,
-  /** Nobody runs by a schedule until the user resumes it. */
+  /** No agent runs by its schedule until the user resumes automation. */
   sessionPaused: false,
   /** In the order in which the agents are stored. */
   agentsMap: new Map<string, LiveAgent>(),
-  /** Of agents that are at work or about to be. */
+  /** Runs by agent, of those that are at work or about to be. */
   runs: new Map<string, Run>(),
   /** The last `status` event of each agent. */
   agentStatuses: new Map<string, AgentStatus>(),
-  /** One-time windows with runs to come, of which the agents' records do not tell. */
+  /** One-time windows with runs to come, by agent: they are not part of the agents' records. */
   windows: new Map<string, TemporaryWindow[]>(),
 };
 
@@ -31,7 +31,7 @@ export function runningIds(): ReadonlySet<string> {
   return new Set([...state.runs].filter(([, run]) => isLive(run)).map(([id]) => id));
 }
 
-/** Shown at once, before the main process tells of it. */
+/** Shows a change at once, before the main process reports it. */
 export function setRun(agentId: string, run: Run): void {
   state.runs.set(agentId, run);
   agentChanged(agentId);
@@ -40,7 +40,7 @@ export function setRun(agentId: string, run: Run): void {
 type Listener = (agentId: string | null) => void;
 const listeners: Listener[] = [];
 
-/** Called with the agent of which something changed, or with null after all of them were read. */
+/** Called with the id of an agent that has changed, or with null after all agents were read. */
 export function onAgentsChange(listener: Listener): void {
   listeners.push(listener);
 }
@@ -57,7 +57,7 @@ export function setAgents(agents: LiveAgent[]): void {
 
 let reads = 0;
 
-/** Reads all agents again; of several answers under way only the last one counts. */
+/** Reads all agents again; if several requests run at once, only the answer to the last one counts. */
 export async function readAgents(): Promise<void> {
   const read = ++reads;
   const agents = await tarvo.getAgents();
@@ -73,7 +73,7 @@ export async function readAgent(agentId: string): Promise<void> {
   agentChanged(agentId);
 }
 
-/** Puts fields into an agent's record. One that the page does not know yet is read instead. */
+/** Puts fields into an agent's record. If the page does not know the agent yet, all are read instead. */
 export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
   const agent = state.agentsMap.get(agentId);
   if (!agent) {
@@ -84,7 +84,7 @@ export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
   agentChanged(agentId);
 }
 
-/** Neither a draft nor the e-mail workspace's business profile. */
+/** True unless the record is a draft, or the e-mail workspace's business profile. */
 export function isLiveAgent(agent: Pick<LiveAgent, 'isDraft' | 'isOutreachProfile'>): boolean {
   return !agent.isDraft && !agent.isOutreachProfile;
 }

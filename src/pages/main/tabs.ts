@@ -10,15 +10,15 @@ export interface MainTab {
   key: TabKey;
   label: string;
   icon: IconName;
-  /** Drawn on every showing; a tab that is not shown keeps its elements. */
+  /** Drawn whenever the tab is shown; a hidden tab keeps its elements. */
   content(): unknown;
-  /** Instead of only showing it, when it is chosen in the sidebar. */
+  /** Called when the user chooses the tab in the sidebar; without it, the tab is shown. */
   choose?(): void;
-  /** At the right end of its entry in the sidebar. */
+  /** Shown at the right end of the tab's entry in the sidebar. */
   mark?(): unknown;
-  /** After every showing. */
+  /** Called whenever the tab was shown. */
   shown?(): void;
-  /** No entry in the sidebar. */
+  /** The tab has no entry in the sidebar. */
   unlisted?: boolean;
 }
 
@@ -62,12 +62,12 @@ export function activateTab(key: TabKey): void {
     syncBrowserBoundsSettled();
   } else {
     syncBrowserBounds(false);
-    // Who leaves the tab is done with the page there, so agents that wait for the browser may run.
+    // A user who leaves the tab is done with the browser, so agents that wait for it may run.
     tarvo.releaseUserBrowser();
   }
 }
 
-/** What every tab begins with. */
+/** The header that every tab begins with. */
 export function tabHeader(
   title: string,
   text: unknown = nothing,

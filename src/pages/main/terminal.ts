@@ -14,7 +14,7 @@ export const terminalTab: MainTab = {
     <div class="card terminal">${logFeed('log-container')}</div>`,
 };
 
-/** Also for the next load of the page, which would bring the lines back. */
+/** Clears the stored lines too, which the next load of the page would bring back. */
 function clear(): void {
   clearFeed('log-container');
   tarvo.clearLogHistory();

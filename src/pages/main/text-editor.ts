@@ -1,5 +1,5 @@
-// A field for a post or a reply of one agent: it counts as the agent's site does, and has the text rewritten in the
-// agent's own voice.
+// A field for a post or a reply of one agent: it counts as the agent's site does, and has the text rewritten
+// in the agent's own voice.
 //
 //   const editor = createTextEditor({ text, agent: () => agent, draw: modal.draw });
 //   html`${editor.field({ id: 'post-text', label: 'Your post' })} ${editor.counter()} ${editor.improveButton()}
@@ -12,13 +12,13 @@ import './text-editor.css';
 
 interface TextEditorOptions {
   text: string;
-  /** Whose rules apply right now; it may change. */
+  /** The agent whose rules apply; it may change. */
   agent(): LiveAgent | undefined;
-  /** Draws what the parts of the editor stand in. */
+  /** Draws the template that holds the parts of the editor. */
   draw(): void;
-  /** After the user typed, and after the text was rewritten. */
+  /** Called after the user typed, and after the text was rewritten. */
   changed?(text: string): void;
-  /** Why it could not be rewritten. */
+  /** Told why the text could not be rewritten. */
   failed?(message: string): void;
 }
 
@@ -31,7 +31,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
     draw();
   };
 
-  /** Nobody types into the field meanwhile: the answer takes the place of what is there. */
+  /** The field is read-only meanwhile, since the answer replaces its text. */
   async function improve(): Promise<void> {
     const { id: agentId } = agent() ?? {};
     const before = editor.text.trim();
@@ -73,7 +73,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
   return editor;
 }
 
-/** Without a limit: the length alone. */
+/** Shows the length alone where there is no limit. */
 export function charCounter(length: number, limit: number | null) {
   return html`<output class="char-counter ${limit !== null && length > limit ? 'over' : ''}">${
     limit === null ? `${length} chars` : `${length} / ${limit}`

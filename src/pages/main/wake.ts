@@ -1,5 +1,5 @@
-// After a sleep that scheduled runs have missed: run those agents now, or let them go on as planned. They wait for the
-// answer; who runs by its schedule meanwhile has nothing left to ask about.
+// Asks after the computer has slept through scheduled runs: run those agents now, or go on as planned? They
+// wait for the answer; an agent that runs meanwhile is taken off the list.
 
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
@@ -18,7 +18,7 @@ export function startWakeModal(): void {
   });
 }
 
-/** A newer list takes the place of the one that shows. */
+/** Shows these agents, in place of an earlier list. */
 function tell(agents: typeof missed): void {
   missed = agents;
   if (missed.length === 0) shown()?.close();

@@ -17,7 +17,7 @@ export interface ChatAnswer {
 }
 
 export interface ChatOptions<Answer extends ChatAnswer> {
-  /** Gets the whole conversation, which ends with what the user just wrote; throws a sentence for the user. */
+  /** Gets the conversation, ending with what the user just wrote; throws a sentence for the user. */
   onSend(text: string, history: ChatTurn[]): Promise<Answer>;
   /** Called once the reply is shown: the moment to add cards for what came with it. */
   onAnswer?(answer: Answer): void;

@@ -1,5 +1,5 @@
-// E-mails that the agent drafted: the user reviews them, sends them, and sees how far each campaign has come. The
-// Outreach tab puts the parts where it wants them:
+// E-mails that the agent drafted: the user reviews them, sends them, and sees how far each campaign has come.
+// The Outreach tab puts the parts where it wants them:
 //
 //   showEmailAgent(), showCampaign(id)   choose what all of them are about
 //   html`${emailTools()} ${inboxNotice()} ${lastSearch()} ${sendingLine()} ${emailOverview()}

@@ -1,5 +1,6 @@
-// The Actions queue: one list of everything that waits for the user's word, whoever wrote it. It draws rows, takes
-// the keys, and knows no kind of draft by name. A subject brings its own as a `QueueSource`, which `page.ts` lists:
+// The Actions queue: one list of everything that waits for the user's decision, from all agents. It draws
+// rows and handles keys, without knowing the kinds of drafts. Each kind comes as a `QueueSource`, which
+// `page.ts` lists:
 //
 //   export const draftSource: QueueSource = {
 //     agents: () => agents whose tabs it wants, in order,
@@ -7,8 +8,8 @@
 //     …
 //   };
 //
-// When items came or went, it calls `drawQueue()`, when one has changed, `drawItems(key)`. Before it does what
-// the user decided about an item, it calls `decided(key)`, and the next one is current.
+// A source calls `drawQueue()` when items came or went, and `drawItems(key)` when one has changed. When the
+// user has decided about an item, it first calls `decided(key)`, which makes the next one current.
 
 export { contextFacts, contextSection } from './context.ts';
 export { openDraftEditor } from './editor.ts';

@@ -1,4 +1,4 @@
-// What each release brought. It opens by itself once after an update.
+// The modal with what each release brought. It opens by itself once after an update.
 
 import { html, nothing } from 'lit-html';
 import { dayText, emptyState, icon, openModal, openOutside, openOverlays } from '../../kit/kit.ts';
@@ -20,7 +20,7 @@ interface WhatsNewEntry {
 const entries: WhatsNewEntry[] = shipped;
 const latest = entries[0]?.version;
 const SEEN_KEY = 'whatsNewSeen';
-/** The intro comes some 400 ms after the page has loaded, and goes first. */
+/** The welcome tour goes first: it opens some 400 ms after the page has loaded. */
 const OPEN_AFTER = 900;
 
 let seen = localStorage.getItem(SEEN_KEY);
