@@ -3,10 +3,7 @@
 import { answerTo, type IpcResult } from '../../shared/shared.ts';
 import { showSimpleToast } from './toast.ts';
 
-/**
- * Whether the request succeeded. If not, the user is told why; `otherwise` stands for a refusal without a
- * reason.
- */
+/** Whether the request succeeded. If not, the user is told why, or `otherwise` if no reason came. */
 export async function isDone(
   request: Promise<IpcResult<unknown>>,
   otherwise = 'Something went wrong.',

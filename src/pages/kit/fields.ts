@@ -1,5 +1,4 @@
-// The controls of a form, each bound to its value there. What is typed is in the form at once, so no drawing
-// takes it away.
+// The controls of a form. What is typed is in the form's values at once, so no drawing takes it away.
 
 import { html, nothing } from 'lit-html';
 

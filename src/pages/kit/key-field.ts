@@ -1,5 +1,4 @@
-// A field for an API key or the like. A key that was stored before shows masked: it can be looked at, copied,
-// or replaced.
+// A field for an API key or the like. A stored key shows masked: it can be looked at, copied, or replaced.
 
 import { html, noChange, nothing } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';

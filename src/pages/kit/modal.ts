@@ -19,10 +19,7 @@ export interface ModalOptions {
   actions?(): unknown;
   /** `beside` leaves the page readable: it takes the place of the element with the class `gives-way`. */
   size?: 'narrow' | 'wide' | 'beside';
-  /**
-   * Typed input is not thrown away without a question. A function tells whether there is any; default: once
-   * typed.
-   */
+  /** Asks before typed input is lost. A function tells whether there is any; default: once typed. */
   guarded?: boolean | (() => boolean);
   /** Asks before typed input is lost; default: whether to discard the changes. */
   mayClose?(): Promise<boolean>;
@@ -93,10 +90,7 @@ export function confirmDialog(
   ]);
 }
 
-/**
- * A question with several answers, the usual one last. Undefined when the user cancels, as Enter and Escape
- * do.
- */
+/** A question with several answers, the usual one last. Undefined when the user cancels. */
 export function chooseDialog<Way extends string>(
   question: string,
   ways: Record<Way, string>,

@@ -38,10 +38,7 @@ export function hasGoneOnSince(askedAt: Ms): boolean {
   return pressedAt > askedAt + SAME_PRESS_MS;
 }
 
-/**
- * Opens a dialog that the user has not asked for, once it takes the keyboard from no field and covers no
- * other dialog.
- */
+/** Opens a dialog that the user has not asked for, as soon as it interrupts neither typing nor a dialog. */
 export function whenUnoccupied(open: () => void): void {
   if (isOccupied()) setTimeout(whenUnoccupied, LOOK_MS, open);
   else open();

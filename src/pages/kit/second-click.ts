@@ -13,10 +13,7 @@ const PRESSABLE = 'button, a, input, select, textarea, label, summary, [role="me
 
 interface Thing {
   element: Element | null;
-  /**
-   * What the element means: what it says, and in which row, step or dialog. The same element may come to mean
-   * something else.
-   */
+  /** What the element says, and in which row, step or dialog: the same element may change its meaning. */
   meaning: string;
 }
 

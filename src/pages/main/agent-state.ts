@@ -1,5 +1,4 @@
-// What an agent is doing, decided in this one place: the sidebar, the agent's card and its banners say the
-// same.
+// What an agent is doing, decided here alone: the sidebar, the agent's card and its banners say the same.
 
 import type { AgentStatus, AutomationSchedule, LiveAgent, TemporaryWindow } from '../../shared/shared.ts';
 import { type Run, state } from './state.ts';

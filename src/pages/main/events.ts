@@ -1,5 +1,4 @@
-// Events about agents change the page's state here. A part of the page that needs more of an event subscribes
-// to it itself.
+// Events about agents change the page's state here. Parts that need more of an event subscribe themselves.
 
 import { platformChannel, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';

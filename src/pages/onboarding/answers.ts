@@ -65,10 +65,7 @@ const PERSONA: StepTexts = {
   ],
 };
 
-/**
- * The value that a control shows: the stored or chosen one, else what the agent begins with, else the
- * default.
- */
+/** The value that a control shows: the stored or chosen one, else the starting value, else the default. */
 export function shownValue(agent: OnboardingConfig, { name, facts, question }: Asked): unknown {
   const stored = agent[name];
   if (facts.kind === 'list' && Array.isArray(stored)) return stored;

@@ -18,8 +18,7 @@ export function startSaving(): void {
     clearTimeout(pending);
     if (mayBeStored()) pending = setTimeout(flush, AUTOSAVE_MS);
   });
-  // Closing the window loses nothing that was typed a moment ago. After this event the page can send nothing
-  // more.
+  // Closing the window loses nothing that was typed a moment ago. After this event it is too late to save.
   addEventListener('beforeunload', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 }

@@ -54,8 +54,7 @@ export async function leave(open: () => Promise<unknown> = () => tarvo.openDashb
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
   if (!saved.ok) {
-    // Saving may never succeed, for example when another program has deleted the agent, and there is no other
-    // way out.
+    // Saving may never succeed, as when another program has deleted the agent, and the user must get out.
     const reason = saved.error || 'Something went wrong.';
     const anyway = `Your changes could not be saved: ${reason}\n\nLeave without them?`;
     if (!(await confirmDialog(anyway, { danger: true, yes: 'Leave' }))) return;

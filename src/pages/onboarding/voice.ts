@@ -16,10 +16,7 @@ export interface VoiceWishes {
   isOver?(): boolean;
 }
 
-/**
- * Whether the agent has its topics or keywords, which come together with its voice. A finished agent keeps
- * what it has.
- */
+/** Whether the agent has its topics or keywords, which come with its voice. A finished agent needs none. */
 export function hasSuggestions({ agent } = editor): boolean {
   const skill = skillOf(agent);
   if (agent.onboardingComplete || platformFacts(skill)?.purpose === 'message') return true;

@@ -18,10 +18,7 @@ export interface Proposal {
 /** Proposals of the latest answer that still wait for the user. Those of earlier answers no longer count. */
 const waitingIn = new WeakMap<Chat, { turns: number; proposals: Set<Proposal> }>();
 
-/**
- * For the modal around a chat: a user may believe that a proposed change is made already, so they are asked
- * before it closes.
- */
+/** For the modal around a chat: asks before it closes, since the user may think that the change is made. */
 export const untilDecided = (chat: () => Chat) => ({
   guarded: () => (waitingIn.get(chat())?.proposals.size ?? 0) > 0,
   mayClose: () =>

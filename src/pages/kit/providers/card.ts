@@ -1,5 +1,4 @@
-// The card of one provider: it opens when it is chosen, and shows what the provider needs and how its test
-// went.
+// The card of one provider: it opens when it is chosen, and shows its settings and how its test went.
 
 import { html, nothing } from 'lit-html';
 import { icon } from '../icon.ts';

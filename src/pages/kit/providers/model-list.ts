@@ -14,8 +14,7 @@ export function modelList(provider: Provider, { hint }: Catalogue, draft: Draft,
   const searched = ({ target }: InputEvent) => {
     const text = (target as HTMLInputElement).value.trim();
     draft.search = text;
-    // Without a list, the typed name is the model. For a server of the user's own, the list below offers it
-    // instead.
+    // Without a list, the typed name is the model. A server of the user's own gets it as an entry below.
     if (!provider.endpoint && models.length === 0 && text) {
       draft.isTyped = true;
       change({ model: { id: text, name: text } });

@@ -32,10 +32,7 @@ export interface Catalogue {
 
 /** What a card can do; the facts about its provider are the same everywhere. */
 interface Actions {
-  /**
-   * Where the models come from: asked for and searched, a fixed list, or typed; none where the provider
-   * chooses.
-   */
+  /** Where the models come from: a list to search, a fixed list, or typed; none if the provider chooses. */
   models: Catalogue | ModelChoice[] | 'typed' | 'none';
   test(settings: ProviderSettings): Promise<IpcResult<{ joke: string }>>;
 }

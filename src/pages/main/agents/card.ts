@@ -70,10 +70,7 @@ function name({ id, personaName }: LiveAgent, badge: unknown) {
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
 }
 
-/**
- * The agent's own account as its site writes it; the user may have typed it in another form. Empty while
- * there is none.
- */
+/** The agent's account as its site writes it, however the user has typed it. Empty while there is none. */
 function account(agent: LiveAgent): string {
   const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
   const handle = ((setting && agent[setting]) || '').replace(/^https?:\/\/(www\.)?/, '');

@@ -1,5 +1,4 @@
-// Requests about schedules. The main process checks every change, and refuses one that was based on an
-// outdated view.
+// Requests about schedules. The main process checks each change, and refuses one based on an outdated view.
 
 import { type CatalogItem, type IpcResult, messageOf } from '../../../shared/shared.ts';
 import { alertDialog } from '../../kit/kit.ts';

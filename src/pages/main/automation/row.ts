@@ -67,8 +67,7 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   };
 
   if (keepsSchedule(agent)) return { label: 'Pause', run: pause };
-  // Without a schedule, the button stops only this run. Agents that write to people have a button of their
-  // own for that.
+  // Without a schedule, the button stops only this run. Agents that write to people have "Stop" for that.
   if (isAtWork && platformFacts(agent.platform)?.purpose !== 'message') return { label: 'Stop', run: pause };
   if (isOneTimeOnly(agent, windows)) {
     const active = windows.filter(({ enabled }) => enabled);

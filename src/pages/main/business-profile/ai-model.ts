@@ -1,5 +1,4 @@
-// Which language model writes the e-mails: the default one from the settings. Campaigns have no choice of
-// their own.
+// Which language model writes the e-mails: the default one from the settings, for all campaigns.
 
 import { html } from 'lit-html';
 import { region } from '../../kit/kit.ts';

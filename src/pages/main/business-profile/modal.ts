@@ -1,5 +1,4 @@
-// The modal in which the user sets up the business profile, from their web site or by hand, and changes it
-// later.
+// The modal in which the user sets up and changes the business profile, from their web site or by hand.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';

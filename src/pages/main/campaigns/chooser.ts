@@ -1,5 +1,4 @@
-// The first question about a new campaign: does it write to people that the agent finds, or to those of a
-// list?
+// The first question about a new campaign: does the agent find its people, or does the user have a list?
 
 import { html, nothing } from 'lit-html';
 import { type Overlay, openModal } from '../../kit/kit.ts';

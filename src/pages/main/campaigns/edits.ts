@@ -59,10 +59,7 @@ export function storeCampaign(changes: CampaignInput & { id: string }): Promise<
   return isDone(tarvo.saveEmailCampaign({ agentId: emailBook.agentId ?? '', campaign: changes }));
 }
 
-/**
- * Runs a change that comes from a proposal or a button: where it changes a field, it replaces what was typed
- * there before.
- */
+/** Runs a change that was not typed: in the fields that it changes, it replaces unsaved text. */
 export async function changedElsewhere(id: string, change: () => Promise<boolean>): Promise<boolean> {
   const find = () => emailBook.campaigns.find((one) => one.id === id);
   const before = find();

@@ -38,8 +38,7 @@ const book = {
 export const prospectsTab = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
-  // While a list has no researched people, its own progress says why; the usual text would ask to run the
-  // campaign.
+  // A list shows by itself why no person is ready; the usual text would ask the user to run the campaign.
   const isListAlone = campaign.source !== 'organic' && book.all?.length === 0;
   return html`<div>${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
 });

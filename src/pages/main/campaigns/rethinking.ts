@@ -1,5 +1,4 @@
-// Lets the model choose again where a campaign looks for people. The new plan is stored at once, and can be
-// undone once.
+// Lets the model choose again where a campaign looks for people. The plan is stored at once, with one undo.
 
 import { answerTo, type CampaignOverview, type CampaignSettings } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -26,8 +25,7 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
-  // A local search without any words finds nobody. The standard plan, which comes when the model has no
-  // answer, is like that.
+  // A local search without words finds nobody. The standard plan, for want of an answer, has none.
   if (localSearchQueries.length === 0 && sources.some((source) => source.id === 'google-local')) {
     return showSimpleToast('No new plan could be worked out. The campaign keeps the one it has.');
   }

@@ -1,5 +1,4 @@
-// When a campaign's e-mails are suggested to go out, and when the agent looks for people or works through a
-// list.
+// When a campaign's e-mails go out, and when the agent looks for people or works through a list.
 
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';

@@ -1,5 +1,4 @@
-// The panels that take the place of a draft's buttons: the question before it is rejected, and the time of a
-// post.
+// The panels in place of a draft's buttons: the question before it is rejected, and the time of a post.
 
 import { skipPanel } from '../queue/queue.ts';
 import { schedulePanel } from '../schedule-panel.ts';

@@ -13,10 +13,7 @@ import { fmtEoDay } from './times.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
-/**
- * Stores unsaved edits, so that e-mails go out as the page shows them. False when one of the texts was
- * refused.
- */
+/** Stores unsaved edits, so that e-mails go out as the page shows them. False when one was refused. */
 async function storeEdits(ids: string[]): Promise<boolean> {
   for (const id of ids) if (!(await storeEdit(id))) return false;
   return true;

@@ -82,10 +82,7 @@ export function emailChanged(emailId: string | null): void {
 
 let reads = 0;
 
-/**
- * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
- * it knows.
- */
+/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
 export async function readEmails(): Promise<void> {
   const read = ++reads;
   const { agentId, campaignId, filter: part, limit } = book;

@@ -1,5 +1,4 @@
-// Lets the model polish the text that the user is editing. The result is an unsaved edit, which can be undone
-// once.
+// Lets the model polish the text that the user is editing. The result is an unsaved edit with one undo.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';

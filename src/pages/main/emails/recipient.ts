@@ -1,5 +1,4 @@
-// The address that an e-mail goes to. If the user knows a better one, it counts for every draft to this
-// person.
+// The address that an e-mail goes to. If the user corrects it, that counts for every draft to this person.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';

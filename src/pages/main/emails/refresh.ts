@@ -72,10 +72,7 @@ export function takeWantedCampaign(): string | undefined {
   return campaignId;
 }
 
-/**
- * Called whenever the tab is shown. The agent stays the same if it still exists; otherwise the first one is
- * shown.
- */
+/** Called whenever the tab is shown. The agent stays the same while it exists; else the first one shows. */
 export async function showEmailAgent(): Promise<void> {
   const ids = emailAgents().map(({ id }) => id);
   const shown = [wanted, book.agentId].find((id) => id && ids.includes(id)) ?? ids[0] ?? null;

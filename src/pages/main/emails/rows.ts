@@ -115,10 +115,7 @@ function instead() {
 const idAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
 
-/**
- * Focus by keyboard, or in a field, makes a row current. With the pointer, only the click does: nothing may
- * move before that.
- */
+/** The keyboard makes a row current on focus, the pointer only on a click: nothing may move before that. */
 function onFocus(event: FocusEvent): void {
   const id = idAt(event);
   if (id && (event.target as Element).matches(':focus-visible')) makeCurrent(id);

@@ -68,10 +68,7 @@ function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
   }, 1000);
 }
 
-/**
- * Nobody reads a new button and presses it that quickly: the press was meant for the button that was there
- * before.
- */
+/** Nobody reads a new button and presses it that quickly: the press was meant for the one before it. */
 const READ_MS = 500;
 
 async function stopSending(): Promise<void> {

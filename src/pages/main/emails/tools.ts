@@ -64,10 +64,7 @@ export const emailBar = region(() => {
   return html`<div class="email-bar">${choice}${newOnes()}${sequenceLine(countOf('followup'))}</div>`;
 });
 
-/**
- * New drafts would push away what the user is about to press, so they wait for this button, or until the user
- * is away.
- */
+/** New drafts would move what the user is about to press: they wait for this button or a quiet moment. */
 function newOnes() {
   if (view.waiting === 0) return nothing;
   const show = () => {

@@ -93,8 +93,7 @@ export function databaseSection(place: Place) {
         ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: status.after(save) })}
         ${isConnected ? workButton({ label: 'Sync now', run: sync }) : nothing}
         ${
-          // For a connection that cannot be read any more, the host is still known, so it can be
-          // disconnected.
+          // A connection that cannot be read any more still has a known host, and can be removed.
           isConnected || stored?.hostHint
             ? workButton({ label: 'Disconnect', look: 'quiet', run: disconnect })
             : nothing

@@ -1,5 +1,4 @@
-// What the sections of the modal share. Each section keeps what is typed in it, and reports how its last
-// request went.
+// What the sections of the modal share. Each keeps what is typed in it, and reports on its last request.
 
 import { html } from 'lit-html';
 import { createRef, ref } from 'lit-html/directives/ref.js';

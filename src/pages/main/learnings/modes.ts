@@ -16,10 +16,7 @@ export async function primeLearningMode(agentId: string): Promise<LearningMode> 
   return mode;
 }
 
-/**
- * Without an agent: the mode that new agents follow. If the mode cannot be read, the agent counts as
- * learning.
- */
+/** Without an agent: the mode that new agents follow. If it cannot be read, the agent counts as learning. */
 export async function readLearningMode(agentId?: string) {
   const answer = await tarvo.getLearningMode({ agentId }).catch(() => undefined);
   return { ...answer, mode: answer?.mode ?? ('adaptive' as const) };

@@ -2,10 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 
-/**
- * `teach` begins as `teachesByDefault` says; where that is undefined, the agent learns nothing and no switch
- * shows.
- */
+/** `teach` begins as `teachesByDefault` says; undefined means that the agent learns nothing: no switch. */
 export function teachToggle(
   teach: boolean | undefined,
   change: (teach: boolean) => void,

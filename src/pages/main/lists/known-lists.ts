@@ -49,10 +49,7 @@ export function listsChanged(): void {
 
 let reads = 0;
 
-/**
- * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
- * it knows.
- */
+/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
 export async function refreshEmailLists(): Promise<void> {
   const { agentId } = emailBook;
   if (!agentId) return;

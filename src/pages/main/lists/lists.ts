@@ -1,5 +1,4 @@
-// Lists of people that the user imports: the import, and the progress of the work on them. Campaigns show
-// both.
+// Lists of people: their import, and the progress of the work on them. Campaigns show both.
 
 import type { ListWork } from '../campaigns/campaigns.ts';
 import { listCard } from './card.ts';

@@ -14,8 +14,7 @@ export function listRows(campaignId: string) {
   if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
   if (!rows) return nothing;
   if (rows.length === 0) {
-    // When no row is left in the chosen state, nothing shows: its button, which would hide the rows, is gone
-    // too.
+    // When no row is in the chosen state any more, its button is gone too, so nothing shows.
     return drawer?.statuses === LIST_ISSUE_STATUSES
       ? html`<p class="dim">No rows need attention.</p>`
       : nothing;

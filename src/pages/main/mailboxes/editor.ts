@@ -67,10 +67,7 @@ export function createEditor(options: EditorOptions) {
   let edits = 0;
   let begun = 0;
 
-  /**
-   * Runs one request at a time. Answers false when the user has left the form or given up the request
-   * meanwhile.
-   */
+  /** Runs one request at a time. False when the user has left the form or given up the request meanwhile. */
   async function working(work: Work, run: (isWanted: () => boolean) => Promise<unknown>): Promise<boolean> {
     if (editor.work) return false;
     const own = ++begun;

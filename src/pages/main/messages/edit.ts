@@ -56,8 +56,7 @@ export async function editMessage(id: number): Promise<void> {
           original_length: length,
         };
         tarvo.trackEvent({ event: 'dm_draft_edited', properties });
-        // The user has confirmed the sending, and was told that they can go on editing: so the change stays
-        // approved.
+        // The user has confirmed the sending, and may edit until then: the changed message stays approved.
         if (sending.queued.has(id) && now.status === 'approved') {
           const approved = await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
           if (approved.ok) changeMessage(id, { status: 'approved' });

@@ -1,5 +1,4 @@
-// The page's copy of the messages, and the progress of those that are sent. The main process reports every
-// change.
+// The page's copy of the messages, and which of them are being sent. The main process reports every change.
 
 import { answerTo, type LiveAgent, type OutreachMessage } from '../../../shared/shared.ts';
 import { agentsInView, drawItems, drawQueue, drawQueueBar } from '../queue/queue.ts';
@@ -49,10 +48,7 @@ let isUnread = false;
 /** True when the last reading failed. */
 export const messagesFailed = () => isUnread && writers().length > 0;
 
-/**
- * If several requests run at once, only the answer to the last one counts. If it fails, the page keeps what
- * it knows.
- */
+/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
 export async function readMessages(): Promise<void> {
   const read = ++reads;
   if (writers().length === 0) return setMessages([]);

@@ -1,5 +1,4 @@
-// Puts a person on the list of those whom no agent writes to. A question comes first, so that nobody gets
-// there by mistake.
+// Puts a person on the list of those whom no agent writes to, after a question, so never by mistake.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';

@@ -11,10 +11,7 @@ export function isOpen(message: Pick<OutreachMessage, 'status'> | undefined): bo
   return message?.status === 'pending_review' || message?.status === 'approved';
 }
 
-/**
- * Messages that were sent or skipped since the page was loaded keep their place, so that nothing moves under
- * the pointer.
- */
+/** Messages sent or skipped since the page was loaded stay in place, so nothing moves under the pointer. */
 export function rankOf({ id, status }: OutreachMessage, inPlace: ReadonlySet<number>): number {
   return inPlace.has(id) ? 0 : (RANKS[status] ?? 9);
 }

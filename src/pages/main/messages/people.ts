@@ -22,10 +22,7 @@ export function addressOf({ agentId, platform, handle }: OutreachMessage): strin
   return address(state.agentsMap.get(agentId)?.platform ?? platform, handle);
 }
 
-/**
- * Says that another agent has a message for the same person, in words that hold whether or not it was sent
- * since.
- */
+/** Says that another agent has a message for this person, in words that hold even if it was sent since. */
 export function alsoWritten({
   status,
 }: Partial<NonNullable<OutreachMessage['crossAgentWarning']>>): string | null {

@@ -13,10 +13,7 @@ import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
 import { isWriter } from './people.ts';
 
-/**
- * Nobody reads a new button and presses it that quickly: the press was meant for the button that was there
- * before.
- */
+/** Nobody reads a new button and presses it that quickly: the press was meant for the one before it. */
 const READ_MS = 500;
 
 /** The agent that is shown alone. With several, the user might change the wrong one. */

@@ -1,5 +1,4 @@
-// Posts that a Reddit agent has published: a notice when Reddit has removed one, and the watch over their
-// comments.
+// Posts that a Reddit agent has published: those that Reddit removed, and the watch over their comments.
 
 import { html, nothing } from 'lit-html';
 import type { LiveAgent, PublishedRedditPost } from '../../../shared/shared.ts';

@@ -1,5 +1,4 @@
-// Requests of the buttons under a card. After a refusal, the user is told why, and the card shows the present
-// state.
+// Requests of the buttons under a card. After a refusal, the user is told why, and the card is read again.
 
 import type { IpcResult } from '../../../shared/shared.ts';
 import { isDone, showSimpleToast } from '../../kit/kit.ts';

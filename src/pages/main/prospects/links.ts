@@ -1,5 +1,4 @@
-// Links that a search can begin with. This catches obvious mistakes early; the main process has the last
-// word.
+// Links that a search can begin with. This catches obvious mistakes; the main process decides.
 
 const REDDIT_POST =
   /(?:^|[/.])reddit\.com\/(?:r\/[^/\s]+\/(?:comments|s)\/|comments\/)|(?:^|\/)redd\.it\/[a-z\d]+/i;

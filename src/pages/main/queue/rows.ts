@@ -84,8 +84,7 @@ const rows = region(() => {
 
 function buttons(key: string, row: QueueRow, isCurrent: boolean) {
   const { link, more } = row;
-  // Careful buttons show on the current row only: one that appears under a moving pointer is pressed before
-  // it is read.
+  // Careful buttons show on the current row only: under a moving pointer, one is pressed before it is read.
   const all = row.buttons.filter(({ careful }) => isCurrent || !careful);
   if (all.length === 0 && !more && !(link && isCurrent)) return nothing;
   const main = mainButton(row);
@@ -159,10 +158,7 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/**
- * Presses the main button if it is in sight. If not, it is scrolled into sight first, so that the user can
- * read to the end.
- */
+/** Presses the main button. If it is out of sight, only scrolls to it, so that the user can read first. */
 export function pressMain(): void {
   const key = view.current;
   const row = currentRow();

@@ -1,5 +1,4 @@
-// The hours of a day that are being chosen, by pointer or keyboard, and the hour that an event is being moved
-// to.
+// The hours that are being chosen, by pointer or keyboard, and the hour that an event is being moved to.
 
 import { html, nothing } from 'lit-html';
 import { dateTimeLabel, region } from '../../kit/kit.ts';
@@ -27,10 +26,7 @@ export const carriedTo = region(() => (view.carried ? dateTimeLabel(view.carried
 const hoursStyle = (first: number, last: number) =>
   `top:${first * HOUR_HEIGHT}px;height:${(last - first + 1) * HOUR_HEIGHT}px`;
 
-/**
- * Shows the event at its new time. The event itself stays where it is, so that neither its day nor the
- * keyboard focus changes.
- */
+/** Shows the event at its new time. The event itself stays in place, and so keeps the keyboard focus. */
 export function carry(carried: typeof view.carried): void {
   const before = view.carried;
   view.carried = carried;

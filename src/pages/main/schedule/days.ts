@@ -35,10 +35,7 @@ export function nextHour(now = Date.now()): number {
   return now - (date.getMinutes() * 60 + date.getSeconds()) * 1000 - date.getMilliseconds() + 3_600_000;
 }
 
-/**
- * Moves times to later days, with the same times of day and distances, so that the first one is still to
- * come.
- */
+/** Moves times to later days, with the same distances, so that the first one is still to come. */
 export function onLaterDays(times: number[], now: number): number[] {
   const later = (at: number, days: number) => new Date(at).setDate(new Date(at).getDate() + days);
   const first = Math.min(...times);

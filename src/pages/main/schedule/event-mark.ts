@@ -1,5 +1,4 @@
-// An event on the calendar. Filled: done; outlined: still to come. Its tooltip says what there is no room
-// for.
+// An event on the calendar. Filled: done; outlined: still to come. The rest is in its tooltip.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { CalendarEvent } from '../../../shared/shared.ts';
@@ -23,10 +22,7 @@ const LOOKS: Record<string, [icon: IconName, look: string]> = {
   'scheduled-post': ['clock', 'planned'],
 };
 
-/**
- * The look of an event. Its state counts more than its kind, so that nothing that failed looks as if it were
- * still to come.
- */
+/** The look of an event. Its state counts more than its kind: a failed event must not look planned. */
 export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: IconName, look: string] {
   if (view.posting.has(id)) return LOOKS.fired;
   if (status !== 'completed' && LOOKS[status]) return LOOKS[status];

@@ -78,10 +78,7 @@ async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
 const postNow = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
   isDone(tarvo.executeScheduledItemNow({ agentId, itemId }));
 
-/**
- * Plans the texts again, with the same times of day and distances. The first one opens, where the user can
- * change its time.
- */
+/** Plans the texts again for later days, at the same times, and opens the first one to change its time. */
 async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void> {
   const waiting = items.filter((item) => isForUser(agent, item));
   const times = onLaterDays(

@@ -32,8 +32,7 @@ export function createSwipe() {
     last = at;
     const [across, up] = [Math.abs(dx), Math.abs(dy)];
     if (!axis && Math.max(across, up) >= LEAST) axis = across > up ? 'sideways' : 'upright';
-    // Only sideways events may be stopped: stopping the first event of a gesture would stop all of its
-    // scrolling.
+    // Stopping the first event of a gesture stops all of its scrolling, so only sideways ones are stopped.
     if (axis !== 'sideways') return { isSideways: false, turn: 0 };
 
     const isFresh = across > GROWTH * before && across > FRESH;

@@ -39,10 +39,7 @@ export const cadencesOf = (agent: OnboardingConfig) =>
     isPost(agent) ? value === '24' || value === '168' || value === 'manual' : value !== '168',
   );
 
-/**
- * The choice that shows first: a new agent's usual one, what a resumed draft has, or `kept` for a finished
- * agent.
- */
+/** The choice that shows first: `kept` for a finished agent, else what the draft has, else the usual one. */
 export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
   const { automationSchedule: rule, postFreqHrs, dailyRunTime, onboardingComplete } = agent;
   const more = { time: dailyRunTime || rule?.startTime || '09:00', day: 1 };

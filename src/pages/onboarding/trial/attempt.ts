@@ -97,10 +97,7 @@ const track = (what: string) => {
   tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties });
 };
 
-/**
- * A try that has a result continues where it was; after a failure, or a change of the agent, a new one
- * begins.
- */
+/** A try with a result is shown again; after a failure, or a change of the agent, a new one begins. */
 export function enterTrial(): void {
   isHere = true;
   // A draft that was left for later is still there.

@@ -1,5 +1,4 @@
-// The card with the agent's text and what the user can do with it: nothing is published that was not approved
-// here.
+// The card with the agent's text and what the user can do with it. Only approved texts are published.
 
 import { html, nothing } from 'lit-html';
 import {

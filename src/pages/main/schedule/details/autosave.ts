@@ -1,5 +1,4 @@
-// Stores a text while the user writes it, and shows whether it is stored. A text that was refused stays in
-// the field.
+// Stores a text while the user writes it, and shows whether it is stored. A refused text stays in the field.
 
 import { html } from 'lit-html';
 import type { IpcResult } from '../../../../shared/shared.ts';

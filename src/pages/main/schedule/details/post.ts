@@ -24,10 +24,7 @@ import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
 
-/**
- * True for a text that cannot be generated again: the user wrote it, or nothing is known of what it was
- * about.
- */
+/** True for a text that cannot be generated again: the user wrote it, or its subject is not known. */
 function isManualPost({ id, context }: Post): boolean {
   const { tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit } = context;
   const sources = [tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit];
