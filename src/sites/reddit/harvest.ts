@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import {
   asScraped,
   idOf,
@@ -11,6 +12,8 @@ import {
   readComments,
   type ScrapedComment,
 } from './comments.ts';
+
+const LOADED_MS = 5000;
 
 export interface HarvestedComment extends ScrapedComment {
   id: string;
@@ -63,7 +66,14 @@ async function readRound(page: Page, ownUsername: string, keywords: string[]): P
 
 /** Opens folded parts of the page, at most `rounds` times. */
 export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
-  for (let round = 0; round < rounds && (await actOnPage(page, unfold)); round++) await pause(1500);
+  const count = () => readPage(page, (dom) => dom.findAll('shreddit-comment').length);
+  for (let round = 0; round < rounds; round++) {
+    const before = await count();
+    if (!(await actOnPage(page, unfold))) return;
+    await pause(1500);
+    // A part that still loads has no button any more, and would pass for the end of the thread.
+    await waitFor(async () => (await count()) > before, { ms: LOADED_MS });
+  }
 }
 
 /** Opens a few folded parts of the thread and scrolls to its end for more. False when nothing is folded. */

@@ -111,7 +111,9 @@ export function answers({ comments, sort }: Post, parent?: string, order: Sort =
     new: (one, other) => other.created - one.created,
     old: (one, other) => one.created - other.created,
   };
-  return comments.filter((comment) => comment.parent === parent).sort(orders[order]);
+  const there = comments.filter((comment) => comment.parent === parent);
+  // Of two that were written in the same moment the later one is the newer.
+  return (order === 'new' ? there.reverse() : there).sort(orders[order]);
 }
 
 /** Posts that hold every word; words in double quotes stand together. */
