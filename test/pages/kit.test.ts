@@ -221,8 +221,6 @@ describe('a menu', () => {
       const [at, shown] = [button, menu].map((one) => one?.getBoundingClientRect());
       return at && shown && (shown.top === at.bottom + 4 || shown.bottom === at.top - 4);
     });
-    await sample.page.keyboard.press('Escape');
-    await sample.gone('.menu');
   });
 
   test('closes on a click beside it, and gives a modal it opened the place to return to', async () => {

@@ -105,7 +105,6 @@ function stayBeside(mine: NonNullable<typeof open>): () => void {
     const { menu, button, top } = mine;
     if (open !== mine || !button.isConnected) return;
     mine.top = topOf(button);
-    if (mine.top < 0 || mine.top > innerHeight) return closeMenu();
     if (mine.top !== top) place(panel(), button, menu);
     requestAnimationFrame(follow);
   };
