@@ -14,7 +14,7 @@ import {
 } from './addresses.ts';
 import type { Person, ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
 import { withoutThreats } from './dossier.ts';
-import { bareName, isName } from './people/names.ts';
+import { bareName, isName, isSamePerson } from './people/names.ts';
 import {
   detectPatternKey,
   findPersonForCompany,
@@ -46,12 +46,8 @@ export async function chooseAddress(
     ...contacts.emails.filter(({ method }) => method !== 'pattern'),
   ];
   let person = namedPerson(candidate) ?? contacts.owner ?? null;
-  const isTheirs = ({ email, reader }: EmailCandidate) =>
-    person !== null && (reader === person.name || isNamedAfter(email, person.name));
-  const personal = personalAddresses(shown);
-  const theirsFirst = [...personal.filter(isTheirs), ...personal.filter((one) => !isTheirs(one))];
-  let verified = await firstVerified(theirsFirst, context);
-  if (!verified && domain && contacts.ownsDomain !== false) {
+  let verified = await firstVerified(theirsFirst(personalAddresses(shown), person), context);
+  if (!verified && domain) {
     person ??= await findPerson(candidate, contacts, context);
     if (person) {
       verified = await addressOf(person, domain, candidate, contacts, context);
@@ -67,6 +63,15 @@ export async function chooseAddress(
   }
   return { verified, person };
 }
+
+/** Fathers and daughters can share "j.huber": the words beside an address count before what it is made of. */
+export const isReadBy = ({ email, reader }: EmailCandidate, { name }: Person): boolean =>
+  reader ? isSamePerson(reader, name) : isNamedAfter(email, name);
+
+export const theirsFirst = (emails: EmailCandidate[], person: Person | null): EmailCandidate[] =>
+  person
+    ? emails.toSorted((one, other) => Number(isReadBy(other, person)) - Number(isReadBy(one, person)))
+    : emails;
 
 /** The first address that is worth a try; guesses come last. */
 export async function firstVerified(
@@ -155,7 +160,7 @@ export function readerOf(
   if (!verified) return null;
   const { email, method } = verified;
   const reader = emails.find((one) => one.email === email)?.reader;
-  if (reader && reader !== person?.name) return { name: reader, role: null };
+  if (reader && !(person && isSamePerson(reader, person.name))) return { name: reader, role: null };
   if (!person) return null;
   const isTheirs =
     reader !== undefined ||

@@ -68,8 +68,6 @@ export interface SiteContacts {
   passages: string[];
   /** The person who runs the company, as its site says. */
   owner?: Person | null;
-  /** False where the site is a portal's or a platform's: nobody of the company has an address there. */
-  ownsDomain?: boolean;
   /**
    * The day on which pages did not load that may show a person's address: they are read again the next day.
    */

@@ -82,7 +82,7 @@ export async function qualifyAndDraftOne(
     say(work, `Reading ${domain} for contact info...`);
     contacts = await findContacts(domain, context);
     words = await ownWords(domain, context);
-    contacts = withAddressesIn(words, contacts, domain);
+    contacts = withAddressesIn(words, contacts);
   }
   if (config.shouldStop?.()) return 'stop';
   if (!isCertain && !wasUnread(work, handleOf(candidate))) {
@@ -106,7 +106,7 @@ export async function qualifyAndDraftOne(
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);
 
   if (domain) {
-    const own = await ownContacts(candidate, contacts, words, context);
+    const own = await ownContacts(candidate, { contacts, words }, context);
     if (config.shouldStop?.()) return 'stop';
     if (own === 'unavailable') {
       sayUntilNextRun(work, `The model did not say whose the addresses of ${label} are.`);
@@ -116,7 +116,7 @@ export async function qualifyAndDraftOne(
       const handle = handleOf(candidate);
       return doubt(work, handle, 'score', () => judge(work, handle, 'score_failed', score));
     }
-    contacts = own;
+    ({ contacts, words } = own);
   }
   const choice = await chooseAddress(candidate, contacts, { ...context, db: emails });
   if (config.shouldStop?.()) return 'stop';

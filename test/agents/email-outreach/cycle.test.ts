@@ -271,6 +271,26 @@ it('takes what the reader wrote for no gap, and knows which e-mail the user want
   expect(again).toContain('it has a placeholder');
 });
 
+it('takes the site of a framework for that of nobody who builds with it', async () => {
+  const agent = agentWith({ 'frames.org': 'sales@frames.org' }, { discoverySources: ['github'] });
+  const makers = ['ada', 'bo'];
+  const items = makers.map((login) => ({
+    full_name: `${login}/notes`,
+    owner: { login, type: 'User' },
+    homepage: 'https://frames.org',
+  }));
+  agent.web['https://api.github.com/search/repositories'] = JSON.stringify({ items });
+  for (const login of makers) {
+    const owner = { login, name: `${login} Lind`, email: `${login}@gmail.com` };
+    agent.web[`https://api.github.com/users/${login}`] = JSON.stringify(owner);
+  }
+  agent.answers.own = '{"name": null, "addresses": [{"number": 1, "whose": "Frames"}], "ownsDomain": false}';
+  await agent.run();
+  await agent.run({ force: true });
+  expect(agent.drafts().map(({ to }) => to.email)).toEqual(['bo@gmail.com', 'ada@gmail.com']);
+  expect(agent.prompts('write')[0]).toContain('This site belongs to somebody else.');
+});
+
 it('finds the one address that stands beside what it is for', async () => {
   const agent = agentWith({ 'one-practice.org': '<a href="/volunteers">Volunteers</a>' });
   agent.web['https://one-practice.org/volunteers'] = 'Sundays are free. Write to Femi: femi@one-practice.org';

@@ -128,6 +128,17 @@ test('where nobody can be guessed either, a colleague gets nothing', async () =>
   expect(emails.listQueue('a')).toEqual([]);
 });
 
+test.each(['company', 'contact'] as const)(
+  'whoever has a page on a portal gets no address there, in a list of the kind "%s"',
+  async (listType) => {
+    const row = { company: 'Pots', contactName: 'Anna Weber', domain: 'acme.example' };
+    const { work, answers, outcomes } = listOf([row], { listType });
+    answers.own = '{"name": null, "addresses": [], "ownsDomain": false}';
+    await workOnNextRow(work);
+    expect(outcomes()).toEqual(["no_email: Couldn't find a verified email for Anna Weber"]);
+  },
+);
+
 test('others are asked about somebody by the bare name, and by the profile that the list means', async () => {
   const row = { ...BO, contactName: 'Brandt, Dr. Jonas', contactEmail: null, domain: 'pots.example' };
   const { work, emails } = listOf([{ ...row, linkedinUrl: 'http://www.linkedin.com/in/jonas' }]);

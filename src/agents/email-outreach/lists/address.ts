@@ -3,7 +3,14 @@
 // are for nobody else.
 
 import { isNamedAfter, type StoredListRow } from '../../../email/email.ts';
-import { addressOf, firstVerified, type Looking, type Person } from '../address-ladder.ts';
+import {
+  addressOf,
+  firstVerified,
+  isReadBy,
+  type Looking,
+  type Person,
+  theirsFirst,
+} from '../address-ladder.ts';
 import { type EmailCandidate, personalAddresses, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
 
@@ -23,12 +30,10 @@ export async function resolveEmailForRow(
   const listed: EmailCandidate[] = row.contact_email
     ? [{ email: row.contact_email, method: 'csv', confidence: 0.9 }]
     : [];
-  const isTheirs = ({ email }: EmailCandidate) => person !== null && isNamedAfter(email, person.name);
+  const isTheirs = (one: EmailCandidate) =>
+    person !== null && isNamedAfter(one.email, person.name) && isReadBy(one, person);
   const shown = contacts.emails.filter((one) => one.method !== 'pattern' && (isOfCompanies || isTheirs(one)));
-  const personal = personalAddresses(shown).sort(
-    (one, other) => Number(isTheirs(other)) - Number(isTheirs(one)),
-  );
-  const direct = await firstVerified([...listed, ...personal], context);
+  const direct = await firstVerified([...listed, ...theirsFirst(personalAddresses(shown), person)], context);
   if (direct) return direct;
   const { domain } = candidate;
   const guessed = person && domain ? await addressOf(person, domain, candidate, contacts, context) : null;

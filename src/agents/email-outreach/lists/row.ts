@@ -72,19 +72,19 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     say(work, `Reading ${domain}...`);
     contacts = await findContacts(domain, context);
     words = await ownWords(domain, context);
-    contacts = withAddressesIn(words, contacts, domain);
+    contacts = withAddressesIn(words, contacts);
   }
   const isSiteSilent = !isCertain;
   let person: Person | null = row.contact_name ? { name: row.contact_name, role: row.title } : null;
-  if (isOfCompanies && domain) {
-    const own = await ownContacts(candidate, contacts, words, context);
+  if (domain && (isOfCompanies || !row.contact_email)) {
+    const own = await ownContacts(candidate, { contacts, words }, context);
     if (config.shouldStop?.()) throw new Interrupted('');
     if (own === 'unavailable') throw new Interrupted(SCORING_FAILED);
     if (own === 'unreadable') {
       const doubted = { handle: handleOf(candidate), trouble: 'score', reason: SCORING_FAILED } as const;
       return inDoubt(work, row, doubted, { status: 'failed', failReason: SCORING_FAILED });
     }
-    contacts = own;
+    ({ contacts, words } = own);
   }
   if (!person && isOfCompanies) person = await findPerson(candidate, contacts, context);
   candidate.name = person?.name ?? null;

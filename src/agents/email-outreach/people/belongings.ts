@@ -17,23 +17,31 @@ const LONGEST_PROOF = 200;
 
 const SYSTEM = [
   'You are told what the web site of a business shows, and say which of the names and addresses there are its own.',
-  'Sites also name others: chambers, authorities and arbitration boards; lawyers and data protection officers from outside; the booking portal or platform that a page lies on; whoever built, hosts or photographed the site; customers who are quoted, with their own companies; partners, suppliers, landlords, investors, people in the news. None of these belongs to the business, even where nobody else is named.',
+  'Sites also name others: chambers, authorities and arbitration boards; lawyers and data protection officers from outside; the booking portal or platform that a page lies on; whoever built, hosts or photographed the site; customers who are quoted, with their own companies; partners, suppliers, landlords, investors, people in the news. None of these belongs to the business, even where nobody else is named. Where a "Person" stands below the "Business", that person\'s own site and addresses count as its own, too.',
   'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title, as it stands there>" or null, "words": "<the words that say so, copied>" or null, "addresses": [{"number": <number>, "whose": "own" or "<who else, in a few words>", "reader": "<full name>" or null}], "ownsDomain": true or false}',
   'name: the person who runs this business, such as its owner, founder or managing director. Where several run it together, the first whose full name is stated. Null when no words say it of somebody: never guess.',
   'addresses: one entry for each address. First that of whoever runs the business, then those of others there, trainees last. whose: "own" only where people of this business read their mail, also at a free mail service. reader: the person whose inbox it is, by the words beside it or by the address itself; null when that is not clear, or when several share it.',
   'ownsDomain: false when the site belongs to somebody else, such as a portal, a directory, a newspaper or a platform.',
 ];
 
+/** What a site shows: how somebody can be reached, and what it says. */
+export interface Shown {
+  contacts: SiteContacts;
+  words: string;
+}
+
+const OF_OTHERS = 'This site belongs to somebody else. Only what it says of them is about them.';
+
 /**
- * The contacts that are the business's own. `unreadable`: the model answered nothing of use. `unavailable`:
- * it did not answer, and nobody knows whom a letter would reach.
+ * What of it is the business's own. A candidate whose site turns out to be a portal's loses its domain.
+ * `unreadable`: the model answered nothing of use. `unavailable`: it did not answer, and nobody knows whom a
+ * letter would reach.
  */
 export async function ownContacts(
   candidate: ProspectCandidate,
-  contacts: SiteContacts,
-  words: string,
+  { contacts, words }: Shown,
   context: ResearchContext,
-): Promise<SiteContacts | 'unreadable' | 'unavailable'> {
+): Promise<Shown | 'unreadable' | 'unavailable'> {
   const shown = contacts.emails
     .filter(({ method }) => method !== 'pattern')
     .slice(0, MOST_ADDRESSES)
@@ -46,9 +54,19 @@ export async function ownContacts(
   if (!answer || !('name' in answer || 'addresses' in answer)) return 'unreadable';
   const own = addressesOf(answer.addresses, shown);
   const owner = personIn(answer, [...passages, ...said.split('\n'), ...shown.map(({ beside }) => beside)]);
+  if (answer.ownsDomain === false) {
+    leaveSite(candidate);
+    return { contacts: { ...contacts, emails: own, owner }, words: words && `${OF_OTHERS}\n${words}` };
+  }
   const guessed = contacts.emails.filter(({ method }) => method === 'pattern');
-  const ownsDomain = answer.ownsDomain !== false;
-  return { ...contacts, emails: [...own, ...(ownsDomain ? guessed : [])], owner, ownsDomain };
+  return { contacts: { ...contacts, emails: [...own, ...guessed], owner }, words };
+}
+
+/** Nobody of the business has an address there, and the next one on the same portal is another business. */
+function leaveSite(candidate: ProspectCandidate): void {
+  const site = `domain:${candidate.domain}`;
+  candidate.identityKeys = candidate.identityKeys.filter((key) => key !== site);
+  candidate.domain = null;
 }
 
 function questionAbout(
@@ -62,6 +80,7 @@ function questionAbout(
   );
   const known = [
     `Business: ${oneLine(company || name || domain || '')}`,
+    company && name && `Person: ${oneLine(name)}`,
     evidence && `How it was found:\n${evidence}`,
     `Its site: ${siteUrl || domain}`,
     `Addresses there:\n${addresses.join('\n') || 'none'}`,

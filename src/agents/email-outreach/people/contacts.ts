@@ -91,12 +91,9 @@ function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page
 }
 
 /** Some sites name an address only beside what it is for: `words` are those of their other pages. */
-export function withAddressesIn(words: string, contacts: SiteContacts, domain: string): SiteContacts {
+export function withAddressesIn(words: string, contacts: SiteContacts): SiteContacts {
   const known = contacts.emails.map(({ email }) => email);
-  if (!known.every(isRoleAddress)) return contacts;
-  const found = addressesIn(words).filter(
-    (email) => email.endsWith(`@${domain}`) && !isNoise(email) && !known.includes(email),
-  );
+  const found = addressesIn(words).filter((email) => !isNoise(email) && !known.includes(email));
   const emails = [...new Set(found)].map((email) => ({
     email,
     method: 'scraped' as const,

@@ -42,3 +42,11 @@ export function isNamedIn(text: string, name: string): boolean {
   const words = name.toLowerCase().split(' ');
   return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
 }
+
+/** "Dr. Lang", "Petra" and "Petra Lang" are one person, as far as one business goes. */
+export function isSamePerson(one: string, other: string): boolean {
+  const [some, all] = [one, other]
+    .map((name) => bareName(name).toLowerCase().split(/\s+/))
+    .sort((shorter, longer) => shorter.length - longer.length);
+  return some.every((word) => all.includes(word));
+}
