@@ -16,7 +16,7 @@ function newest(path) {
   return Math.max(own.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
 }
 
-/** At one stroke: another application that starts just now may be reading the file. */
+/** In one step, since another application that is just starting may be reading the file. */
 export function replace(path, contents) {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(`${path}.${process.pid}`, contents);

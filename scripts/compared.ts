@@ -4,20 +4,20 @@ import type { Page } from 'puppeteer-core';
 import type { Measurement } from './bench/bench.ts';
 
 export interface Comparison {
-  /** How often each side is asked in one round, for what is too quick to time once. */
+  /** How often each side runs in one round, for work that is too quick to time once. */
   times?: number;
   rounds?: number;
   goal?: number;
 }
 
-/** What a side leaves behind is ended before the next one begins, and takes no part in its time. */
+/** For a side whose result must be cleaned up, such as an open file. Cleaning up is not timed. */
 interface Lasting {
   end?(): unknown;
 }
 
 /**
- * A quarter of the rounds is faster than the time given: whatever else the machine does only adds to it, and
- * meets both sides, since they take turns.
+ * Gives the time that the fastest quarter of the rounds stays below: other work on the machine only ever
+ * makes a round slower. The two sides take turns, so that it affects both.
  */
 export async function compared(
   name: string,
@@ -50,7 +50,7 @@ export async function copyMarkup(from: Page, to: Page): Promise<void> {
   }, markup);
 }
 
-/** The barest way to draw a part of such a page: the browser reads its markup. */
+/** The simplest way to draw a part of such a page: letting the browser parse its markup. */
 export const drawMarkup = (page: Page, selector: string): Promise<number> =>
   page.$eval(selector, (element) => {
     const all = element.innerHTML;

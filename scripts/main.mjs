@@ -1,5 +1,5 @@
-// Bundles the main process into build/main, so that `npm start` reads a few files in place of a thousand and has
-// its window sooner. Tests and the sandbox run the sources as they stand.
+// Bundles the main process into build/main, so that `npm start` loads a few files instead of a thousand and
+// opens its window sooner. Tests and the sandbox run the sources directly.
 
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
@@ -9,7 +9,7 @@ import { root } from './setup.mjs';
 
 const folder = join(root, 'build/main');
 const MONTH = 30 * 24 * 3_600_000;
-/** The packages that every start needs. All others are loaded from where they stand, with their first use. */
+/** The packages that every start needs. All others are loaded from node_modules when they are first used. */
 const ALWAYS_NEEDED = /^(puppeteer-core|croner|entities)$/;
 
 /** Only when a source or a package has changed since. */
@@ -20,12 +20,13 @@ export async function buildMain() {
     entryPoints: [join(root, 'src/shell/main.ts')],
     outdir: folder,
     bundle: true,
-    // What opens the window comes first, and the services while its browser starts.
+    // Splits the bundle: the code that opens the window loads first, the services while the window's browser
+    // starts.
     splitting: true,
     format: 'esm',
     platform: 'node',
     target: 'node26',
-    // For packages that were written before there were modules.
+    // Older packages call `require`, which modules do not have.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
     },
@@ -36,7 +37,7 @@ export async function buildMain() {
     logLevel: 'error',
     write: false,
   });
-  // The entry leads to all others, so it comes last.
+  // The entry file imports all others, so it is written last.
   const files = outputFiles.toSorted((a, b) => Number(a.path === file) - Number(b.path === file));
   for (const { path, contents } of files) replace(path, contents);
   const names = files.map(({ path }) => basename(path));
@@ -44,12 +45,17 @@ export async function buildMain() {
   return file;
 }
 
-/** An application that has run since before the change may still want its own parts. */
+/**
+ * Deletes an old part only after a month: an application that started before the change may still load it.
+ */
 function forget(path) {
   if (statSync(path).mtimeMs < Date.now() - MONTH) rmSync(path, { force: true });
 }
 
-/** What a source loads from beside itself, such as a worker, is still found there. */
+/**
+ * Keeps `import.meta.url` pointing to the source, so that files loaded relative to it, such as workers, are
+ * still found.
+ */
 function keepPlaces(bundler) {
   bundler.onResolve({ filter: /^[^./]/ }, ({ path, importer, kind }) => {
     const isBundled = kind === 'entry-point' || importer.includes('node_modules') || ALWAYS_NEEDED.test(path);
@@ -65,8 +71,8 @@ function keepPlaces(bundler) {
 }
 
 /**
- * Whoever imports `http` has every export of it read, and one of them loads a whole second client: the window's browser
- * would start later. What is required is read when it is used.
+ * Importing `http` reads every one of its exports, and one of them loads a whole second HTTP client, which
+ * would delay the window. With `require`, an export is only read when it is used.
  */
 function requireHttp(bundler) {
   bundler.onResolve({ filter: /^node:http$/ }, () => ({ path: 'http', namespace: 'required' }));

@@ -11,7 +11,7 @@ import { isFresh, replace } from './built.mjs';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const sources = join(root, 'src/pages');
 
-/** Tests bundle into a folder of their own, or other pages than the application's. */
+/** Tests bundle into a folder of their own, or bundle other pages than the application's. */
 export async function buildPages({ from = sources, out = join(root, 'build/pages') } = {}) {
   const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'page.ts')));
   const inputs = [sources, join(root, 'src/shared')];

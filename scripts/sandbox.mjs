@@ -1,4 +1,4 @@
-// `npm run sandbox`: the application with sample agents, against stand-ins of everything outside.
+// `npm run sandbox`: the application with sample agents, against stand-ins of all outside services.
 
 import { setUp } from './setup.mjs';
 

@@ -15,7 +15,7 @@ const KINDS: PlatformKey[] = [
   'linkedin-comment',
 ];
 
-/** A few agents have not worked since the version that kept every entry in their state. */
+/** Every tenth agent has not run since the version that kept all log entries in the agent's state. */
 const isOld = (place: number) => place % 10 === 0;
 
 export function liveForAYear(userDataDir: string): void {

@@ -1,5 +1,5 @@
-// The permanent record with a million actions, a million lines and 100,000 runs on file: beside plain SQL,
-// and how long the application stands still while the record catches up.
+// The activity log with a million actions, a million lines and 100,000 runs: its speed compared with plain
+// SQL, and how long the main thread is blocked while the log catches up.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -19,7 +19,7 @@ const LINES = 1_000_000;
 const RUNS = 100_000;
 const MESSAGES = 50_000;
 const DAY = 24 * 3_600_000;
-/** The main thread may not be held for longer, in milliseconds. */
+/** The main thread must not be blocked for longer than this, in milliseconds. */
 const LONGEST_HOLD = 50;
 
 export async function bench(): Promise<Measurement[]> {
@@ -93,7 +93,7 @@ const IN_PERIOD = `${IS_CONFIRMED} AND ts >= ? AND ts < ?`;
 const people = (where: string) =>
   `count(DISTINCT CASE WHEN recipient_key <> '' AND ${where} THEN channel || ':' || recipient_key END)`;
 
-/** The key figures and charts of a period: the question that the page asks most. */
+/** The key figures and charts of a period, which the Analytics page asks for most often. */
 async function summed(activity: Activity, db: DatabaseSync, range: AnalyticsRange, rounds: number) {
   const [days, format] = { '24h': [1, '%Y-%m-%dT%H:00'], '30d': [30, '%Y-%m-%d'], all: [0, '%Y-%m'] }[
     range as 'all'
@@ -124,7 +124,8 @@ async function summed(activity: Activity, db: DatabaseSync, range: AnalyticsRang
     const { totals, series, byChannel } = await ours();
     return JSON.stringify([totals, series, byChannel]) === JSON.stringify(bare());
   };
-  // Between the two the period moves on, and an action can fall out of it.
+  // An action can drop out of the period between the two queries, so a difference counts only when it shows
+  // up twice.
   if (!(await isSame()) && !(await isSame())) throw new Error(`The summaries of ${range} differ`);
   return compared(`analytics of ${range}, beside plain SQL`, ours, bare, { rounds });
 }

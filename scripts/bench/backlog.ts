@@ -1,5 +1,5 @@
-// What a draft costs that joins a thousand others, beside writing the same bytes in the same safe way; and what
-// it costs a page to look at them.
+// What it costs to add a draft to a thousand others, compared with safely writing the same bytes; and what it
+// costs a page to list them.
 
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

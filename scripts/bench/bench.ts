@@ -1,15 +1,15 @@
-// Runs the benchmarks of this folder one after the other. Each measures Tarvo beside the barest way
-// to do the same thing, in one run, so that its ratio means the same on every machine.
+// Runs the benchmarks of this folder one after the other. Each compares Tarvo with the simplest way to do the
+// same thing, in the same run, so that the ratio is comparable between machines.
 
 import { readdirSync } from 'node:fs';
 
 export interface Measurement {
   name: string;
-  /** Ours divided by the bare way (or the other way round where more is better). */
+  /** Our time divided by that of the simplest way (or the other way round where more is better). */
   ratio: number;
-  /** What the ratio should stay below; absent when the number is only worth knowing. */
+  /** The ratio should stay below this. Absent when the number is only informative. */
   goal?: number;
-  /** The goal is a lower limit instead. */
+  /** The ratio should stay above the goal instead. */
   atLeast?: boolean;
   detail?: string;
 }

@@ -1,5 +1,5 @@
-// The agents' browser beside a bare Chromium: how smooth a shown page is, how fast a click arrives, what
-// a hidden page costs, and what everything costs while nothing is shown.
+// The agents' browser compared with a plain Chromium: how smooth a shown page is, how fast a click arrives,
+// what a hidden page costs, and what it all costs while nothing is shown.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -101,7 +101,10 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-/** Counts the pictures that reach the window's page, in the world where they are drawn. */
+/**
+ * Counts the frames that reach the window's page. They are drawn in an isolated world, so they are counted
+ * there.
+ */
 async function countDrawn(page: Page): Promise<() => Promise<number>> {
   const session = await page.createCDPSession();
   const found = new Promise<number>((resolve) => {
@@ -139,7 +142,7 @@ async function processorTime(browser: Browser): Promise<number> {
   return processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0);
 }
 
-/** How much each counter grows in a second. */
+/** How much each counter grows per second. */
 async function duringSeconds(seconds: number, ...counters: (() => Promise<number>)[]): Promise<number[]> {
   const before = await Promise.all(counters.map((count) => count()));
   await pause(seconds * 1000);

@@ -1,5 +1,6 @@
-// From the address of a product to the saved agent that was tried, in the whole application: what all steps take
-// beyond the answers of the model and of the sites, which come at once here, and beyond the user's own time.
+// Setting up an agent in the whole application, from entering a product's address to saving the tried-out
+// agent. Measures only our own time: the stand-ins of the model and the sites answer at once, and the user
+// decides at once.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -19,7 +20,7 @@ import type { Measurement } from './bench.ts';
 const root = join(import.meta.dirname, '../..');
 const GOAL_S = 3;
 const ROUNDS = 3;
-/** A community has always more of them than an agent needs. */
+/** More threads than an agent needs, as in a real community. */
 const THREADS = Array.from(
   { length: 8 },
   (_, index) => `
@@ -100,7 +101,7 @@ async function connect(port: number) {
   }
 }
 
-/** The user reads and decides between the steps, which counts for nobody. */
+/** Times the steps. What the user would spend on reading and deciding between them is not counted. */
 async function measure(page: Page): Promise<Map<string, number>> {
   const steps = new Map<string, number>();
   const shows = (selector: string) =>
@@ -109,7 +110,7 @@ async function measure(page: Page): Promise<Map<string, number>> {
     await shows(selector);
     await page.$eval(selector, (element) => (element as HTMLElement).click());
   };
-  /** From a click to what comes of it. */
+  /** Measures from a click until its result is shown. */
   const step = async (name: string, selector: string, next: string) => {
     await shows(selector);
     const start = performance.now();
@@ -135,7 +136,7 @@ async function measure(page: Page): Promise<Map<string, number>> {
   await step('login', '#btn-open-browser', '#next-6:enabled');
   await step('search', '#next-6', '#btn-approve:enabled');
   await press('#btn-approve');
-  // What became of it then stands there for a moment, to be read.
+  // The page shows the result for a moment before it goes on.
   await step('reply', '#btn-execute-trial', '#trial-draft .dot.good');
   await press('#risk-consent-checkbox');
   await step('saving', '#btn-launch:enabled', '.agent-card-highlight');

@@ -1,5 +1,5 @@
-// What a week of 2,000 events costs beside putting the same markup into a page by hand: fetched and drawn as a whole,
-// and one event carried to another day and back. Both include the layout, and what the answer costs to read.
+// A week of 2,000 events, compared with putting the same markup into a page by hand: loading and drawing all
+// of it, and moving one event to another day and back. Both include the layout and parsing the answer.
 
 import type { CalendarEvent } from '../../src/shared/shared.ts';
 import { agent, initial } from '../../test/pages/agents.ts';
@@ -10,7 +10,7 @@ import type { Measurement } from './bench.ts';
 const AGENTS = 20;
 const EVENTS = 2000;
 const MOVES = 10;
-/** A Wednesday; its week begins two days before. */
+/** A Wednesday, so the week begins two days earlier. */
 const NOW = new Date(2026, 8, 16, 11, 35).getTime();
 const MONDAY = new Date(2026, 8, 14).getTime();
 const WEEK_MS = 7 * 24 * 3_600_000;
@@ -36,7 +36,7 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-/** In the page, so that not the way to this process is measured. Other weeks are empty. */
+/** Answers inside the page, so that the trip to this process is not measured. Other weeks are empty. */
 function answerAtOnce(answer: string, monday: number): void {
   const events = { read: async (from: number) => (from === monday ? JSON.parse(answer) : []) };
   Object.assign(globalThis, { events });
@@ -47,7 +47,7 @@ interface Events {
   events: { read(from: number): Promise<CalendarEvent[]> };
 }
 
-/** By way of the week before. */
+/** Switches to the empty week before and back, which draws the whole week again. */
 function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
   return compared(
     `a week of ${EVENTS} events, beside its markup`,

@@ -1,5 +1,5 @@
-// What the user waits for with 100,000 e-mails on file: the review queue and its counts, beside the plain SQL that
-// answers the same with the best index; and how long the work that is done by the clock holds everybody else up.
+// What the user waits for with 100,000 e-mails stored: the review queue and its counts, compared with plain
+// SQL that uses the best index; and how long timed jobs block everything else.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -118,8 +118,8 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
 }
 
 /**
- * Everybody got three e-mails, ten minutes after each other's, over two years; the last 500 people only the first,
- * and their next waits for review. One in twenty answered.
+ * Everybody got three e-mails, ten minutes apart, spread over two years. The last 500 people got only the
+ * first, and their second one waits for review. One person in twenty answered.
  */
 function fill(store: EmailStore): string {
   const db = store.getDb();
@@ -173,7 +173,7 @@ function fill(store: EmailStore): string {
       values,
     );
   });
-  // Answers are protected from when the file is opened.
+  // Opening the file again applies the protection of people who answered.
   store.close();
   return mailbox;
 }

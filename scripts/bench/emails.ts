@@ -1,5 +1,5 @@
-// What the review queue of e-mails costs beside putting the same markup into a page by hand, with 500 drafts: all of
-// it, and one that has changed. Both include the layout.
+// The review queue with 500 e-mail drafts, compared with putting the same markup into a page by hand: drawing
+// all of it, and one draft that has changed. Both include the layout.
 
 import type { EmailQueueItem } from '../../src/shared/shared.ts';
 import { initial } from '../../test/pages/agents.ts';
@@ -9,7 +9,7 @@ import { compared, copyMarkup, drawMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const DRAFTS = 500;
-/** Change in one round. */
+/** How many drafts change in one round. */
 const CHANGES = 10;
 
 export async function bench(): Promise<Measurement[]> {
@@ -38,7 +38,7 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-/** By way of the follow-ups, of which there are none. */
+/** Switches to the follow-ups, of which there are none, and back, which draws the whole queue again. */
 function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
   return compared(
     `review queue with ${DRAFTS} e-mails, beside its markup`,
@@ -54,7 +54,7 @@ function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
   );
 }
 
-/** A letter typed into the current one. */
+/** Types one letter into the current draft. */
 function oneChanged(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
   return compared(
     'one of them changed, beside its markup',

@@ -1,5 +1,5 @@
-// What a run costs beside the agent's own work: its lock, its settings, its record and its events; and what
-// the look at the clock costs that comes every minute. Both with 500 agents on file beside 5.
+// What a run costs besides the agent's own work (its lock, settings, record and events), and what the check
+// for due runs costs every minute. Both with 500 agents compared with 5.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -31,12 +31,15 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-/** All agents lie in one file, so more of them must cost more; how much is worth knowing. */
+/**
+ * All agents are stored in one file, so more of them must cost more. There is no goal: the number only shows
+ * how much.
+ */
 async function besideFive(name: string, many: () => unknown, few: () => unknown, times = 1) {
   return { ...(await compared(`${name}, beside 5`, many, few, { times })), goal: undefined };
 }
 
-/** Each call is a minute later, and the first `due` agents are to run. */
+/** Each call moves the clock on by a minute. The first `due` agents are due every minute. */
 function minuteOf(agents: number, due: number, userDataDir: string): () => void {
   const host = plainHost(userDataDir);
   host.store.saveAgents(sample(agents, (i) => (i < due ? 1 / 60 : 168)));

@@ -1,4 +1,4 @@
-// Loaded before the application: notes for how long its main thread was held at most.
+// Loaded before the application: records the longest time for which its main thread was blocked.
 
 import { writeFileSync } from 'node:fs';
 
@@ -11,7 +11,7 @@ function watch() {
   setInterval(() => {
     const late = performance.now() - at - STEP_MS;
     const { user, system } = process.threadCpuUsage(used);
-    // On a busy computer the thread also waits for a processor: only its own work holds it.
+    // On a busy computer the thread also waits for a free processor. Only the time in which it worked counts.
     longest = Math.max(longest, Math.min(late, (user + system) / 1000));
     at = performance.now();
     used = process.threadCpuUsage();

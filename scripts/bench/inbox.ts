@@ -1,5 +1,5 @@
-// What it costs to look into a full mailbox again, beside a bare IMAP client that lists what is new there and reads
-// the answers among it.
+// What it costs to check a full mailbox again, compared with a bare IMAP client that lists the new mails and
+// reads the answers among them.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -15,7 +15,7 @@ import type { Measurement } from './bench.ts';
 
 const OLD = 50_000;
 const NEW = 100;
-/** Of the new ones. */
+/** How many of the new mails are answers. */
 const ANSWERS = 3;
 const SENT = 5_000;
 const SHOP = 'ada@shop.example';
@@ -81,7 +81,7 @@ export async function bench(): Promise<Measurement[]> {
       if (!answer.ok) throw new Error(answer.error);
     };
     await sync();
-    // All folders are known now, and the new mails are new again.
+    // The reader knows all folders by now. Setting the position back makes the new mails new again.
     read = JSON.parse(db.getAccount(accountId)?.inbox_state_json ?? '');
     read.folders.INBOX.uid = OLD;
     const list = () =>

@@ -29,7 +29,10 @@ const CELLS = [
   '"Builds software for clinics, and raised a round in spring with people who know the trade.\nHires in Lisbon."',
 ];
 
-/** As services that sell addresses write it: many columns, most of them short, and as many rows as are read. */
+/**
+ * Rows like those exported by services that sell addresses: many short columns, and as many rows as an import
+ * accepts.
+ */
 function exported(): string {
   const columns = [...Array(100).keys()];
   const headers = columns.map((column) => `Column ${column}`).join(',');

@@ -1,4 +1,4 @@
-// What programs ask of the local API, beside the same question of a page; without the connection.
+// Requests to the local API, compared with the same request from a page; without the connection.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,5 +1,5 @@
-// What the user waits for with 5,000 drafted messages: their queue is opened, filtered, and everything in it
-// approved at once, beside the plain SQL that does the same.
+// What the user waits for with 5,000 drafted messages: opening and filtering their queue and approving
+// everything in it at once, compared with plain SQL that does the same.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

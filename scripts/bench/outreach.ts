@@ -1,6 +1,6 @@
-// What the outreach database adds to the plain SQL that answers the same question with the best index,
-// on a file of 100,000 people and 200,000 messages; and whether an answer takes longer there than on a
-// file a tenth as large.
+// The outreach database, compared with plain SQL that answers the same question with the best index, on a
+// file of 100,000 people and 200,000 messages; and whether a question takes longer there than on a file a
+// tenth of the size.
 
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -12,7 +12,7 @@ import type { Measurement } from './bench.ts';
 
 const AGENTS = 10;
 const WEEK = 7 * 24 * 3600_000;
-/** Not archived, the latest of each agent: drafts, then messages sent today. */
+/** How many messages each queue shows: the latest drafts of the agent, then those sent today. */
 const IN_QUEUE = 200;
 const OPEN = 50;
 
@@ -45,11 +45,11 @@ export async function bench(): Promise<Measurement[]> {
 interface Question {
   name: string;
   ask(): unknown;
-  /** How often it is asked in one round. */
+  /** How often the question is asked in one round. */
   times: number;
 }
 
-/** Both sides must have the same to say, or their times mean nothing. */
+/** Both sides must give the same answers, or comparing their times means nothing. */
 function checkAnswers(outreach: Outreach, plain: DatabaseSync): void {
   const [queue, , contact] = plainQuestions(plain);
   const ids = (rows: unknown) => (rows as { id: number }[]).map(({ id }) => id).join();
@@ -109,7 +109,7 @@ function questionsTo(outreach: Outreach): Question[] {
   ];
 }
 
-/** A copy, so that neither side can borrow an index that was made for the other. */
+/** Uses a copy, so that neither side profits from an index made for the other. */
 function withItsOwnIndexes({ getDb }: Outreach, file: string): DatabaseSync {
   getDb().run('VACUUM INTO ?', file);
   const db = new DatabaseSync(file);

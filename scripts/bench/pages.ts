@@ -1,5 +1,5 @@
-// What drawing the main page from its state costs beside putting the same markup into a page by hand, with
-// 200 agents: all of it, and what one event changes. Both include the layout.
+// Drawing the main page with 200 agents, compared with putting the same markup into a page by hand: all of
+// it, and what one event changes. Both include the layout.
 
 import type { Page } from 'puppeteer-core';
 import type { EventName, EventPayload, LiveAgent } from '../../src/shared/shared.ts';
@@ -12,7 +12,7 @@ const AGENTS = 200;
 const EVENTS = 50;
 const PLATFORMS = ['reddit-reply', 'twitter-reply', 'linkedin-post', 'instagram', 'threads-post'] as const;
 
-/** What a run that begins or ends changes on the page. */
+/** The elements that change when a run begins or ends. */
 const PLACES = ['#agent-card-a7', '.agent-row:nth-of-type(8)', 'nav', '.sidebar > footer'];
 
 export async function bench(): Promise<Measurement[]> {

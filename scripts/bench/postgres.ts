@@ -1,5 +1,5 @@
-// What a copy of all e-mails into the user's own database takes, beside a plain insert of the same rows that lie ready
-// in memory, and how long the application stands still meanwhile.
+// How long it takes to copy all e-mails into the user's own database, compared with a plain insert of the
+// same rows from memory; and how long the main thread is blocked meanwhile.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -19,7 +19,7 @@ import type { Measurement } from './bench.ts';
 const PEOPLE = 50_000;
 const BATCH = 200;
 const STEP_MS = 5;
-/** The main thread may not be held for longer, in milliseconds. */
+/** The main thread must not be blocked for longer than this, in milliseconds. */
 const LONGEST_HOLD = 50;
 
 export async function bench(): Promise<Measurement[]> {
@@ -37,7 +37,7 @@ export async function bench(): Promise<Measurement[]> {
     const answer = await ask('supabase-sync-now', undefined);
     if (!answer.ok || answer.pushed !== 2 * PEOPLE) throw new Error(JSON.stringify(answer));
   };
-  // Over the same line, which is encrypted.
+  // Uses the same kind of encrypted connection.
   const plain = await connect(server.address());
   const emptied = { end: () => plain.query('TRUNCATE tarvo_email_prospects, tarvo_email_messages') };
   try {
@@ -92,7 +92,7 @@ function fill(db: EmailStore): void {
   });
 }
 
-/** What fills the tables again as they are. */
+/** The statements that fill the tables with the same rows again. */
 async function insertsOf(plain: Client): Promise<{ text: string; values: unknown[] }[]> {
   const inserts = [];
   for (const table of [EMAIL_PROSPECTS, EMAIL_MESSAGES]) {
@@ -119,7 +119,8 @@ function watchThread() {
       timer = setInterval(() => {
         const late = performance.now() - at - STEP_MS;
         const { user, system } = process.threadCpuUsage(used);
-        // On a busy computer the thread also waits for a processor: only its own work holds it.
+        // On a busy computer the thread also waits for a free processor. Only the time in which it worked
+        // counts.
         longest = Math.max(longest, Math.min(late, (user + system) / 1000));
         at = performance.now();
         used = process.threadCpuUsage();

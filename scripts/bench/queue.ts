@@ -1,5 +1,5 @@
-// What the Actions queue costs beside putting the same markup into a page by hand, with 1,000 drafts of 50 agents:
-// all of it, and one draft more. Both include the layout.
+// The Actions queue with 1,000 drafts of 50 agents, compared with putting the same markup into a page by
+// hand: drawing all of it, and adding one draft. Both include the layout.
 
 import type { EventName, EventPayload, PendingDraft } from '../../src/shared/shared.ts';
 import { agent, initial } from '../../test/pages/agents.ts';
@@ -9,7 +9,7 @@ import type { Measurement } from './bench.ts';
 
 const AGENTS = 50;
 const DRAFTS_EACH = 20;
-/** Come and go in one round. */
+/** How many drafts arrive and leave again in one round. */
 const ARRIVALS = 10;
 
 const agents = Array.from({ length: AGENTS }, (_, index) =>
@@ -41,7 +41,7 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
-/** By way of another agent's tab, which has 20 rows. */
+/** Switches to the tab of one agent, which has 20 rows, and back, which draws the whole queue again. */
 function whole(drawn: OpenPage, bare: OpenPage): Promise<Measurement> {
   return compared(
     `queue with ${AGENTS * DRAFTS_EACH} drafts, beside its markup`,

@@ -1,5 +1,5 @@
-// The start of the application, the way from a page to the main process and back, and what it costs
-// while nobody uses it. Without windows, like the bare Chromium beside it.
+// The application's start, a request from a page to the main process and back, and what it costs while nobody
+// uses it. Runs without windows, like the plain Chromium it is compared with.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -18,10 +18,10 @@ import { liveForAYear } from '../year.ts';
 import type { Measurement } from './bench.ts';
 
 const root = join(import.meta.dirname, '../..');
-/** The agents' browser starts after the window. */
+/** How long to wait until the agents' browser, which starts after the window, has started too. */
 const SETTLED_MS = 15_000;
 const REST_MS = 10_000;
-/** Old files are brought up to date half a minute after the start. */
+/** How long to wait until old files have been upgraded, which begins half a minute after the start. */
 const UPKEEP_MS = 40_000;
 
 /** What `npm start` runs. */
@@ -82,7 +82,7 @@ const heldFor = (name: string, ms: number): Measurement => ({
   detail: `${ms.toFixed(0)} ms`,
 });
 
-/** The second start, since the first one brings the files of earlier versions up to date. */
+/** Measures the second start: the first one upgrades the files of earlier versions. */
 async function measureYear(folder: string): Promise<Measurement[]> {
   const userDataDir = join(folder, 'year');
   await signInBeforehand(userDataDir);
@@ -175,7 +175,7 @@ function running(program: ChildProcess): Running {
   };
 }
 
-/** The same window, asked through `tarvo` and through the barest binding that brings an answer back. */
+/** The same window, asked through `tarvo` and through the simplest binding that can return an answer. */
 async function measureRoundTrip(folder: string): Promise<Measurement> {
   const pagesDir = join(folder, 'pages');
   writePage(pagesDir);

@@ -13,7 +13,7 @@ import { messageAgents } from './messages.ts';
 import { replyTo } from './model.ts';
 import { postsAgent } from './reddit-posts.ts';
 
-/** Logged in on the stand-ins of the sites. */
+/** The account that is logged in on the stand-ins of the sites. */
 export const ACCOUNT = 'maya_builds';
 
 const HOUR = 3_600_000;
@@ -98,7 +98,7 @@ export function addSampleAgents(store: Store, posts: Post[], repository: string)
   writeHistory(store, 'agent-startups', posts, 17);
 }
 
-/** Replies of the past weeks, on threads that have long been forgotten. */
+/** Writes a history of replies on threads of the past weeks. */
 function writeHistory(store: Store, agentId: string, posts: Post[], count: number): void {
   const threads = posts.filter(({ comments, marks }) => comments.length > 2 && marks.length === 0);
   const log = Array.from({ length: count }, (_, index): StateLogEntry => {

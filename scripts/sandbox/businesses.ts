@@ -131,7 +131,7 @@ const NO_FIT: Judgement = {
   observation: '',
 };
 
-/** Somebody of whom the user's list says more than the web. */
+/** Judges somebody about whom the user's list says more than the web. */
 function judgeListed(user: string): Judgement | undefined {
   const [, note] = /From your list:\n[^:\n]+: (.+)/.exec(user) ?? [];
   const [, name] = /Who reads it: (\S+)/.exec(user) ?? [];
@@ -146,7 +146,7 @@ function judgeListed(user: string): Judgement | undefined {
       };
 }
 
-/** Of the names and addresses on a site, those of the business itself. */
+/** Picks the names and addresses on a site that belong to the business itself. */
 function ownIn(user: string): string {
   const domain = /^Its site: https?:\/\/(?:www\.)?([^/\s]+)/m.exec(user)?.[1];
   const addresses = Array.from(user.matchAll(/^(\d+)\. \S+@([\w.-]+\w)/gm))
@@ -161,7 +161,7 @@ function ownIn(user: string): string {
   });
 }
 
-/** Undefined for what is asked elsewhere. */
+/** Undefined for questions that are answered elsewhere. */
 export function answerForBusinesses({ system, user }: ModelRequest): string | undefined {
   const judgement = JUDGEMENTS.find(([about]) => about.test(user))?.[1] ?? judgeListed(user) ?? NO_FIT;
   if (system.startsWith('You shortlist companies/people')) return '{"keep": []}';

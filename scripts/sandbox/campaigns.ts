@@ -2,7 +2,7 @@
 
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 
-/** Undefined for what is asked elsewhere. */
+/** Undefined for questions that are answered elsewhere. */
 export function answerForCampaigns({ system, user }: ModelRequest): string | undefined {
   if (system.startsWith('You create a reusable Business Profile')) {
     return `<OUTREACH_PROFILE>${JSON.stringify(PROFILE)}</OUTREACH_PROFILE>`;

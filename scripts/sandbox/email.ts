@@ -52,7 +52,7 @@ export async function startMail() {
   server.office.afterDelivery = (message, [to]) => {
     const text = ANSWERS[to?.toLowerCase()];
     if (text) answer(message, to, text);
-    // She has taken four days, and the next e-mail to her lies ready.
+    // Anna answers after four days, when the next e-mail to her is already drafted.
     if (!hasAnnaAnswered)
       answer(
         `Message-ID: ${EARLIER}\nSubject: Two agencies and one calendar`,
@@ -98,7 +98,8 @@ export function addEmails(userDataDir: string): void {
     goal: 'Show them their own late invoices in 15 minutes.',
     settings: { sourceMode: 'organic' },
   });
-  // She had connected her mailbox before, so that an answer to her earlier e-mails is known for one.
+  // Maya had connected this mailbox before and removed it. Her earlier e-mails stay linked to it, so answers
+  // to them are recognised.
   const accountId = db.saveAccount({
     fromName: 'Maya Lindt',
     fromEmail: MAYA,
@@ -144,7 +145,7 @@ interface Sample {
   to: Parameters<ReturnType<typeof openEmailStore>['upsertProspect']>[0];
   subject: string;
   text: string;
-  /** The first e-mail went out some days ago, and nobody has answered. */
+  /** The text of the second e-mail, for people who have not answered the first one. */
   followUp?: string;
   approved?: true;
 }

@@ -4,7 +4,7 @@ import type { Agent } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 import { createRepository } from '../../test/doubles/repository.ts';
 
-/** Of Maya's software, which has moved on in the last weeks. */
+/** The repository of Maya's software, with changes from the last weeks. */
 export const createNorthwindRepository = (folder: string) =>
   createRepository(
     folder,

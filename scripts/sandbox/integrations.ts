@@ -1,4 +1,4 @@
-// What the user can connect under "Integrations" in the sandbox: a Clay table, and a database of his own.
+// What the user can connect under "Integrations" in the sandbox: a Clay table, and a Postgres database.
 
 import { existsSync } from 'node:fs';
 import { createClay } from '../../test/doubles/clay.ts';
@@ -7,7 +7,7 @@ import type { Site } from '../../test/doubles/sites.ts';
 
 const PASSWORD = 'northwind';
 
-/** It tells what has arrived. */
+/** Prints each row that arrives. */
 export function clayTable(): Site {
   const clay = createClay();
   console.log(`A Clay table for "Integrations": ${clay.webhookUrl}, token ${clay.token}`);

@@ -1,4 +1,4 @@
-// A long list of people to upload in the Outreach tab, with the blemishes that such lists have.
+// A long list of people to upload in the Outreach tab, with the usual mistakes of such lists.
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ const NOTES = ['asked how to chase a late invoice', 'waits 60 days for an agency
 
 export function writePeopleList(folder: string): void {
   const rows = Array.from({ length: ROWS }, (_, index) => {
-    // Some stand there twice, have no name, or an address that leads nowhere.
+    // Some people are listed twice, have no name, or have something else in place of an address.
     const person = index % 40 === 39 ? index - 1 : index;
     const [first, last] = [FIRST[person % FIRST.length], LAST[person % LAST.length]];
     const email =

@@ -3,7 +3,7 @@
 
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 
-/** Name, comment, how well they fit and why; and the message to those who do. */
+/** Name, comment, score and its reason; and a message to those who fit. */
 type Row = [name: string, comment: string, score: number, why: string, message?: string];
 
 const ROWS: Row[] = [
@@ -286,7 +286,7 @@ Mine turned one year old on Monday. I bought it a cupcake.
 ${ROWS.map(([name, comment], place) => `- ${name}, ${1 + (place % 8)}h ago, ${212 - 5 * place} points: ${comment}`).join('\n')}
 `;
 
-/** People whom Maya has answered elsewhere, by what they said there. */
+/** People whom Maya has answered in other threads, recognised by their comments. */
 const MET: Row[] = [
   [
     'saved_replies_sam',
