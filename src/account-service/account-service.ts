@@ -1,6 +1,6 @@
-// A small account service on this computer, in place of the maker's backend: with it a fresh copy of
-// the application works without any server. It signs the user of this computer in, keeps what would go
-// to the maker in the data folder, and asks a language model that the user provides.
+// A small account service on this computer. It replaces the maker's backend, so that a fresh copy of the
+// application works without any server: it signs in the user of this computer, stores in the data folder what
+// would go to the maker, and asks a language model that the user provides.
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';

@@ -7,7 +7,7 @@ import type { LoopbackAnswer } from '../platform/platform.ts';
 
 export function browserPage(page: {
   title: string;
-  /** Markup of the card below the word mark; texts in it went through `asText`. */
+  /** Markup of the card below the word mark. Texts in it must be escaped with `asText`. */
   content: string;
   status?: number;
 }): LoopbackAnswer {
@@ -45,7 +45,7 @@ const LOGO = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40" vie
 
 let styles = '';
 
-/** The kit's own style files, read once: these pages change with the application. */
+/** The kit's own style files, read once, so that these pages always look like the application. */
 function look(): string {
   if (styles) return styles;
   const kit = ['tokens', 'base', 'controls', 'surfaces'].map((name) =>

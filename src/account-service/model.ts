@@ -31,10 +31,10 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
   const toMessage = TARVO_MODEL_URL ? withImageUrls : withImagesBeside;
 
   return {
-    /** The model's provider sets the limits, so there is no daily cap. */
+    /** The model's provider sets the limits, so there is no daily limit here. */
     status: () => ({ ok: true, usedToday: records.tokensToday(), dailyCap: 0, model }),
 
-    /** Settings for texts that are written before an agent has a model of its own. */
+    /** Settings for texts that are written before the user has chosen a model for an agent. */
     personaSettings: {
       provider: 'tarvo-ai',
       purpose: 'persona',
@@ -57,7 +57,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
         return { text };
       } catch (error) {
         const { message, status } = error as LlmError;
-        // The model's other refusals, such as a wrong key, do not mean that the user's session has ended.
+        // Other errors of the model, such as a wrong key, must not look as if the user's session had ended.
         return { status: status === 413 ? 413 : 502, error: explain(message, status) };
       }
     },
@@ -73,7 +73,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
   }
 }
 
-/** Pictures come inside the content, and each server wants them in its own form. */
+/** Converts pictures in a message to the form that this kind of server expects. */
 function withImageUrls({ role, content }: ChatMessage): ChatMessage {
   if (typeof content === 'string') return { role, content };
   return {

@@ -1,5 +1,5 @@
-// Signing in: the application opens the page in the user's browser and names an address of its own, to
-// which the browser brings the new token.
+// Signing in: the application opens the sign-in page in the user's browser and passes a local address. After
+// the sign-in, the browser opens that address with the new token.
 
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
@@ -13,17 +13,23 @@ export interface Person {
 }
 
 const MOST_OPEN_PAGES = 20;
-/** A double click presses the button twice, and the browser follows the second answer. */
+/**
+ * After a double click the browser follows the second answer, so the second click gets the same address as
+ * the first.
+ */
 const DOUBLE_CLICK_MS = 2_000;
 
 interface OpenPage {
-  /** The address with the token, once the button was pressed. */
+  /** The address with the token, set once the button was pressed. */
   address: URL;
   pressedAt?: number;
 }
 
 export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
-  /** A ticket for one sign-in on each page that was shown: other sites' pages cannot press the button. */
+  /**
+   * Each shown page has a ticket for one sign-in. Other sites' pages do not know it, so they cannot press the
+   * button.
+   */
   const pages = new Map<string, OpenPage>();
 
   return {

@@ -14,7 +14,7 @@ export interface Tokens {
    * ended.
    */
   read(token: unknown): { user: Person } | null;
-  /** Ends the token's session when the user signs out: the token is worth nothing any more. */
+  /** Ends the token's session when the user signs out. The token is invalid from then on. */
   end(token: unknown): void;
 }
 
