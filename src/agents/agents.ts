@@ -50,7 +50,7 @@ export function createAgents({
   const threads = createThreads({ chat: chatFor('threads'), research });
   const account = outreach.linkedinSafety;
   const prospecting = { chat: chatFor('direct-message'), outreach, readSite: readStrangersSite };
-  // The user's posts on both sites are watched together.
+  // One job watches the user's own posts on X and Threads together.
   const x = {
     ...xFeed,
     services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }),
