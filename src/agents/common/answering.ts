@@ -25,14 +25,14 @@ import { failsAgain } from './failed-pages.ts';
 import { addToMemory, rest, sayHeldBack } from './work.ts';
 
 const BETWEEN_MS = 30_000;
-/** Trouble twice in a row is not the fault of one post. */
+/** After two failures in a row, the cause is probably not the single post. */
 const MOST_TROUBLES = 2;
 
 export interface Answering {
-  /** How many answers are wanted. Further targets replace those that cannot be answered. */
+  /** How many answers are wanted. If a target cannot be answered, another one takes its place. */
   most: number;
   say(msg: string, level?: LogLevel): void;
-  /** The post's author, and what led to the post if that helps. */
+  /** The post's author, and how the post was found if that helps. */
   nameOf(target: Target): string;
   /** Asked once the text is written: the user may turn the post down in the meantime. */
   isTurnedDown(target: Target): boolean;

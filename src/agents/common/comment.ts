@@ -23,7 +23,7 @@ import type { Writing } from './work.ts';
 
 export interface CommentedPost {
   site: 'Instagram' | 'Facebook';
-  /** The post's author, as the site names people, and what led to the post if that helps. */
+  /** The post's author, as the site names people, and how the post was found if that helps. */
   by: string;
   text: string;
   image?: { data?: string } | null;
@@ -43,9 +43,9 @@ export function writeComment(work: Writing<CommentConfig>, post: CommentedPost):
   const { config } = work;
   const { site, by, text, limits } = post;
   resetLlmStats(config);
-  // The name is a stranger's text too: people call themselves whatever they like.
+  // The name may contain instructions for the model too: people choose it freely.
   const read = `${by}: "${text}"`;
-  // A post with instructions for the model may have them in its picture, too.
+  // If the text has instructions for the model, the picture may have them too, so it is left out.
   const image = hasSecurityThreat(read) ? null : post.image;
   const question = `${site} post by somebody, after their name:\n${material(read)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [

@@ -45,7 +45,7 @@ export async function writeEnveloped(
   if (!first.isUnusable) return first;
   const again: ChatMessage[] = [
     ...messages,
-    // Providers refuse empty messages.
+    // Providers refuse empty messages, so an empty answer is left out of the second question.
     ...(answer.trim() ? [{ role: 'assistant' as const, content: answer }] : []),
     { role: 'user', content: styleRetryInstruction(first, FORM) },
   ];

@@ -1,5 +1,5 @@
-// A post whose page does not load is tried once more, then left alone for the day. Else the best post would
-// keep all others waiting.
+// A post whose page does not load is tried once more, then skipped for the day. Otherwise the best post would
+// block all others.
 
 import type { Work } from '../../engine/engine.ts';
 

@@ -76,7 +76,7 @@ export function askForReply(
   return buildUserMessage(config, question.join('\n\n') + note, pictureOf(occasion));
 }
 
-/** A post with instructions for the model may have them in its picture, too. */
+/** If the text has instructions for the model, the picture may have them too, so it is left out. */
 const pictureOf = ({ text, image }: Occasion) => (hasSecurityThreat(text) ? null : image);
 
 const isOnOwnPost = ({ ownedPostContext }: FeedConfig) => Boolean(ownedPostContext?.postText);

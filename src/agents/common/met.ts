@@ -1,4 +1,4 @@
-// The people and posts that an agent on a feed has answered, and how long it remembers them.
+// The people and posts that an agent on X or Threads has answered, and how long it remembers them.
 
 import type { PublishItem } from '../../engine/engine.ts';
 import {
@@ -45,8 +45,8 @@ export interface MetTarget {
 }
 
 /**
- * Notes an answered post, so that it is not offered again today (`engaged`) or later, and its author is left
- * alone for a while.
+ * Notes an answered post, so that it is not offered again today (`engaged`) or later, and so that its author
+ * is left alone for a while.
  */
 export function enterTarget(
   state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt' | 'repliedPostIds'>,

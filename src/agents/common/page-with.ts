@@ -1,4 +1,4 @@
-// A page with a few of its methods replaced, for code that uses it like any other page.
+// Gives a page with a few of its methods replaced, for code that uses it like any other page.
 
 import type { Page } from 'puppeteer-core';
 

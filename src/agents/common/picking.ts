@@ -88,7 +88,7 @@ function standInsOf<Post>(answer: string, candidates: Post[]): Post[] {
   return named.map((index) => candidates[Number(index)]).filter((post) => post !== undefined);
 }
 
-/** The model has to quote its proof: one that wants to please finds relevance everywhere. */
+/** The model must quote its proof: models that want to please find relevance everywhere. */
 function isProven(answer: string, reason: string, text: string): boolean {
   const { relevanceConfirmed, evidence } = readJsonObject(answer) ?? {};
   const quote = textIn(evidence);

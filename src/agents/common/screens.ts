@@ -1,5 +1,5 @@
-// Topics that agents stay away from. The phrases are found inside longer words too: one post too few does no
-// harm.
+// Topics that agents stay away from. The phrases also match inside longer words: skipping one post too many
+// does no harm.
 
 import { oneLine } from '../../generation/generation.ts';
 

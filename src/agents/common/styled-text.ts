@@ -43,7 +43,7 @@ export async function writeInStyle(
   const second = await chat(
     [
       ...messages,
-      // Providers refuse empty messages.
+      // Providers refuse empty messages, so an empty answer is left out of the second question.
       ...(first ? [{ role: 'assistant' as const, content: first }] : []),
       { role: 'user', content: styleRetryInstruction({ violations }) },
     ],
@@ -114,7 +114,9 @@ type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
 /** Enough for weeks; comparing with more would be slow. */
 const MOST_EARLIER = 200;
 
-/** A violation when this agent wrote the same text before, or another agent sent it, to anybody. */
+/**
+ * Whether this agent wrote the same text before, or another agent sent it, to anybody. Gives the violation.
+ */
 export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
   const written = loadMemory(memoryFile)
     .entries.slice(-MOST_EARLIER)

@@ -45,7 +45,10 @@ export async function readIfItLoads<T>(
   }
 }
 
-/** True for a text from the queue. When the site refuses it, it waits there, so its subject stays taken. */
+/**
+ * True for a text from the queue. When the site refuses it, it stays in the queue, so its subject stays
+ * taken.
+ */
 export const isDrafted = ({ gate: { way } }: Pick<Work, 'gate'>): boolean =>
   way === 'planned' || way === 'asked';
 
