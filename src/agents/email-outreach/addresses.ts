@@ -1,4 +1,4 @@
-// Whether an address that was found or guessed may be written to.
+// Decides whether an address that was found or guessed may be written to.
 
 import { resolveMx } from 'node:dns/promises';
 import { EMAIL_SYNTAX } from '../../shared/shared.ts';
@@ -12,9 +12,9 @@ export interface EmailCandidate {
   confidence?: number;
   /** The path of the page that shows it. */
   foundOn?: string | null;
-  /** The words around it on that page: often whose address it is, or what for. */
+  /** The words around it on that page, which often tell whose address it is or what it is for. */
   beside?: string;
-  /** The person who reads it, by these words. */
+  /** The person who reads it, according to these words. */
   reader?: string;
 }
 
@@ -22,7 +22,7 @@ export interface VerifiedEmail {
   email: string;
   confidence: number;
   method: EmailMethod;
-  /** Somebody reads it, but nobody knows who. */
+  /** A shared inbox: somebody reads it, but nobody knows who. */
   isRole: boolean;
   /** The service that looked it up. */
   provider?: string;
@@ -50,24 +50,24 @@ const localPart = (email: string) => email.trim().toLowerCase().split('@')[0];
 
 export const isRoleAddress = (email: string): boolean => ROLE_LOCALPARTS.has(localPart(email));
 
-/** Inboxes for other matters, such as privacy or jobs: their readers may take a stranger's offer ill. */
+/** Inboxes for other matters, such as privacy or jobs. Their readers do not want offers. */
 const FOR_OTHER_MATTERS =
   /^(privacy|datenschutz\w*|dsgvo|gdpr|rgpd|dpo|legal|jobs?|careers?|karriere|bewerbung\w*|personal|hr|recrut\w*|emploi|empleo|rrhh|lavora\w*|press\w*|prensa|stampa|media|newsletter|invoices?|rechnung\w*)$/;
 
 const isForOtherMatters = (email: string): boolean => FOR_OTHER_MATTERS.test(localPart(email));
 
-/** Inboxes that are shared at a shop's counter, in the languages in which businesses are found. */
+/** A shop's general inbox, in the languages in which businesses are found. */
 const COUNTER =
   /^(book(ing)?s?|tables?|reserv\w*|orders?|bestell\w*|shop|store|laden|tienda|boutique|reception|rezeption|empfang|accueil|praxis|studio|kontakt|contact\w*|contatt\w*|contato|mail|email|post|buero|anfragen?|service|kundenservice|hallo|moin|hola|ciao|bonjour|events?)$/;
 
-/** Addresses that are no shared inbox: a person's own first, and the counter's where there is none. */
+/** Leaves out shared inboxes. Personal addresses come first, then a shop's general one. */
 export function personalAddresses(emails: EmailCandidate[]): EmailCandidate[] {
   const personal = emails.filter(({ email }) => !isRoleAddress(email) && !isForOtherMatters(email));
   const isCounter = ({ email }: EmailCandidate) => COUNTER.test(localPart(email));
   return [...personal.filter((one) => !isCounter(one)), ...personal.filter(isCounter)];
 }
 
-/** Null when it is not worth a try. */
+/** Null when the address is not worth a try. */
 export async function verifyEmail(
   candidate: EmailCandidate,
   takesMail: (domain: string) => Promise<boolean | null> = hasMx,
@@ -85,12 +85,12 @@ export async function verifyEmail(
   return confidence < LEAST_CONFIDENCE ? null : { email, confidence, method, isRole };
 }
 
-/** Whether a domain takes mail; null when nobody can tell now. */
+/** Whether a domain accepts mail; null when that cannot be found out now. */
 export async function hasMx(domain: string, look = resolveMx): Promise<boolean | null> {
   const { promise: late, resolve: giveUp } = Promise.withResolvers<null>();
   const timer = setTimeout(giveUp, DNS_MS, null);
   const answer = look(domain).then(
-    // A single nameless host says that the domain takes none.
+    // A single MX record without a host name says that the domain accepts no mail.
     (hosts) => hosts.some(({ exchange }) => exchange !== '' && exchange !== '.'),
     ({ code }) => (['ENODATA', 'ENOTFOUND'].includes(code) ? false : null),
   );

@@ -1,5 +1,5 @@
-// What counts for one campaign: the user's choices for it, then the business profile as it was when the
-// campaign began, then the profile as it is.
+// The settings of one campaign: first the user's choices for it, then the business profile as it was when the
+// campaign began, then the current profile.
 
 import type { StoredCampaign } from '../../email/email.ts';
 import type {
@@ -58,7 +58,10 @@ export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
 export const offerLine = (offer: string | undefined): string =>
   offer ? `Campaign offer/angle: ${offer}` : '';
 
-/** The profile describes its own audience: for another one, only what it says of the product counts. */
+/**
+ * The profile describes its own target audience. For a campaign with another audience, only its facts about
+ * the product are used.
+ */
 function customerOf(
   { icpProfile, icpDescription }: EmailOutreachConfig,
   own: string | undefined,

@@ -1,5 +1,5 @@
-// One run: for one campaign of the profile, what is due first, then its list or a few new people, each with
-// an e-mail that waits for the user.
+// One run works for one campaign: first the follow-ups that are due, then rows of its list or a few new
+// people. Each gets an e-mail draft for the user to review.
 
 import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
@@ -17,7 +17,10 @@ import { type CampaignWork, type EmailWork, LIMITS } from './settings.ts';
 import { enabledAdapters } from './sources/sources.ts';
 import { changeState, loadState } from './state.ts';
 
-/** The engine gives a run up after 15 minutes, and the last one taken on needs some of them. */
+/**
+ * No new person is started after this time: the engine stops a run after 15 minutes, and the last person
+ * needs some of them.
+ */
 const LAST_START_MS = 11 * 60_000;
 const BETWEEN_DRAFTS = { ms: 8_000, spread: 4_000 };
 const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
@@ -36,7 +39,7 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   const campaign = pause ? null : chooseCampaign(work);
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
-    // The user asked for people now, and wants to know why none come.
+    // A user who started the run wants to know why it finds nobody, so this is shown as a warning.
     sayHeldBack(work, reason, config.force ? 'warn' : 'info');
     emit('status', 'idle');
     return [];
@@ -58,14 +61,17 @@ interface Outcome {
   drafts: string[];
 }
 
-/** Campaigns of one profile run one after another: a rest after the last draft would delay the next one. */
+/**
+ * Whether this run follows one of another campaign of the same profile. Then it does not wait for the usual
+ * pause after the last draft.
+ */
 function isNextCampaign({ config, emails, stateFile }: EmailWork): boolean {
   const lastDraft = loadState(stateFile).log.at(-1)?.messageId;
   const { forceCampaignId: next } = config;
   return Boolean(next && lastDraft && emails.getMessage(String(lastDraft))?.campaign_id !== next);
 }
 
-/** Null when the campaign that is asked for is not active, or none is. */
+/** Null when the requested campaign is not active, or when none is. */
 function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWork): StoredCampaign | null {
   const active = (id: string | null | undefined) => {
     const campaign = emails.getCampaign(id);
@@ -81,7 +87,7 @@ function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWo
     return organic[place];
   }
   if (config.campaignId) return active(config.campaignId);
-  // A user who has paused their campaigns wants no new one.
+  // If all campaigns are paused, the user does not want a new one.
   const others = emails.listCampaigns(agentId);
   if (others.length > 0) return active(others.findLast(({ status }) => status === 'active')?.id);
   return active(
@@ -94,7 +100,7 @@ function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWo
   );
 }
 
-/** The run ends as well when its campaign is paused or deleted. */
+/** The campaign with its current settings. The run also stops when the campaign is paused or deleted. */
 function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
   const campaign = work.emails.getCampaign(chosen.id) ?? chosen;
   const { persona, config } = resolveCampaignConfig(work, campaign);
@@ -103,7 +109,7 @@ function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
   return { ...work, persona, campaign, config: { ...config, shouldStop: () => shouldStop?.() || isOver() } };
 }
 
-/** The user may change the campaign during the run: people taken on afterwards get the changed one. */
+/** `latest` reads the campaign again for each person, since the user may change it during the run. */
 async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promise<Outcome> {
   const work = latest();
   const { config, emails, agentId, campaign, emit } = work;
@@ -112,7 +118,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const cap = mostUnreviewed(goal, config.reviewDraftCap);
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
-  // The run looks for nobody new.
+  // This run is not meant to find new people.
   if (prospectsOverride === 0) return done;
 
   const waiting = emails.toReview(agentId, campaign.id);
@@ -141,7 +147,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   if (campaign.source !== 'organic') {
     say(work, `Working your list "${campaign.name}"...`);
     fromList = await workOnList(latest, target, isLate).finally(() => {
-      // A user who asked for the run is there to read on its rows what is wrong.
+      // A user who started the run can read on the rows what is wrong.
       if (!force) spareDoubted(work);
     });
     if (config.listMode === 'exclusive' || fromList >= target) {
@@ -167,7 +173,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   say(work, `${candidates.length} candidates to research.`);
   const drafts = await takeOn(work, candidates, {
     target: left,
-    pagesLeft: () => 1, // sites are read without the browser
+    pagesLeft: () => 1, // no page is needed: sites are read without the browser
     handleOf,
     pause: BETWEEN_DRAFTS,
     async judge(candidate) {
@@ -183,7 +189,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   return { isComplete: true, drafts };
 }
 
-/** Claims one row at a time, so that a run that is given up holds no others. */
+/** Claims one row at a time, so that a run that is stopped blocks no other rows. */
 async function workOnList(latest: () => CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
   const work = latest();
   const { emails, campaign, config } = work;

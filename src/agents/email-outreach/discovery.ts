@@ -55,7 +55,7 @@ export async function discover(
         );
         break;
       }
-      // The source may lack a browser, say: the others need none.
+      // The failure may concern this source alone, such as a missing browser. The others still run.
       say(work, `⚠️ ${source.label} discovery failed: ${messageOf(error)}`);
     }
   }

@@ -1,5 +1,5 @@
-// What is known about a business, as models read it. What comes from others is screened sentence by sentence:
-// a site that talks to the model loses those words, and is judged by the rest.
+// What is known about a business, as text for models. Texts from outside are screened sentence by sentence:
+// instructions for the model are removed, and the business is judged by the rest.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
@@ -10,7 +10,7 @@ const LONGEST_HEAD = 300;
 const LONGEST_HOME = 4_500;
 const LONGEST_OTHER = 1_200;
 const MOST_OTHERS = 7;
-/** What each question about them carries along. Enough pages are read when there is as much. */
+/** How much text each question to the model contains. No more pages are read once there is this much. */
 const ENOUGH = 8_000;
 const LONGEST_LINE = 600;
 const DAYS = 14;
@@ -18,8 +18,8 @@ const DAYS = 14;
 const keyOf = (domain: string) => `words:${domain}`;
 
 /**
- * What a business says about itself, on its first page and where that leads: to its story, its news, its
- * answers, and then to whatever comes first in its menu. Empty when its site does not answer.
+ * What a business says about itself: on its front page, then on the pages about its story, its news and
+ * common questions, then on the first pages of its menu. Empty when its site does not answer.
  */
 export async function ownWords(domain: string, context: ResearchContext): Promise<string> {
   const known = context.cacheGet<string>(keyOf(domain), DAYS);
@@ -45,37 +45,37 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   return text;
 }
 
-/** What `ownWords` found on an earlier day, without asking the site. */
+/** What `ownWords` found on an earlier day. Loads nothing. */
 export const rememberedWords = (
   { cacheGet }: Pick<ResearchContext, 'cacheGet'>,
   domain: string | null,
 ): string => (domain && cacheGet<string>(keyOf(domain), 365)) || '';
 
-/** Links to what a business tells about itself, and then to its news. */
+/** Links to pages on which a business describes itself, then to its news. */
 const TELLING = [
   /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.(uns|mich)|geschichte|unternehmen|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
   /news|changelog|release|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
   /faq|frequent|h[äa]ufige|versand|shipping|livraison|env[ií]os|spedizion|jobs?\b|career|karriere|stellen|recrut|empleo|lavora|よくある|採用/,
 ];
 
-/** Pages on which nobody says anything of their own, or only sells. */
+/** Pages without a text of the business's own, or with nothing but products. */
 const SILENT =
   /privacy|datenschutz|privacidad|confidentialit|cookie|terms|conditions|\bagb\b|\bcg[uv]\b|widerruf|legal|l[eé]gales|impress|imprint|colofon|contact|kontakt|contatt|contato|log-?in|sign-?(in|up)|register|account|konto|wishlist|\bcart\b|basket|warenkorb|panier|carrito|carrello|checkout|search|suche|voucher|gutschein|gift|galler|galerie|galer[ií]a|review|bewertung|newsletter|sitemap|collections?\/|products?\/|produkte?\/|categor|\/tag\/|\/feed|\/wp-|book (now|a|online)|\/book(ing)?s?\/?$|プライバシー|お問い合わせ|特定商取引/;
 
-/** As much of it as a model needs to be told, but for what another page has said already. */
+/** The most informative lines, up to `most` characters, without those that another page has already given. */
 function told(lines: string[], most: number, seen = new Set<string>()): string {
   const parts = lines
     .filter((line) => !seen.has(line))
     .flatMap((line) => (line.length > LONGEST_LINE ? line.split(SENTENCE_END) : line))
     .map((line) => line.slice(0, LONGEST_LINE));
-  // Some pages are as long as a book, and only what may be told of them has to be looked through.
+  // Some pages are as long as a book, so only the lines that may be used are screened.
   const screened = mostTelling([...new Set(parts)], 3 * most)
     .split('\n')
     .map((line) => withoutThreats(line, isBanner));
   return withoutThreats(mostTelling(screened.filter(Boolean), most));
 }
 
-/** Cookie banners, but not a bakery that speaks of its cookies. */
+/** Matches cookie banners, but not a bakery that writes about its cookies. */
 const isBanner = (sentence: string) =>
   /\b(uses?|verwende[nt]|nutz(en|t)|utilis(ons|e)( des)?|utiliz(amos|a)|usamos|utilizziamo( i)?|gebruik(en|t)|używamy( plików)?|använder) cookies?\b|\bcookies?\b.*\b(accept|consent|device|browser|technologies|policy|settings|preferences|traffic)\b|\b(accept|consent)\b.*\bcookies?\b/i.test(
     sentence,
@@ -83,7 +83,9 @@ const isBanner = (sentence: string) =>
 
 const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。！？])/;
 
-/** Drops the rest of each line that talks to the model. Empty when what is left still does. */
+/**
+ * Drops the rest of each line that has instructions for the model. Empty when what is left still has some.
+ */
 export function withoutThreats(text: string, isNoise: (sentence: string) => boolean = () => false): string {
   const lines = text.split('\n').map((line) => {
     const sentences = line.split(SENTENCE_END);
@@ -98,11 +100,14 @@ export function withoutThreats(text: string, isNoise: (sentence: string) => bool
   return hasSecurityThreat(rest) ? '' : rest;
 }
 
-/** Whether a name, company or place talks to the model: unlike a page, these cannot be shortened. */
+/**
+ * Whether a name, company or place has instructions for the model. Unlike a page's text, these cannot be
+ * shortened.
+ */
 export const talksToModels = ({ company, name, title, location }: ProspectCandidate): boolean =>
   hasSecurityThreat([company, name, title, location].join('\n'));
 
-/** `words` as `ownWords` gives them. */
+/** `words` are the result of `ownWords`. */
 export function dossierText(
   candidate: ProspectCandidate,
   { phone }: Pick<SiteContacts, 'phone'>,
@@ -122,6 +127,6 @@ export function dossierText(
     .join('\n');
 }
 
-/** Maps show what lies around the place that was searched, too. */
+/** Google Maps also shows businesses outside the place that was searched, so the place is only "around". */
 export const placeLine = (location: string | null | undefined, source: string | null): string =>
   location ? `${source === 'google-local' ? 'Found in a search around' : 'Location'}: ${location}` : '';

@@ -15,13 +15,13 @@ import { productOf } from '../prospecting/prospecting.ts';
 import { offerLine } from './campaign-config.ts';
 import { type CampaignWork, LIMITS } from './settings.ts';
 
-/** A follow-up has the thread so far, as it was sent, and keeps its subject. */
+/** A follow-up quotes the earlier e-mails as they were sent, and keeps their subject. */
 export interface Occasion {
   priorThread?: string;
   subject?: string;
   /** What this step of the sequence is for. */
   promptHint?: string | null;
-  /** The text that the user has read, and wants another one for. */
+  /** The draft that the user has read and wants to have replaced. */
   instead?: string;
 }
 
@@ -37,7 +37,7 @@ const SPAM_WORDS =
 export const wordLimit = ({ priorThread }: Occasion): number =>
   priorThread ? FOLLOW_UP_WORDS : LIMITS.bodyMaxWords;
 
-/** The campaign's own goal counts before that of its profile. */
+/** The campaign's own goal comes before that of the profile. */
 export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'>): string {
   const own = campaign.goal?.trim();
   return own
@@ -45,7 +45,7 @@ export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'
     : config.messageGoal || 'open a genuine conversation that could lead to them trying the product.';
 }
 
-/** `isListed`: the user has brought the reader along. */
+/** `isListed`: the recipient is from the user's own list. */
 export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, isListed = false): string {
   const { config, persona, campaign, memoryFile } = work;
   const memory = loadMemory(memoryFile);
@@ -94,7 +94,9 @@ ${skeleton}`,
   return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(memory, KIND)}`;
 }
 
-/** The user's own description counts: the summary is a model's, of the site as it once was. */
+/**
+ * The user's own description overrides the summary, which a model wrote from an earlier version of the site.
+ */
 export function truthOf(work: Pick<Writing, 'config' | 'persona'>): string {
   const own = work.persona.productDesc?.trim();
   const summary = productOf(work).trim();

@@ -26,7 +26,8 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
     services: (tools) => ({ handlers: listRequests(tools, services) }),
     outreach: {
       draftedToday: (agentId) => emails.getDaily(agentId).drafted,
-      // `waitingForReview` is not said: what is due is drafted however many wait.
+      // `waitingForReview` is left out on purpose: it would hold runs back, but due follow-ups are drafted
+      // however many drafts wait.
       async findOne(work) {
         const openPage = async () => work.page;
         let trouble = '';

@@ -1,5 +1,6 @@
-// The people an agent judged and wrote to by e-mail. A business turns up under several keys, such as its
-// domain and the name of a repository, and is the same under each: what was made of it is entered under all.
+// The people whom an agent has judged and written to by e-mail. A business can turn up under several keys,
+// such as its domain and the name of a repository. Results are stored under all of them, so that it is
+// recognised each time.
 
 import { type EmailStore, isFreeMailDomain } from '../../email/email.ts';
 
@@ -26,7 +27,10 @@ const NAME = '\n\n';
 export const labelOf = ({ company, name, domain }: ProspectCandidate): string =>
   company || name || domain || 'somebody';
 
-/** The text by which the common steps know a candidate: its keys and its name. One key alone will do. */
+/**
+ * The functions shared by all agents know a person by one text. Here it holds the candidate's keys and name;
+ * a single key works too.
+ */
 export const handleOf = (candidate: ProspectCandidate): string =>
   `${candidate.identityKeys.join('\n')}${NAME}${labelOf(candidate)}`;
 
@@ -46,7 +50,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
   const known = (handle: string) => knownUnder(keysIn(handle));
   const isQueued = ({ outcome }: Judgement) => outcome === QUEUED;
 
-  /** Somebody who has an e-mail stays known for it, whatever else is found out about them later. */
+  /** Once an e-mail is drafted, the key keeps that status, whatever is found out later. */
   function enter(handle: string, outcome: string, score?: number | null, at?: string): void {
     for (const key of keysIn(handle)) {
       if (emails.wasEvaluated(agentId, key) === QUEUED && outcome !== QUEUED) continue;
@@ -59,7 +63,8 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
     judgementOf: (handle) => known(handle).find(isQueued) ?? known(handle).sort(latestFirst)[0] ?? null,
     restore: (handle, { outcome, at }) => enter(handle, outcome, null, at),
     isWrittenTo: (handle) => knownUnder(keysIn(handle).flatMap(withWholeDomain)).some(isQueued),
-    // Nobody gets an e-mail of two agents: there is nothing for the user to decide.
+    // Two agents never write to the same person by e-mail, so there is no earlier contact to ask the user
+    // about.
     earlierContact: () => null,
     keepDraft: ({ handle, score, more, alsoEnter }) =>
       emails.getDb().transaction(() => {
@@ -78,7 +83,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
         alsoEnter?.(id);
         enter(handle, QUEUED, score);
         enter(addressKey(prospect.email), QUEUED, score);
-        // Another source may know the company by its site alone, and the person under another address.
+        // Another source may find the company by its domain alone, or the same person at another address.
         const host = prospect.email.slice(prospect.email.indexOf('@') + 1).toLowerCase();
         if (!isFreeMailDomain(host)) enter(`domain:${host}`, QUEUED, score);
         emails.bumpDaily(agentId, { drafted: 1, discovered: 1 });

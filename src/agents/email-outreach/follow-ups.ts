@@ -1,5 +1,5 @@
-// People who have not answered for long enough get the next e-mail of the campaign's sequence drafted. This
-// goes by each campaign's own settings, whichever one the run is for.
+// Drafts the campaign's next e-mail for people who have not answered for long enough. Covers all campaigns,
+// each with its own settings, whichever one the run is for.
 
 import { isDailyLimit, llmStatsForEntry } from '../../generation/generation.ts';
 import { leaveTrace, messageOf, several } from '../../shared/shared.ts';
@@ -18,10 +18,15 @@ interface Research extends CandidateResearch {
   aboutExcerpt?: string;
 }
 
-/** What became of a follow-up. `silent`: the model gave no answer. `left`: it is not wanted any more. */
+/**
+ * What became of a follow-up. `silent`: the model gave no answer. `left`: the follow-up is no longer wanted.
+ */
 type Outcome = 'drafted' | 'unusable' | 'silent' | 'left';
 
-/** `work` has the settings of the profile. Gives the number of new drafts; once it is late, none is begun. */
+/**
+ * `work` has the settings of the profile. Returns the number of new drafts. Starts no further one once
+ * `isLate`.
+ */
 export async function draftDueFollowUps(work: EmailWork, isLate = () => false): Promise<number> {
   const { config, emails, agentId } = work;
   if (config.followUpEnabled === false) return 0;
@@ -34,14 +39,14 @@ export async function draftDueFollowUps(work: EmailWork, isLate = () => false): 
     if (outcome === 'drafted') drafts++;
     if (outcome === 'unusable') putOff(work, due);
     if (outcome === 'silent') unanswered.push(due);
-    // The model does answer: its silence before was the fault of those e-mails.
+    // The model works, so the e-mails that it did not answer are the problem. They are tried again later.
     else for (const one of unanswered.splice(0)) putOff(work, one);
   }
   if (drafts > 0) say(work, `${several(drafts, 'follow-up draft')} queued for review.`);
   return drafts;
 }
 
-/** The follow-up is tried again later: tried in each run, it would keep all others waiting. */
+/** Tries the follow-up again on a later day. In every run, it would block all others. */
 function putOff(work: EmailWork, due: DueFollowUp): void {
   work.emails.putOffFollowUp(due);
   if (due.tries + 1 !== LIMITS.followUpTriesTold) return;
@@ -111,7 +116,7 @@ async function write(work: CampaignWork, due: DueFollowUp) {
   }
 }
 
-/** All e-mails that the person got so far, the first one first, so that the next one repeats nothing. */
+/** All e-mails that the person has got so far, oldest first, so that the next one repeats nothing. */
 function threadTo(
   { emails }: Pick<EmailWork, 'emails'>,
   { id, subject }: Pick<DueFollowUp, 'id' | 'subject'>,
@@ -125,10 +130,10 @@ function threadTo(
   return `Subject: ${subject}\n\n${bodies.join('\n\n')}\n\n(today is ${dayOf(new Date())})`;
 }
 
-/** Dates are always in English: the follow-up takes its language from the first e-mail. */
+/** Dates are always in English here. The model writes the follow-up in the language of the first e-mail. */
 const dayOf = (date: Date) => date.toLocaleDateString('en-GB', { dateStyle: 'full' });
 
-/** Somebody whom the agent has researched on an earlier day. */
+/** The recipient as `writeEmail` needs it, from what was stored about them on an earlier day. */
 export function recipientOf(
   { emails }: Pick<EmailWork, 'emails'>,
   prospect: Pick<DueFollowUp, 'email' | 'prospect_name' | 'company' | 'domain' | 'research_json'> & {

@@ -15,7 +15,9 @@ function isGreeted(text: string): boolean {
   return GREETING.test(text) || (isLine && (mark !== '' || isAlone));
 }
 
-/** Whether the text greets its reader, in any language: "Good morning Ada, your sign is crooked". */
+/**
+ * Whether the text greets the recipient by name, in any language: "Good morning Ada, your sign is crooked".
+ */
 function isCalled(text: string, name = ''): boolean {
   const [opening] = text.split(/[,!:\n،，、！：]/, 1);
   const words = opening.trim().split(/\s+/);
@@ -23,7 +25,7 @@ function isCalled(text: string, name = ''): boolean {
   return opening !== text && words.length <= MOST_WORDS && names.includes(words.at(-1) ?? '');
 }
 
-/** The text with a greeting, unless the user's own example does without one. */
+/** Adds a greeting if there is none, unless the user's own example has none either. */
 export function greeted(text: string, name: string | undefined, example = ''): string {
   const body = text.trimStart();
   const own = example.trim().replace(/^subject:.*\s*/i, '');
@@ -32,11 +34,11 @@ export function greeted(text: string, name: string | undefined, example = ''): s
   return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
 }
 
-/** No first name where the name may be that of a company, or is an address or an initial. */
+/** Empty when the name may be that of a company, or is an address or an initial. */
 function firstNameIn(name = ''): string | undefined {
   const bare = bareName(name);
   const words = bare.split(/\s+/);
-  // A single word behind a title is a last name.
+  // A single word after a title is a last name.
   if (name.includes('@') || (words.length === 1 && bare !== name.trim())) return undefined;
   const form = words.length > 1 ? /^\p{L}[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
   return form.test(words[0]) ? words[0] : undefined;

@@ -1,5 +1,5 @@
-// Why somebody gets no first e-mail: they want none, or have one. Asked before anything is looked up, and
-// again right before a draft is kept.
+// Why somebody gets no first e-mail: they do not want any, or already have one. Checked before anything is
+// looked up, and again right before a draft is stored.
 
 import { mayWriteAgain } from '../../email/email.ts';
 import type { Person } from './address-ladder.ts';
@@ -45,7 +45,9 @@ export function objectionToCompany({ emails, campaign }: CampaignWork, domain: s
   return sent_at === null || mayWriteAgain(campaign, { sent_at }) ? null : 'company_emailed';
 }
 
-/** Somebody with several addresses has one inbox: what was said to one of them holds for all. */
+/**
+ * Somebody with several addresses is still one person: what one address was sent, or refused, counts for all.
+ */
 export function objectionTo(work: CampaignWork, addressee: Addressee) {
   const company = objectionToCompany(work, addressee.candidate.domain);
   if (company) return company;
@@ -56,7 +58,7 @@ export function objectionTo(work: CampaignWork, addressee: Addressee) {
   return null;
 }
 
-/** Other addresses of the same person: the name is the same, or one address is made of the other's name. */
+/** Other addresses of the same person, recognised by the same name, or by an address built from the name. */
 function otherAddresses(
   { emails }: EmailWork,
   { email, reader, candidate: { domain } }: Addressee,
@@ -74,8 +76,8 @@ function otherAddresses(
 }
 
 /**
- * Two businesses can lead to one address, and two agents to one business. Somebody whom the user has skipped
- * is not found again, but may come with a list.
+ * Whether this address already has a draft, from another business or another agent. A search does not offer
+ * people again whom the user has skipped; a list does.
  */
 function waitingDraft(
   { emails, people }: EmailWork,

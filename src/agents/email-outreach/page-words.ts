@@ -1,5 +1,5 @@
-// What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small
-// print of shops are left out, so that what people say about themselves can be found.
+// Extracts what a page says about a business, one line per block. Leaves out menus, buttons, banners and
+// legal notes, so that the business's own description remains.
 
 import { attributesOf, lowered, readableText, readMarkup } from '../../generation/generation.ts';
 
@@ -12,7 +12,7 @@ export interface PageWords {
 
 export interface PageLink {
   text: string;
-  /** The link's address as the page has it. */
+  /** The link's address as written in the page. */
   href: string;
 }
 
@@ -22,24 +22,24 @@ const INLINE = new Set(
   ),
 );
 const LEFT_OUT = new Set('aside button dialog footer iframe nav noscript select svg template'.split(' '));
-/** Banners, carts that are empty still, and what is meant for screen readers alone. */
+/** Banners, empty carts, and text for screen readers only. */
 const BANNER =
   /cart-?(drawer|notification)|\ba11y-|visually-?hidden|screen-reader-text|sr-only|cookie-?_?(banner|bar|box|consent|hint|info|law|message|modal|notice|notification|overlay|popup)|consent|gdpr|cmplz|onetrust|iubenda|borlabs|cc-window|cky-/i;
-/** Text where no person can see it, so it is not meant for customers. */
+/** Text that is placed or sized so that nobody can see it. It is not meant for customers. */
 const UNSEEN = /(left|top|right|text-indent):\s*-\d{3}|font-size:\s*[01](px|pt)?\s*(;|$)/i;
 const HEADING = /^h[1-6]$/;
-/** These may have a banner's class name while one lies on the page. */
+/** Never left out: these can have a banner's class name while a banner is open. */
 const WHOLE = new Set(['html', 'body', 'main']);
 const COPYRIGHT = /^(©|\(c\)|copyright)/i;
 
 /** A page with more lines or links is not made for people. */
 const [MOST_LINES, MOST_LINKS] = [3_000, 500];
 
-/** A short line of which most is a link is a part of a menu, or a button. */
+/** If a larger part of a short line is a link, the line belongs to a menu or is a button. */
 const MOST_LINKED = 0.8;
-/** Shorter lines are labels and lists: where there is too much, they give way to sentences. */
+/** Shorter lines are labels and lists. They are dropped first when the text is too long. */
 const SENTENCE = 60;
-/** Lines that appear this often are furniture, such as "Add to cart". */
+/** A line that appears this often is part of the layout, such as "Add to cart". */
 const FURNITURE = 3;
 
 export function readPageWords(html: string): PageWords {
@@ -88,12 +88,12 @@ export function readPageWords(html: string): PageWords {
       if (left.depth === 0 || !endsLater(left.tag, at)) left = undefined;
       continue;
     }
-    // "`user.name`" would be a web address otherwise.
+    // Keeps code in backquotes: `user.name` would look like a web address otherwise.
     if (tag === 'code') line.text = isEnd ? `${line.text.trimEnd()}\` ` : `${line.text}\``;
     if (INLINE.has(tag)) continue;
     endLine();
     if (HEADING.test(tag)) line.isHeading = !isEnd;
-    // Questions that unfold their answer are buttons in headings.
+    // Headings in FAQ pages are often buttons that unfold the answer, so buttons in headings are kept.
     const isLeftOut = (LEFT_OUT.has(tag) && !line.isHeading) || (!WHOLE.has(tag) && isBanner(markup));
     if (!isEnd && isLeftOut && endsLater(tag, at)) left = { tag, depth: 1 };
   }
@@ -105,7 +105,10 @@ export function readPageWords(html: string): PageWords {
 
 const LONGEST_TITLE = 300;
 
-/** These numbers as a status, alone or before words such as "error": "503 Distillery" is a business. */
+/**
+ * A pattern for these numbers as an HTTP status, alone or before words such as "error". "503 Distillery" is a
+ * business.
+ */
 export function statusOf(numbers: string): string {
   const words =
     'error|page|not|gone|bad|unauthori[sz]ed|forbidden|access|too|internal|server|service|gateway|proxy|temporar|backend';
@@ -117,17 +120,17 @@ const MISSING = new RegExp(
   'iu',
 );
 
-/** Error pages come like any other page, and say nothing about the business. */
+/** Recognises error pages that are sent with a normal status. */
 export const isMissing = (title: string): boolean => MISSING.test(title.slice(0, LONGEST_TITLE));
 
-/** Pages of the same site, at most one of each kind, by the words of their links. */
+/** Pages of the same site whose link text matches, at most one for each kind. */
 export function pathsTo(links: PageLink[], domain: string, kinds: RegExp[]): string[] {
   const own = ownPages(links, domain);
   const paths = kinds.map((kind) => own.find(({ said }) => kind.test(said))?.path);
   return [...new Set(paths.filter((path) => path !== undefined))];
 }
 
-/** Pages of the same site, in the order in which it leads there. */
+/** Pages of the same site, except those that match `leftOut`, in the order of their links. */
 export const pathsBut = (links: PageLink[], domain: string, leftOut: RegExp): string[] => [
   ...new Set(
     ownPages(links, domain)
@@ -158,7 +161,7 @@ function withoutFurniture(lines: string[]): string[] {
   return [...new Set(lines)].filter((line) => (times.get(formOf(line)) ?? 0) < FURNITURE);
 }
 
-/** As much of them as may be told, in their order. */
+/** As many of the lines as fit into `most` characters, sentences first, in their original order. */
 export function mostTelling(lines: string[], most: number): string {
   const isSentence = (line: string) => line.length >= SENTENCE || /[。！？]/.test(line);
   const kept = new Set<string>();

@@ -1,5 +1,5 @@
-// Two questions to the model about whom to write to: a cheap one about everybody who was found, and a closer
-// one about each who is left.
+// Two questions to the model about whom to write to: a cheap one about everybody who was found, and a
+// thorough one about each who is left.
 
 import { customerText } from '../../email/email.ts';
 import { material, oneLine } from '../../generation/generation.ts';
@@ -22,7 +22,7 @@ const MOST = 20;
 const LONGEST = 200;
 const MOST_HOOK = 300;
 
-/** Candidates that the model rules out are not looked at again. An unclear answer rules out nobody. */
+/** Candidates that the model rules out are never looked at again, so an unclear answer rules out nobody. */
 export async function prescreenCandidates(
   work: EmailWork,
   candidates: ProspectCandidate[],
@@ -35,7 +35,7 @@ export async function prescreenCandidates(
     text: `${oneLine(labelOf(candidate))} — ${oneLine(lines.get(candidate) ?? '').slice(0, LONGEST)}`,
   }));
   const kept = new Set(await askWhomToKeep(work, PRESCREEN, people, customerText(work.config)));
-  // Small models hand the example back.
+  // Small models repeat the example from the prompt, which is no answer.
   const isClear = kept.size > 0 && [...kept].join() !== EXAMPLE.join();
   const dropped = !isClear ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
   if (dropped.length === 0) return candidates;
@@ -52,7 +52,7 @@ This is a cheap first pass, NOT the final score. Be inclusive: keep anyone plaus
 export const leastFit = ({ config }: Pick<EmailWork, 'config'>): number =>
   config.minFitScore || LIMITS.minFitScore;
 
-/** As `askForFit` gives it, with the detail that an e-mail can begin with as its hook. */
+/** The result of `askForFit`. Its hook is a detail with which the e-mail can begin. */
 export async function scoreProspect(
   work: Pick<EmailWork, 'chat' | 'config' | 'persona' | 'emit'>,
   dossier: string,

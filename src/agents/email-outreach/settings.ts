@@ -1,4 +1,4 @@
-// What the agent is given, and its settings as a run reads them.
+// The services that the agent gets, and its settings as a run reads them.
 
 import type { EmailStore, ListDrains, StoredCampaign } from '../../email/email.ts';
 import type { OnDemandWork, RunOptions } from '../../engine/engine.ts';
@@ -19,13 +19,13 @@ export interface EmailAgentServices {
   chat: LlmChat;
   emails: EmailStore;
   search: WebSearch;
-  /** Reads pages of strangers, and never anything in the user's own network. */
+  /** Loads web pages, but nothing from the user's own network. */
   httpsGetText?: ResearchContext['httpsGetText'];
-  /** The user's accounts with services that know addresses. Absent: there are none. */
+  /** The user's accounts with services that look up addresses. Absent when there are none. */
   integrations?(): Integrations;
-  /** Lists that are worked through because the user asked for it. */
+  /** Work on whole lists that the user has asked for. */
   listDrains: ListDrains;
-  /** Ends what the campaign has under way; nothing more of it leaves. */
+  /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;
 }
 
@@ -51,7 +51,10 @@ export const LIMITS = {
   candidateCap: 8,
   followUpsPerCycle: 5,
   followUpsTried: 15,
-  /** After so many silences in a row the model is away, and no single e-mail is to blame. */
+  /**
+   * After this many questions without an answer in a row, the model is unavailable, and no single e-mail is
+   * to blame.
+   */
   modelSilences: 2,
   followUpTriesTold: 3,
 } as const;
@@ -81,8 +84,8 @@ export function completed(work: OnDemandWork<EmailOutreachConfig>, services: Ema
 }
 
 /**
- * `unanswered` hears of everything that did not answer. Once the run is over nothing more is asked, and a
- * look that was cut short is not remembered.
+ * `unanswered` is called for every site or service that did not answer. Once the run is over, nothing more is
+ * asked, and unfinished look-ups are not remembered.
  */
 export function researchContext(work: EmailWork, unanswered: ResearchContext['unanswered']): ResearchContext {
   const { config, chat, emit, search, emails } = work;
@@ -113,7 +116,10 @@ export function researchContext(work: EmailWork, unanswered: ResearchContext['un
   };
 }
 
-/** Several readers look at the same pages of a site, and none waits again for one that does not come. */
+/**
+ * Several functions read the same pages of a site. Each page is loaded once, so that they wait only once for
+ * a page that does not load.
+ */
 function readOnce(read: ResearchContext['httpsGetText']): ResearchContext['httpsGetText'] {
   const pages = new Map<string, Promise<string>>();
   return (url, headers, redirects) => {

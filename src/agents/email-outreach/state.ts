@@ -1,4 +1,4 @@
-// Where the agent's searches go on, and what it did today.
+// The positions of the agent's searches, and what it did today.
 
 import { type EmailOutreachState, type EmailSourceCursors, todayKey } from '../../shared/shared.ts';
 import { stateFile } from '../common/common.ts';
@@ -33,7 +33,10 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Where a campaign's searches go on: at first, where the agent's were before campaigns had their own. */
+/**
+ * The positions of a campaign's searches. New campaigns start from the agent's own, from before campaigns had
+ * theirs.
+ */
 export function campaignCursors(state: State, campaignId: string): EmailSourceCursors {
   state.campaignCursors[campaignId] ??= { ...state.perSourceOffsets };
   return state.campaignCursors[campaignId];

@@ -1,5 +1,5 @@
-// An e-mail to a business that never asked for one. Its reader must see from the first line that it was
-// written to nobody else, and from the second why it was written at all.
+// Writes an e-mail to a business that did not ask for one. The first line must show that it was written for
+// this reader alone, and the second why it was written.
 
 import {
   type ChatMessage,
@@ -22,9 +22,9 @@ export interface Letter {
 
 export interface Recipient {
   email: string | null;
-  /** What stands beside their address on their website. */
+  /** The words next to their address on their web site. */
   besideEmail?: string;
-  /** Whose inbox it is, if anybody knows. */
+  /** The person who reads this inbox, if known. */
   reader: Person | null;
   company: string | null;
   location?: string | null;
@@ -33,22 +33,22 @@ export interface Recipient {
   evidence: string;
   /** What their site says. */
   words: string;
-  /** The detail that a first look found worth a mention. */
+  /** A detail that the first look at the business found worth mentioning. */
   observation: string;
   /** Why they fit. */
   reasoning: string;
-  /** What the web says about somebody of the reader's name. */
+  /** What the web says about a person with the reader's name. */
   aboutPerson?: string[];
 }
 
 const MOST_SUBJECT = 120;
-/** Far above what is asked for: a model that was led astray writes at length. */
+/** Far more than the model is asked for: one that was manipulated writes long texts. */
 const MOST_CHARS = 3_000;
 const ATTEMPTS = 2;
 
 /**
- * Empty when there is nothing to say that would not fit everybody, undefined when the model gives nothing
- * that may be shown. Throws when it does not answer.
+ * Empty when there is nothing specific to say to this reader; undefined when the model gives nothing usable.
+ * Throws when the model does not answer.
  */
 export async function writeEmail(
   work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'>,
@@ -121,14 +121,14 @@ export async function writeEmail(
       },
     ];
   }
-  // A clumsy text can still be mended by the user.
+  // The user can still improve a clumsy text.
   const [best] = drafts.sort((one, other) => one.flaws.length - other.flaws.length);
   if (best) return best.letter;
   if (failure) throw failure;
   return undefined;
 }
 
-/** For lists whose e-mails the user wants written from their columns alone. */
+/** For lists whose e-mails should be written from their columns alone, without research. */
 const asListed = (recipient: Recipient): Recipient => ({
   ...recipient,
   words: '',
@@ -137,7 +137,7 @@ const asListed = (recipient: Recipient): Recipient => ({
   aboutPerson: [],
 });
 
-/** What others wrote, and what a model made of it, is material alike. */
+/** Texts from outside, and summaries that a model made of them, are both marked as material. */
 function question(recipient: Recipient, { priorThread }: Occasion): string {
   const { email, besideEmail, reader, company, location, source, evidence, words, observation, reasoning } =
     recipient;
@@ -149,7 +149,7 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
       ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}${reader.isHearsay ? ' (as the web has it, and not sure: greet them by name, and build nothing else on it)' : ''}`
       : `Who reads it: not known. It goes to ${email}${besideEmail ? `, which stands on their website like this: "${besideEmail}"` : ''}. Greet somebody by name only if the website names the person whose address this is.`,
     words && `What they say on their website:\n${words}`,
-    // Evidence from a list says itself where it comes from.
+    // Evidence from a list already says where it comes from.
     evidence && (source === 'csv-list' ? evidence : `How they were found:\n${evidence}`),
     about.length > 0 &&
       reader &&
@@ -169,7 +169,8 @@ function letterIn(
   example: string | undefined,
 ): Letter | undefined {
   if (typeof object.subject !== 'string' || typeof object.body !== 'string') return undefined;
-  // Models put the subject in quotes; "Most keys are called "test"" ends with some of its own.
+  // Models put the subject in quotes. A subject such as "Most keys are called "test"" ends with quotes of its
+  // own.
   const [, , quoted] = /^(["'])([^"']*)\1$/.exec(object.subject.trim()) ?? [];
   const subject = plainText(quoted ?? object.subject.trim())
     .replace(/\s+/g, ' ')
@@ -178,7 +179,7 @@ function letterIn(
   return subject && body ? { subject, body: greeted(body, reader?.name, example) } : undefined;
 }
 
-/** A phrase that the user writes themselves may stay. */
+/** The user's own phrases may stay, even if they are on the list of flaws. */
 function isQuoteOf(own: string, flaw: string): boolean {
   const [, phrase] = /^"(.+?)"/.exec(flaw) ?? [];
   return phrase !== undefined && own.includes(phrase.toLowerCase());
@@ -217,7 +218,10 @@ const PHRASES = new RegExp(
   'gi',
 );
 
-/** What makes people delete an e-mail, and invented numbers. `user`: what the model knows of the user. */
+/**
+ * Flaws that make people delete an e-mail, and invented numbers. `user` is what the model was told about the
+ * user.
+ */
 function flawsOf({ subject, body }: Letter, told: string, user: string, most: number): string[] {
   const text = `${subject}\n${body}`;
   const words = body.split(/\s+/).length;
@@ -228,7 +232,8 @@ function flawsOf({ subject, body }: Letter, told: string, user: string, most: nu
     ...wornParts(text),
     ...Array.from(text.matchAll(PHRASES), ([phrase]) => `"${phrase}" stands in every such email`),
     /^re:|^fwd?:/i.test(subject) && 'its subject pretends to be an answer',
-    // Shops write "[object Object]" themselves.
+    // A placeholder is fine when the user's own texts contain it: software companies may write "[object
+    // Object]".
     gaps.some((gap) => !user.includes(gap)) && 'it has a placeholder',
     invented.size > 0 && `nobody has told you the number ${[...invented].join(', ')}`,
     words > most && `it has ${words} words, maximum ${most}`,

@@ -1,5 +1,5 @@
-// Works through a whole list because the user asked for it: beside the runs, as no browser is needed, until
-// the list is finished, paused or deleted.
+// Works through a whole list because the user asked for it, until it is finished, paused or deleted. Needs no
+// browser, so it works in parallel to runs.
 
 import type { ListDrain } from '../../../email/email.ts';
 import { type AgentTools, usedUpQuota } from '../../../engine/engine.ts';
@@ -17,16 +17,19 @@ import { type CampaignWork, completed, type EmailAgentServices } from '../settin
 import { Interrupted } from './row.ts';
 import { type RowOptions, workOnNextRow } from './worker.ts';
 
-/** A row is given up after three minutes: a worker that holds one for longer than this is gone. */
+/**
+ * A worker gives up on a row after three minutes. If one is claimed for longer than this, the worker is gone
+ * and the row is free again.
+ */
 export const STALE_MINUTES = 10;
 const PAUSE = { least: 4_000, spread: 6_000 };
-/** A list takes a night, in which a model may be away for a while. */
+/** Pauses after a failure: a long list takes a night, in which the model may be unavailable for a while. */
 const PATIENCE_MINUTES = [1, 5, 15];
 
 export interface DrainOptions {
   agentId: string;
   campaignId: string;
-  /** This row, and nothing else unless the whole list is worked through anyway. */
+  /** Only this row, unless the whole list is being worked through anyway. */
   onlyRowId?: string;
 }
 
@@ -63,7 +66,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     { agentId, campaignId }: DrainOptions,
     tell: Tell,
   ): Promise<void> {
-    // Rows come in, and back to be tried again, while others are worked on.
+    // Counted anew each time: rows are added or put back while others are worked on.
     const standing = () => {
       const { total, byStatus } = emails.listRowFunnel(campaignId);
       const { pending = 0, processing = 0 } = byStatus;
@@ -74,7 +77,8 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const people = emailPeople(emails, agentId);
     const isOver = () => drain.cancelled || isPaused();
     const untilOver = { config: { shouldStop: isOver } };
-    // When not even the first row comes through, the user is still there to be told.
+    // When the first row fails, the user is still watching and hears of it at once. Later failures are
+    // followed by a pause and another try.
     let troubles = PATIENCE_MINUTES.length;
     for (let isFirst = true; !isOver(); isFirst = false) {
       const work = workOn(agentId, campaignId, people);
@@ -100,13 +104,17 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     tell({ phase: isOver() ? 'cancelled' : 'done', ...standing() });
   }
 
-  /** The same work that a run of the agent does for the campaign; undefined when that is paused or gone. */
+  /**
+   * The same `work` that a run of the agent has for the campaign; undefined when the campaign is paused or
+   * deleted.
+   */
   function workOn(
     agentId: string,
     campaignId: string,
     people: CampaignWork['people'],
   ): CampaignWork | undefined {
-    // A long list takes hours, in which the user may change agent and campaign.
+    // Read again for each row: a long list takes hours, in which the user may change the agent and the
+    // campaign.
     const agent = findAgent(host.store, agentId);
     const campaign = emails.getCampaign(campaignId);
     if (!agent || campaign?.status !== 'active') return undefined;
@@ -117,12 +125,15 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const openPage = () => Promise.reject(new Error('Lists are worked on without a page.'));
     const own = workFor(agent, { options: { force: true }, emit }) as Parameters<typeof completed>[0];
     const work = completed({ ...own, openPage }, services);
-    // The agent's log tells what it did by itself; thousands of rows would bury that.
+    // The agent's log shows what it did by itself. Thousands of rows would bury that.
     const quiet = { ...work.kind, changeState: work.kind.loadState };
     return { ...work, ...resolveCampaignConfig(work, campaign), kind: quiet, people, campaign };
   }
 
-  /** With a used-up quota each row would fail, and the user would have to mend thousands. */
+  /**
+   * Stops before the first row when the quota is used up. Otherwise every row would fail, and the user would
+   * have to retry thousands.
+   */
   async function checkQuota({ config }: CampaignWork): Promise<void> {
     const quota = config.provider === 'tarvo-ai' ? await usedUpQuota(host.session) : undefined;
     if (!quota) return;
@@ -131,7 +142,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
   }
 }
 
-/** Work on a list that was stopped a moment ago goes on after all. */
+/** Continues a list that was just stopped, or adds a row to those under way. */
 function goOn(running: ListDrain, onlyRowId: string | undefined): void {
   if (!onlyRowId) running.rows = undefined;
   else if (running.cancelled) running.rows = [onlyRowId];

@@ -1,4 +1,4 @@
-// What a row of the user's list says about somebody, in the form in which the agent knows people.
+// Converts a row of the user's list into the form in which the agent knows people.
 
 import { isFreeMailDomain, normDomain, type StoredListRow } from '../../../email/email.ts';
 import { isRoleAddress } from '../addresses.ts';
@@ -9,7 +9,7 @@ import { ownSite } from '../sources/sources.ts';
 const LONGEST_NAME = 300;
 const LONGEST_NOTE = 4_000;
 
-/** Cells can hold whole documents, which no model would read to the end. */
+/** Cells can hold whole documents, which are too long for a model. */
 export function inShort(row: StoredListRow): StoredListRow {
   const cut = (text: string | null, longest = LONGEST_NAME) => text?.slice(0, longest) ?? null;
   return {
@@ -31,8 +31,8 @@ const hostOf = ({ contact_email: email }: StoredListRow) => email?.split('@')[1]
 export const hasPrivateAddress = (row: StoredListRow): boolean => isFreeMailDomain(hostOf(row));
 
 /**
- * Columns for websites also hold "n/a", and pages on sites that belong to others. The host of an address is
- * the company's where people are listed, or where the import has taken it for the website.
+ * The company's domain. Website columns also contain "n/a" and pages on other companies' sites. The domain of
+ * the e-mail address counts when the list is one of people, or when the import took it for the website.
  */
 export function companyDomain(row: StoredListRow, isOfCompanies: boolean): string | null {
   const listed = normDomain(row.domain);
@@ -45,7 +45,7 @@ export function companyDomain(row: StoredListRow, isOfCompanies: boolean): strin
 
 export function candidateOf(row: StoredListRow, domain: string | null): ProspectCandidate {
   const { id, company, contact_name: name, contact_email: email } = row;
-  // Exports leave "https" out, or the "s" of it.
+  // Some exports leave out "https://", or write "http://".
   const profile = row.linkedin_url?.replace(/^(?:https?:\/\/)?(?=[\w.-]*\blinkedin\.com\/)/i, 'https://');
   const signals = withoutThreats(row.signals ?? '');
   return {
@@ -59,7 +59,7 @@ export function candidateOf(row: StoredListRow, domain: string | null): Prospect
     sourceUrl: profile ?? null,
     location: row.location,
     evidence: signals && `From your list:\n${signals}`,
-    // An inbox that many read is nobody's own.
+    // A shared inbox is not this person's own address.
     knownEmail: name && email && !isRoleAddress(email) ? email : null,
     research: { signals: row.signals ?? undefined, linkedinUrl: profile },
   };

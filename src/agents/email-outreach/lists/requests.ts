@@ -1,4 +1,4 @@
-// What the pages ask about lists: how far each is, and that one, or one row of it, is worked on now.
+// Answers the pages' requests about lists: how far each one is, and to work on a list or a single row now.
 
 import type { AgentTools } from '../../../engine/engine.ts';
 import { type Handlers, orRefusal, quietly } from '../../../shared/shared.ts';

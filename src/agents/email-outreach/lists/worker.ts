@@ -1,4 +1,4 @@
-// Works through the user's lists row by row, for a run of the agent and beside its runs alike.
+// Works through the user's lists row by row, during runs of the agent and in parallel to them.
 
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { isDailyLimit } from '../../../generation/generation.ts';
@@ -15,12 +15,12 @@ const LONGEST_REASON = 200;
 const MOST_TRIES = 3;
 
 export interface RowOptions {
-  /** This row, and no other one. */
+  /** Only this row. */
   onlyRowId?: string;
   onRow?(phase: 'row-start' | 'row-done', row: { id: string; label: string; result?: ListRowResult }): void;
 }
 
-/** Undefined when no row waits. Throws when nothing more can be done today: then the row waits again. */
+/** Undefined when no row is waiting. Throws when nothing more can be done today; the row is then put back. */
 export async function workOnNextRow(
   work: CampaignWork,
   { onlyRowId, onRow }: RowOptions = {},
@@ -51,17 +51,20 @@ export async function workOnNextRow(
   return result;
 }
 
-/** Not for ever: a model may refuse this one row. When the user asked for it, they hear what is wrong. */
+/**
+ * Whether the row is put back. Not for ever, since the model may refuse just this one; and not when the user
+ * asked for it and should see what is wrong.
+ */
 function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolean): boolean {
   if (!(error instanceof Interrupted)) return false;
   return error.message === '' || (!isAskedFor && attempts + 1 < MOST_TRIES);
 }
 
-/** False once the user has skipped the row or deleted its list. */
+/** False once the user has skipped the row or deleted the list. */
 const isHeld = ({ emails }: CampaignWork, { id }: StoredListRow) =>
   emails.getListRow(id)?.status === 'processing';
 
-/** Work on a row that takes too long is left to itself, and drafts nothing any more. */
+/** Gives up on a row that takes too long. It then drafts nothing, even if an answer still arrives. */
 async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowResult> {
   const { shouldStop } = work.config;
   let isLate = false;
@@ -83,7 +86,7 @@ async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowRe
   }
 }
 
-/** For a run of the agent: the new draft's id, the next row, or none of them now. */
+/** For a run of the agent: gives the id of the new draft, `next` to go on with the next row, or `stop`. */
 export async function workOnRow(work: CampaignWork): Promise<Verdict<string>> {
   try {
     const result = await workOnNextRow(work);

@@ -18,7 +18,7 @@ export type PatternKey = keyof typeof PATTERNS;
 const OF_THE_SITE = 0.65;
 const OF_MANY = 0.5;
 
-/** Guessed addresses, the likeliest first: those built like others at the company. */
+/** Guessed addresses, the most likely first: those in the pattern that the company already uses. */
 export function namePatternCandidates(
   name: string,
   domain: string,
@@ -30,7 +30,8 @@ export function namePatternCandidates(
     .map((word) => asLocalPart(word, domain))
     .filter((word) => word !== '');
   const [first, last] = [words[0], words.at(-1)];
-  // A name without its other letters is the address of nobody, or of somebody else.
+  // A name that has lost letters here, such as those of other alphabets, would give nobody's address, or
+  // somebody else's.
   if (words.length < 2 || !first || !last) return [];
   const candidates = Object.entries(PATTERNS).map(([key, build]) => ({
     email: `${build(first, last)}@${domain}`,
@@ -41,7 +42,7 @@ export function namePatternCandidates(
   return candidates.sort((one, other) => other.confidence - one.confidence);
 }
 
-/** How the company's own addresses are built, as far as the first telling one shows it. */
+/** The pattern of the company's own addresses, from the first one that shows it. */
 export function detectPatternKey(emails: EmailCandidate[], domain: string): PatternKey | null {
   for (const { email } of emails) {
     const [local, host] = email.toLowerCase().split('@');

@@ -1,9 +1,9 @@
-// E-mail addresses in a text of any length. A pattern alone would look at a long row of letters once for each
-// of them: here the at signs lead, and the rest is read outwards from them.
+// Finds e-mail addresses in a text of any length. A regular expression alone is slow on long rows of letters,
+// so this looks for at signs and reads outwards from them.
 
 const LOCAL = /[a-z\d._%+-]/i;
 const DOMAIN = /[a-z\d.-]*/iy;
-/** Longer ones do not exist. */
+/** No real address is longer. */
 const LONGEST = 254;
 
 export function addressesIn(text: string): string[] {
@@ -24,7 +24,10 @@ export function addressesIn(text: string): string[] {
   return found;
 }
 
-/** What looks like an address and is a picture, a service of the page, or nobody who reads. */
+/**
+ * Things that look like addresses: names of pictures, services that the page uses, and inboxes that nobody
+ * reads.
+ */
 const NOISE = /example\.|sentry|wixpress|schema\.org|\.(?:png|jpg|gif|webp|svg)|no-?reply|donotreply|@\d+x/i;
 
 export const isNoise = (address: string): boolean => NOISE.test(address);

@@ -1,10 +1,12 @@
-// One question to the model about what others wrote.
+// Asks the model one question about texts from outside.
 
 import { readJsonObject } from '../../../generation/generation.ts';
 import { messageOf } from '../../../shared/shared.ts';
 import type { ResearchContext } from '../candidate.ts';
 
-/** The object in the model's answer; null when there is none. Undefined when the model did not answer. */
+/**
+ * The object in the model's answer; null when the answer has none; undefined when the model did not answer.
+ */
 export async function askAbout(
   { chat, config, unanswered }: ResearchContext,
   system: string[],

@@ -1,10 +1,10 @@
-// Whether a text speaks of a company.
+// Whether a text is about a company.
 
 import { normDomain } from '../../../email/email.ts';
 
-/** What sites put before their name. */
+/** Subdomains and first words in titles that are not the company's name. */
 const NO_COMPANY = new Set('app blog docs en get go home mail my shop store try web www'.split(' '));
-/** What people leave out when they speak of a company. */
+/** Legal forms, which people leave out when they write about a company. */
 const LEGAL = / (?:inc|llc|ltd|limited|gmbh|ag|corp|corporation|co|sa|sas|srl|spa|bv|plc|pty|oy|ab|kg) $/;
 const LEAST_TERM = 3;
 
@@ -25,7 +25,7 @@ export function companyMatcher(
   };
 }
 
-/** Whole words: "Arc" does not stand in "search". */
+/** Matches whole words only: "Arc" is not found in "search". */
 export const wholeWords = (text: string): string =>
   ` ${
     text

@@ -6,15 +6,15 @@ import { statusOf } from '../page-words.ts';
 export const PAGES_DAYS = 14;
 
 export interface CompanySite {
-  /** Empty for a page that does not come. */
+  /** Empty when the page does not load. */
   read(path: string): Promise<string>;
-  /** The first page did not come, or the site was too slow for the others. */
+  /** The front page did not load, or the site was too slow for further pages. */
   isOut(): boolean;
-  /** Every page came that was asked for, if only to say that there is none. */
+  /** Every requested page gave an answer, if only "not found". */
   isWhole(): boolean;
 }
 
-/** Pages that refuse us as a robot, which happens soon. They say nothing about the business. */
+/** Pages that refuse us as a robot, which happens easily. They say nothing about the business. */
 const WITHHELD = new RegExp(
   `<title\\b[^<>]{0,200}>\\W{0,50}(?:${statusOf('401|403|429|50\\d')}|forbidden\\W{0,50}<|[^<]{0,200}\\b(?:${[
     'access denied',
@@ -34,14 +34,14 @@ const WITHHELD = new RegExp(
   'iu',
 );
 
-/** A run has more to do than to wait for one site. */
+/** How long one site may take, so that the run gets on with others. */
 const PATIENCE_MS = 45_000;
 
 export function openSite(
   domain: string,
   { httpsGetText }: Pick<ResearchContext, 'httpsGetText'>,
 ): CompanySite {
-  // Many small sites have a certificate for only one of the two names.
+  // Many small sites have a certificate only for the name with "www.", or only for the one without.
   let hosts = [domain, `www.${domain}`];
   let isOut = false;
   let isWhole = true;
@@ -61,7 +61,7 @@ export function openSite(
         } catch {}
       }
       isWhole = false;
-      // Further pages would cost as long a wait each.
+      // The front page failed, so further pages would cost as long a wait each.
       isOut = hosts.length > 1;
       return '';
     },

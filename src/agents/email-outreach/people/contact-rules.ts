@@ -1,4 +1,4 @@
-// What the user's own rules for contacts, in whatever words and language, say of guessed addresses.
+// What the user's own rules for contacts, in any words and any language, say about guessed addresses.
 
 import type { ResearchContext } from '../candidate.ts';
 import { askAbout } from './asking.ts';
@@ -10,7 +10,7 @@ const SYSTEM = [
   'true when they forbid addresses that are guessed from a name, or allow none but published ones. A preference is no ban: false.',
 ];
 
-/** Asks the model once for each text of the rules. No address is guessed while it does not answer. */
+/** Asks the model once per text of the rules. While it does not answer, no address is guessed. */
 export async function mayGuess(context: ResearchContext): Promise<boolean> {
   const rules = context.config.contactQualityRules?.trim();
   if (!rules) return true;

@@ -1,5 +1,5 @@
-// The headline of a public LinkedIn profile, as anybody sees it who is not logged in. LinkedIn often refuses
-// them: then there is no profile, and it is not asked again for two weeks.
+// Reads the headline of a public LinkedIn profile without being logged in. LinkedIn often refuses that; then
+// there is no profile, and it is not tried again for two weeks.
 
 import { attributesOf, parseJson, readableText, readMarkup } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
@@ -12,7 +12,7 @@ export interface PublicProfile {
 const DAYS = 14;
 const MOST_REDIRECTS = 2;
 const HEADERS = { accept: 'text/html,application/xhtml+xml', 'accept-language': 'en-US,en;q=0.9' };
-/** The login page in place of a profile. People can be called "loginov". */
+/** The login page that appears in place of a profile. It must not match people called "loginov". */
 const WALL = /authwall|(?<!\/(in|company))\/(login|signup)|join now to see/i;
 const WALL_WITHIN = 4_000;
 const LEAST_PAGE = 500;
@@ -43,7 +43,7 @@ export async function fetchPublicProfile(
   const known = cacheGet<PublicProfile | ''>(key, DAYS);
   if (known !== null) return known || null;
   const page = await httpsGetText(address, HEADERS, MOST_REDIRECTS).catch(() => undefined);
-  // A failed connection is no refusal.
+  // No connection is not a refusal, so it is not remembered.
   if (page === undefined) return null;
   const isWalled = page.length < LEAST_PAGE || WALL.test(page.slice(0, WALL_WITHIN));
   const profile = isWalled ? null : readProfile(page);

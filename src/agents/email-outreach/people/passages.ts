@@ -1,4 +1,5 @@
-// Words of a page around whatever may say who runs a business. Quoted customers bear such titles, too.
+// Cuts out the passages of a page that may say who runs a business. Quoted customers can have such titles
+// too.
 
 import { lowered, readableText } from '../../../generation/generation.ts';
 
@@ -18,7 +19,7 @@ const TITLES = new RegExp(
 const [BEFORE, AFTER] = [90, 130];
 const MOST = 20;
 
-/** `text` as `visibleText` gives it. Those that are `known` from other pages are left out. */
+/** `text` is the result of `visibleText`. Leaves out passages that are `known` from other pages. */
 export function passagesIn(text: string, known: string[]): string[] {
   const found: string[] = [];
   let end = 0;

@@ -1,4 +1,4 @@
-// Who runs a company by what the web says, for sites that name nobody.
+// Finds out from web searches who runs a company, for sites that name nobody.
 
 import { hasSecurityThreat, material, type SearchResult } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
@@ -25,7 +25,7 @@ interface Evidence {
 }
 
 interface WebPerson extends NamedPerson {
-  /** The results that name this person, in their order. */
+  /** The search results that name this person, in their order. */
   results: Evidence[];
 }
 
@@ -43,7 +43,7 @@ const SYSTEM = [
   'If no candidate is clearly at this company, pick is null.',
 ];
 
-/** Null when nobody is found for sure. Never throws. */
+/** Null when nobody is found with certainty. Never throws. */
 export async function findPersonForCompany(
   company: string | null | undefined,
   domain: string | null | undefined,
@@ -81,7 +81,7 @@ export async function findPersonForCompany(
   });
 }
 
-/** For a developer who wonders why somebody was found, or nobody. */
+/** Shows a developer why somebody was found, or nobody. */
 function note(...what: unknown[]): void {
   if (process.env.TARVO_DEBUG) console.log('[personFinder]', ...what);
 }
@@ -132,7 +132,7 @@ function questionAbout(label: string, domain: string | null | undefined, people:
   return `Company: ${label}${domain ? ` (website: ${domain})` : ''}\n\nCandidates from web search:\n${material(list.join('\n'))}`;
 }
 
-/** A result that names person and company together. */
+/** Searches for a result that names the person and the company together. */
 async function crossCheck(
   name: string,
   label: string,
@@ -149,7 +149,7 @@ async function crossCheck(
 
 export const quoted = (text: string): string => `"${text.replace(/["\s]+/g, ' ').trim()}"`;
 
-/** Searches the web, and leaves out what talks to the model instead of to people. */
+/** Searches the web, and drops results that have instructions for the model. */
 export async function search(
   query: string,
   most: number,

@@ -1,4 +1,4 @@
-// What a person did lately that is worth a mention.
+// Finds out what a person did lately that is worth mentioning.
 
 import { hasSecurityThreat, material } from '../../../generation/generation.ts';
 import { say } from '../../common/common.ts';
@@ -30,7 +30,7 @@ interface Person {
   linkedinUrl?: string | null;
 }
 
-/** What is known of the person in one or two sentences; null when nothing is sure. Never throws. */
+/** What is known of the person, in one or two sentences; null when nothing is certain. Never throws. */
 export async function researchPerson(person: Person, context: ResearchContext): Promise<string[] | null> {
   const { name, company, domain } = person;
   if (!name) return null;
@@ -58,7 +58,7 @@ async function fromLinkedIn({ name, linkedinUrl }: Person, context: ResearchCont
   return hasSecurityThreat(said) ? [] : [`LinkedIn profile: ${said}`.slice(0, LONGEST_SNIPPET)];
 }
 
-/** Only what names the person with the company: others bear the same name. */
+/** Only results that name the person together with the company, since other people have the same name. */
 async function fromTheWeb({ name, company, domain }: Person, context: ResearchContext): Promise<string[]> {
   const place = company || domain;
   if (!place) return [];

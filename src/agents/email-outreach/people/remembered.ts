@@ -1,5 +1,5 @@
-// Remembers what a look-up found, also when that was nothing: nobody is looked up twice within two weeks.
-// When somebody did not answer, it is remembered only if it found something.
+// Remembers what a look-up found, or that it found nothing, for two weeks. When a site or service did not
+// answer, a look-up that found nothing is not remembered.
 
 import type { ResearchContext } from '../candidate.ts';
 

@@ -1,4 +1,5 @@
-// People in the results of a web search: their names, and whether the result itself ties them to the company.
+// Finds people in the results of a web search: their names, and whether the result itself connects them to
+// the company.
 
 import type { SearchResult } from '../../../generation/generation.ts';
 import { domainOf } from '../sources/sources.ts';
@@ -7,7 +8,7 @@ import { cleanName, isName, isNoName } from './names.ts';
 export interface NamedPerson {
   name: string;
   roleHint: string | null;
-  /** The result itself ties the person to the company. */
+  /** The result itself connects the person to the company. */
   sourceConfirmed: boolean;
 }
 
@@ -27,7 +28,7 @@ export function peopleIn(
   if (isLinkedInProfile(url) || (!isLinkedIn && /\| LinkedIn/i.test(title))) {
     return named(fromLinkedInTitle(title));
   }
-  // A company's own page there bears the company's name.
+  // On LinkedIn, such a title is that of the company's own page.
   if (isLinkedIn || !isTied) return [];
   if (isAt(url, 'x.com') || isAt(url, 'twitter.com') || /\/ X$/.test(title)) {
     return LEADS.test(blob) ? named(fromXTitle(title)) : [];
@@ -70,7 +71,7 @@ const MOST_NAMES = 5;
 const ROLE = /\b(?:co-founder|cofounder|founder|ceo|owner|president)\b/gi;
 const CAPITALISED = /(?<![\p{L}'’-])\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu;
 
-/** Names near the word for a role: "Jane Doe, founder of Acme". The nearest one before it counts first. */
+/** Names near a role: "Jane Doe, founder of Acme". The nearest name before the role is preferred. */
 function fromText(blob: string, isCompany: (name: string) => boolean): { name: string; roleHint: string }[] {
   const text = blob.slice(0, LONGEST_BLOB);
   const names = namesIn(text).filter(({ name }) => !isCompany(name));
@@ -92,7 +93,7 @@ function fromText(blob: string, isCompany: (name: string) => boolean): { name: s
   return [...before.slice(0, MOST_BEFORE), ...after].slice(0, MOST_NAMES);
 }
 
-/** Rows of words with capital letters may begin with others, as "About Jane Doe" and "CEO Jane Doe" do. */
+/** A row of capitalised words may begin with other words, as in "About Jane Doe" and "CEO Jane Doe". */
 const namesIn = (text: string) =>
   [...text.matchAll(CAPITALISED)].flatMap(({ 0: row, index }) =>
     [...row.matchAll(/\S+/g)]

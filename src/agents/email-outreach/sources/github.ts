@@ -27,7 +27,7 @@ const HEADERS = {
   'user-agent': `TarvoAI-Outreach (contact: ${SUPPORT_ADDRESS})`,
   accept: 'application/vnd.github+json',
 };
-/** In one run. Without a login there are sixty an hour. */
+/** The most requests in one run. Without a login, GitHub allows sixty an hour. */
 const MOST_REQUESTS = 3;
 const MOST_CANDIDATES = 8;
 const REPOSITORIES = '20';
@@ -35,7 +35,7 @@ const YOUNGER_THAN_DAYS = 90;
 const OWNER_DAYS = 7;
 const LONGEST_DESCRIPTION = 300;
 
-/** Null when there is no answer, or there may be none in this run. */
+/** Null when there is no answer, or when this run may ask nothing more. */
 type Ask = (path: string) => Promise<Record<string, unknown> | null>;
 
 export const github: DiscoveryAdapter = {
@@ -51,7 +51,7 @@ export const github: DiscoveryAdapter = {
       if (found.length === MOST_CANDIDATES) break;
       const owner = await ownerOf(context, ask, repository.owner);
       const candidate = candidateOf(repository, owner);
-      // An owner whose profile has to wait may still name a way to write to them.
+      // Without the owner's profile, the repository's web site may still be a way to reach them.
       if (!owner && !candidate.siteUrl) continue;
       if (context.accept(candidate)) found.push(candidate);
     }
@@ -103,7 +103,7 @@ async function ownerOf(context: DiscoveryContext, ask: Ask, login: string): Prom
   const known = context.cacheGet<Owner>(key, OWNER_DAYS);
   if (known) return known;
   const answer = await ask(`/users/${encodeURIComponent(login)}`);
-  // Whatever else it says, such as that a limit was reached, is no profile.
+  // Any other answer, such as "limit reached", is not a profile.
   if (!answer?.login) return null;
   const field = (name: string) => oneLine(textIn(answer[name])) || null;
   const owner: Owner = {

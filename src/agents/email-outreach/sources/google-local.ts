@@ -1,5 +1,5 @@
-// Finds local businesses on Google Maps, one search a run and at a human pace: Google is quick to take
-// somebody for a robot.
+// Finds local businesses on Google Maps, with one search in each run and at a human pace: Google quickly
+// suspects robots.
 
 import type { Page } from 'puppeteer-core';
 import { safeGoto, withCdpTimeout } from '../../../browser/browser.ts';
@@ -48,7 +48,7 @@ export const googleLocal: DiscoveryAdapter = {
   },
 };
 
-/** Each business once, the first reading of it. */
+/** Gives each business once, as it was read first. */
 async function readMap(page: Page, query: string, passes: number, context: DiscoveryContext) {
   await open(page, google.mapsSearchUrl(query), MAP_MS, context);
   await rest(context, between(3_500, 8_500));
@@ -64,7 +64,7 @@ async function readMap(page: Page, query: string, passes: number, context: Disco
   return [...cards.values()];
 }
 
-/** What the papers write about these businesses and their like. Never throws: it is a help and no more. */
+/** What newspapers write about these and similar businesses. Never throws: an e-mail can do without it. */
 async function fetchNewsBlurbs(page: Page, query: string, context: DiscoveryContext): Promise<string[]> {
   const key = `gnews:${query.toLowerCase()}`;
   const known = context.cacheGet<string[]>(key, NEWS_DAYS);
@@ -84,7 +84,7 @@ async function fetchNewsBlurbs(page: Page, query: string, context: DiscoveryCont
 
 async function open(page: Page, url: string, timeout: number, { config, bumpPages }: DiscoveryContext) {
   const { onStall } = config;
-  // A page that Google refuses counts as loaded, too.
+  // Counted even when Google refuses the page.
   try {
     await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout, onStall }, 'google-local');
   } finally {
@@ -100,7 +100,7 @@ async function open(page: Page, url: string, timeout: number, { config, bumpPage
 
 const between = (least: number, most: number) => least + Math.random() * (most - least);
 
-/** Undefined when the business names somebody else's site as its own. */
+/** Undefined when the business gives somebody else's site as its own. */
 function candidateOf(card: google.MapsCard, query: string, news: string[]): ProspectCandidate | undefined {
   const { name, category, rating, snippet, placeUrl, phone } = card;
   const { siteUrl, domain } = ownSite(card.siteUrl);
@@ -125,13 +125,13 @@ function candidateOf(card: google.MapsCard, query: string, news: string[]): Pros
   };
 }
 
-/** Looks for the name's first two words: one alone may be "The", as in every other headline. */
+/** Looks for the first two words of the name: one alone may be "The", which is in every other headline. */
 function mentions(headline: string, name: string): boolean {
   const start = wholeWords(name).trim().split(' ').slice(0, 2).join(' ');
   return start !== '' && wholeWords(headline).includes(` ${start} `);
 }
 
-/** Names in other alphabets stay whole: without their letters nothing would tell them apart. */
+/** Names in other alphabets stay unchanged: they would lose all their letters and look alike. */
 function slugOf(name: string): string {
   const lower = name.toLowerCase();
   if (/[^\P{L}\p{Script=Latin}]/u.test(lower)) return lower;

@@ -61,7 +61,7 @@ const asStory = (hit: Record<string, unknown> | null): Story => ({
   text: readableText(textIn(hit?.story_text)).slice(0, LONGEST_TEXT),
 });
 
-/** Undefined when the story leads to no site of the prospect's own. */
+/** Undefined when the post does not link to the maker's own site. */
 function candidateOf({ title, url, author, points, objectID, text }: Story): ProspectCandidate | undefined {
   const { siteUrl, domain } = siteOf(url);
   if (!domain) return undefined;

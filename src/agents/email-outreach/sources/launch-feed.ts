@@ -8,7 +8,7 @@ export interface Launch {
   name: string;
   tagline: string;
   maker: string;
-  /** Leads to the product's own site. */
+  /** Redirects to the product's own site. */
   outbound: string | null;
 }
 
@@ -37,14 +37,14 @@ function readLaunch(entry: string): Launch | undefined {
     slug: link ? link.replace(/^https?:\/\/[^/]+\/((products|posts)\/)?/i, '') : `post-${postId}`,
     phUrl,
     name,
-    // Without a tagline the first paragraph is the one with the links.
+    // Without a tagline, the first paragraph holds only the links.
     tagline: tagsOf(first, 'a').length > 0 ? '' : plain(first),
     maker: plain(contentOf(entry, 'name')),
     outbound: outbound ?? null,
   };
 }
 
-/** What stands in the first element of this name. */
+/** The content of the first element with this name. */
 function contentOf(markup: string, name: string): string {
   const start = new RegExp(`<${name}(?:\\s[^<>]*)?>`, 'i').exec(markup);
   if (!start) return '';

@@ -1,12 +1,12 @@
-// Whose site an address is. Many people name a page on somebody else's site as theirs: the contacts there
-// would lead to the wrong company.
+// Tells whose site an address belongs to. Many people give a page on somebody else's site as their own; the
+// contacts there would lead to the wrong company.
 
 import type { ProspectCandidate, ResearchContext } from '../candidate.ts';
 import { readPageWords } from '../page-words.ts';
 import { wholeWords } from '../people/company-matcher.ts';
 import { openSite } from '../people/company-site.ts';
 
-/** Sites on which many people have a page; their subdomains are such sites, too. */
+/** Sites on which many people have a page, including their subdomains. */
 const OF_MANY =
   `apple.com bsky.app codeberg.org discord.com discord.gg facebook.com github.com gitlab.com google.com
   huggingface.co instagram.com linkedin.com linktr.ee medium.com npmjs.com producthunt.com pypi.org reddit.com substack.com
@@ -14,7 +14,7 @@ const OF_MANY =
     /\s+/,
   );
 
-/** In lower case, without a leading "www."; null for what is no whole address. */
+/** In lower case, without a leading "www."; null for an incomplete address. */
 export function domainOf(address: string | null | undefined): string | null {
   const host = URL.parse(address ?? '')?.hostname;
   return host?.toLowerCase().replace(/^www\./, '') || null;
@@ -28,15 +28,15 @@ interface Site {
   domain: string | null;
 }
 
-/** Where an address lies; both null on a site of many. */
+/** The site of an address; both values are null on a site that many people share. */
 export function siteOf(address: string | null | undefined): Site {
   const domain = domainOf(address);
   return domain && !isOfMany(domain) ? { siteUrl: address ?? null, domain } : { siteUrl: null, domain: null };
 }
 
 /**
- * Like `siteOf`, for an address that somebody names as theirs. Deeper links have no domain yet: they may lead
- * to a page on a booking portal, and `ownDomain` looks whose it is.
+ * Like `siteOf`, for an address that people give as their own site. An address with a path gets no domain
+ * yet, since it may be a page on a booking portal. `ownDomain` checks that.
  */
 export function ownSite(address: string | null | undefined): Site {
   const site = siteOf(address);
@@ -73,7 +73,10 @@ export async function ownDomain(
 
 const LEAST_NAME = 3;
 
-/** Branches add their town to the name, and front pages a slogan: "Barber Jones | Cuts and shaves". */
+/**
+ * Compares names loosely: branches add their town, and front pages a slogan, as in "Barber Jones | Cuts and
+ * shaves".
+ */
 function bearsName(text: string, name: string): boolean {
   const [called, said] = [name, text].map(wholeWords);
   const parts = text.split(/[|–—:·•]|\s-\s/).map(wholeWords);

@@ -14,7 +14,7 @@ const MOST_CANDIDATES = 10;
 
 const MOST_HOPS = 3;
 const HOP_MS = 12_000;
-/** Product Hunt's links refuse the longer name that programs share with browsers. */
+/** A short browser name: Product Hunt's links refuse the usual longer one. */
 const REDIRECT_HEADERS = {
   'user-agent': 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/131.0.0.0 Safari/537.36',
   accept: '*/*',

@@ -33,7 +33,7 @@ export function enabledAdapters({
     .map((id) => ADAPTERS[id]);
 }
 
-/** Throws only when the site asks for a rest. */
+/** Throws only when the site asks us to pause. */
 export async function runAdapter(
   adapter: DiscoveryAdapter,
   page: Page | null,
