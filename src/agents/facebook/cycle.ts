@@ -32,9 +32,9 @@ export async function runCycle(
   }
 }
 
-/** Why the run cannot begin, found out before any page is loaded. */
+/** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: FacebookWork): string | undefined {
-  // The logged-in account is not known before a page is loaded.
+  // `ownAccount` is empty since nobody knows who is logged in before a page is loaded.
   const reason = heldBack({ ...work, ownAccount: '' }, 'comment');
   if (reason) return reason;
   const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);

@@ -55,7 +55,7 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
     }
     return { candidates: discovery.candidates, needsLogin };
   } finally {
-    // Reported after a failure too: no posts at all mean that the site could not be read.
+    // Reported after a failure too: if it read no posts at all, the site has probably changed.
     const { scraped, candidates } = discovery;
     work.emit('yield', { scraped, filtered: candidates.length });
   }
@@ -71,11 +71,11 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   }
   if (facebookGroups.length > 0 && !(await readGroups(discovery))) return 'needs-login';
 
-  // Without keywords, nothing tells which posts of a general list fit.
+  // Without keywords, nothing tells which posts of the home feed fit.
   for (const { read, enough } of keywords.length > 0 ? GENERAL : []) {
     if (isStopped()) return undefined;
     if (candidates.length >= enough) continue;
-    // Posts found in the groups can still be used.
+    // A login is only asked for when nothing was found: posts from the groups can still be used.
     if (!(await read(discovery))) return candidates.length === 0 ? 'needs-login' : undefined;
   }
   if (includeReels && !isFull(discovery) && !isStopped()) await readReels(discovery);
@@ -91,10 +91,7 @@ const GENERAL = [
 
 const isFull = ({ candidates }: Discovery) => candidates.length >= MOST_CANDIDATES;
 
-/**
- * Reads the next groups of the list, whether or not the last ones gave anything. False when the site asks for
- * a login.
- */
+/** Reads the next groups on the list. False when the site asks for a login. */
 async function readGroups(discovery: Discovery): Promise<boolean> {
   const { work, candidates } = discovery;
   const { stateFile, config, page } = work;
@@ -159,8 +156,8 @@ async function readReels(discovery: Discovery): Promise<void> {
 }
 
 /**
- * Skips posts that were dealt with, and those of people to leave alone, so that the reading goes on to
- * others.
+ * Leaves out posts that were dealt with and authors to be left alone, so that the reading continues to new
+ * ones.
  */
 const knownIn = (discovery: Discovery): facebook.ReadOptions => ({
   isKnown: (post) => discovery.seen.has(facebook.postKey(post)) || isAnswered(discovery, post),
@@ -175,7 +172,7 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
   const { work, keywords, candidates, seen } = discovery;
   discovery.account ??= await confirmAccount(work, 'facebook', work.ownAccount);
   const { account } = discovery;
-  // The site shows the full name, and the user may have entered another form of it.
+  // The site shows the full name, while the user may have entered another form of it.
   const own = [account, work.ownAccount].map(plainName).filter(Boolean);
   const isSearch = keywords.includes(source);
   const place = isSearch ? '' : ` (${source})`;

@@ -12,8 +12,8 @@ import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
 
 /**
- * The best posts first, at most `max`; undefined when the model could not be asked. With `mustPick`, one is
- * taken even when none really fits.
+ * The best posts first, at most `max`; undefined when the model could not be asked. With `mustPick`, there is
+ * always one, even when none really fits.
  */
 export async function pickBestPosts(
   work: FacebookWork,

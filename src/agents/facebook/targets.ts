@@ -20,7 +20,7 @@ export async function findTargets(
     return [];
   }
   const { candidates, needsLogin } = await discoverCandidates(work);
-  // A search that the user stopped does not show that there is nothing to find.
+  // A search that the user stopped does not prove that there is nothing to find.
   if (needsLogin || work.config.shouldStop?.()) return [];
   if (candidates.length === 0) {
     say(work, 'No new candidate posts found.');

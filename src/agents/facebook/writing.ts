@@ -28,7 +28,7 @@ function occasionOf(source: string): string {
   if (source === 'group') {
     return 'inside a niche Facebook group you belong to. Sound like a helpful member of that community, not an outsider dropping in to sell something. Earn the room first.';
   }
-  // "facebook" is the source of posts whose origin is unknown.
+  // "facebook" marks posts whose source is unknown.
   return ['', 'home', 'feed', 'reel', 'facebook'].includes(source)
     ? 'on a post from your Facebook feed.'
     : `on a post found by searching "${source}".`;
