@@ -31,7 +31,7 @@ export async function runCycle(
   }
 }
 
-/** Why the run cannot begin, found out before any page is loaded. */
+/** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: InstagramWork): string | undefined {
   const { config, pages } = work;
   const reason = heldBack(work, 'comment');
@@ -70,7 +70,7 @@ async function commentOnWhatIsFound(
     },
     setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
   });
-  // A search that was cut short does not show that there is nothing to find.
+  // A search that was interrupted does not prove that there is nothing to find.
   if (isThrough && written === 0) beginQuietTime(stateFile);
   const { commentCount } = loadState(stateFile);
   say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);

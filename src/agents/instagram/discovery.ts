@@ -206,13 +206,13 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
     if (!(yield* check(discovery, profile, seed))) return false;
-    // Back to looking for new people: a found post switches this off for its comment.
+    // Counts pages as spent on new people again: this was off while the found post was commented on.
     pages.isCurating = true;
   }
   return true;
 }
 
-/** Whether the account may comment on this person's posts, as far as it knows them. */
+/** Whether the account may comment on this person's posts, as far as the agent knows. */
 function mayHear({ work, own }: Discovery, author: string, postUrl?: string): boolean {
   const state = loadState(work.stateFile);
   return (
@@ -237,7 +237,7 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
 function accept(discovery: Discovery, candidate: Candidate): boolean {
   const { work, seen, candidates } = discovery;
   const { id, url, author, caption, postedAt } = candidate;
-  // The profile also shows posts made together with others.
+  // The profile also shows joint posts with other people.
   if (seen.has(id) || !mayHear(discovery, author, url)) return false;
   const objection =
     (!isSuitableCaption(caption) && 'skipped unsuitable or low-content caption') ||

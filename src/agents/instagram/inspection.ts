@@ -45,7 +45,7 @@ export interface Inspection {
 interface Options {
   /** The post that led to the profile: it is read already, and needs no second page. */
   seed?: ReadPost;
-  /** Whether the account may comment on somebody's posts now. */
+  /** Whether the account may comment on this person's posts now. */
   mayHear(handle: string): boolean;
 }
 

@@ -13,7 +13,7 @@ import { createWatchlistRequests } from './watchlist-requests.ts';
 import { writeComment } from './writing.ts';
 
 export function createInstagram(services: InstagramServices): AgentModule<InstagramConfig, State> {
-  /** Replaced once the application has started. */
+  /** A placeholder until `services` is called. */
   let watchlistChanged = (_agentId: string) => {};
   const thenTell = async <T>(agentId: string, search: Promise<T>): Promise<T> => {
     const result = await search;
@@ -39,8 +39,8 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
         const text = await writeComment({ ...work, ...services }, occasion);
         return text ? { text } : { text, isUnusable: true };
       },
-      // Only the post is noted: its author has got no comment yet, and agents that write messages would
-      // mention one.
+      // Only the post is noted, not its author: they got no comment, and agents that write messages would
+      // refer to one.
       remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),
     },
     outlets: { reply: createOutlet(withPages) },

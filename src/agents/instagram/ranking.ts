@@ -42,7 +42,7 @@ export async function pickBestPosts(
     const rows = readJsonRows(answer);
     if (!rows) throw new Error('It gave no ranking.');
     const ranked = rank(rows, candidates);
-    // Fails, since posts that count as judged are not looked at again.
+    // Throws, because posts that count as judged are never looked at again.
     if (rows.length > 0 && ranked.length === 0) throw new Error('It judged none of them.');
     const picks = choose(ranked).slice(0, most);
     for (const { author, fit, reason, profile } of ranked) {

@@ -79,8 +79,8 @@ export function newProfile(handle: string): WatchProfile {
 }
 
 /**
- * Removes the least promising profiles from a full list. Pinned ones stay, and paused ones go last, since the
- * agent would find and add them again.
+ * Removes the least promising profiles from a full list. Pinned ones stay. Paused ones are removed last,
+ * because the agent would find them again and add them as active.
  */
 function makeRoom(state: Watching, max: number): void {
   const entries = watchlistEntries(state);
@@ -156,7 +156,7 @@ export function neverRead(state: Watching): WatchProfile | undefined {
     .at(0);
 }
 
-/** The handles that are marked as next for the user. */
+/** The handles shown to the user as next. */
 export function nextUp(state: Watching, patience: Patience): string[] {
   return watchlistEntries(state)
     .filter(
