@@ -64,7 +64,7 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
   }
 }
 
-/** False when the agent's own account is not logged in. */
+/** Opens the site. False when the agent's own account is not logged in. */
 async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean> {
   if (pages.take()) return false;
   await instagram.openHome(work.page);
@@ -79,7 +79,7 @@ function restAfter(error: unknown, work: InstagramDmWork): void {
   if (error instanceof RateLimitError) heedLimit(work, 'instagram');
 }
 
-/** For a trial: drafts one message to one person, or tells where it searched in vain. */
+/** For a trial: drafts one message to one person, or says where it searched without success. */
 export async function findOne(
   work: InstagramDmWork,
 ): Promise<number | (FruitlessSearch & { error: string })> {

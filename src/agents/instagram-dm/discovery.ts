@@ -103,7 +103,7 @@ export function refusalOf({ outreach, account }: InstagramDmWork, identity: stri
   return allowed ? undefined : reason;
 }
 
-/** Goes on where the last run stopped, until there are enough people: a look at the list costs no page. */
+/** Continues where the last run stopped, until there are enough people. Reading the list loads no page. */
 function nextOnes<Known, Found>(
   { stateFile }: InstagramDmWork,
   cursor: 'engagedOffset' | 'watchlistOffset',

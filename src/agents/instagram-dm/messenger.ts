@@ -66,7 +66,7 @@ export function createMessenger(
       const agent = findAgent(store, agentId);
       const cap = agent ? dmSendCapFor(agent) : 0;
       const sentToday = outreach.accountBook.sentToday({ site: 'instagram', account }, 'message');
-      // The limits do not concern a message that was sent already: its conversation is only looked at.
+      // A message that was already sent is only looked up in its conversation, so the limits do not apply.
       if (agent && message.status !== 'sent' && sentToday >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }

@@ -56,7 +56,7 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   const { page, account } = work;
   const { handle, draft } = message;
   const refuse = (reason: keyof typeof REASONS) => new SendError(REASONS[reason][Number(byHand)], reason);
-  // These pages are counted, but sending never waits for the limit.
+  // These pages are counted, but the limit never delays sending.
   openPages(work).take(2);
   await instagram.openPerson(page, handle);
   const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
@@ -69,7 +69,7 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   enterConversation(work, handle, chat);
   const { state, fingerprint, latestInboundText } = chat;
   if (state === 'direction_ambiguous') throw refuse(state);
-  // If the text is there already, an earlier attempt has reached the person.
+  // If the text is there already, an earlier attempt reached the person.
   if (state === 'outbound_exists' && (byHand || !showsMessage(chat, draft))) throw refuse(state);
   if (state !== 'outbound_exists') {
     const hasChanged = isReply(message)

@@ -70,7 +70,7 @@ async function lookAtPerson(
   if (!name && !bio) return postpone(work, handle, 'The profile shows nothing.');
   if (isUnsafe(work, handle, { profile_bio: bio, profile_heading: name })) return 'next';
 
-  // For people found by a post, that post is enough.
+  // For people found by a post, that post is enough, so no further ones are read.
   const most = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
   const latest = grid.filter(({ pinned }) => !pinned);
   const { summaries, missed } = await summarizePosts(work, latest.slice(0, most), pages);
