@@ -32,7 +32,7 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
   }
 }
 
-/** Why the run cannot begin, found out before any page is loaded. */
+/** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: CommentWork): string | undefined {
   // The account's full name is not known before a page is loaded.
   return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'comment');

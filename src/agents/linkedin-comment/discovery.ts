@@ -143,7 +143,7 @@ async function choose(
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
     } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
-      // Noted under all its names, so that the next search recognises the post at once.
+      // Noted under all its keys, so that the next search recognises the post at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
     } else if (search.isForReview && !(await takesComments(page, url))) {
       say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);

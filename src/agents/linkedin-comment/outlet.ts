@@ -31,7 +31,7 @@ export const createOutlet = ({
   async send(work, { context }, outgoing, own) {
     const { page, gate } = work;
     const { authorSlug, postUrl = '', postText } = context;
-    // The person may have been listed after the comment was written.
+    // The user may have added the person to the do-not-contact list after the comment was written.
     if (isSuppressed(authorSlug, store.loadDefaults().linkedinSuppression)) {
       throw new SendError('On your LinkedIn do-not-contact list', 'suppressed');
     }

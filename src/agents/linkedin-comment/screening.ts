@@ -48,7 +48,7 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
     'too short': () => textWeight(text) < SHORTEST_TEXT,
     'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
     'your own': () => isOwn(post, screening),
-    // An author without a name may be anybody.
+    // An author without a name could be anybody, such as somebody on the do-not-contact list.
     'on your suppression list': () =>
       suppressedProfiles.length > 0 && (!authorSlug || isSuppressed(authorSlug, suppressedProfiles)),
   };

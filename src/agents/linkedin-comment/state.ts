@@ -41,16 +41,14 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** The names of a post. Some search results show nothing but its text. */
+/** The keys of a post. Some search results show nothing but its text. */
 export interface PostNames {
   postId?: string;
   contentKey?: string;
   url?: string | null;
 }
 
-/**
- * The names of a draft's post. If the user turned it down, or a trial found it, only the address is known.
- */
+/** The keys of a draft's post. If the user turned it down, or a trial found it, only the address is known. */
 export const keysOf = ({ postUrl, postKey }: DraftContext): PostNames => ({
   url: postUrl,
   contentKey: postKey,
