@@ -95,6 +95,6 @@ const countsAgainst = ({ platform }: Agent, daily: DailyLimit) =>
   platformFacts(platform)?.today.includes(daily) === true;
 
 function limitOfAccount(agents: Agent[], daily: DailyLimit): number {
-  const limits = agents.flatMap((agent) => Number(agent[daily.setting]) || []);
+  const limits = agents.flatMap((agent) => (agent[daily.setting] ? dailyLimit(agent, daily) : []));
   return Math.min(daily.ofAccount ?? Infinity, ...limits);
 }

@@ -14,7 +14,7 @@ import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/s
 import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
-import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
+import { charLimit, countedLength } from '../../src/agents/x/post-length.ts';
 import { loadState } from '../../src/agents/x/state.ts';
 import { writePosts } from '../../src/agents/x/writing-posts.ts';
 import { writeReply as writeOnX } from '../../src/agents/x/writing-replies.ts';

@@ -29,7 +29,6 @@ import { onAccount } from './settings.ts';
 
 export type ReplyModule = Pick<ReturnType<typeof createX>, 'answers' | 'loadState'>;
 
-const REPLIES_A_DAY = 30;
 const ASKS_BACK = /follow (me|us) back/i;
 
 /** The reply agent that the user has linked, else the only one there is. */
@@ -109,8 +108,8 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
-    const used = (stateOf(replier).twitterReplyCount ?? 0) + drafts.pendingReplyCount(replier.id);
-    if (used >= (replier.replyLimitPerDay || REPLIES_A_DAY)) {
+    const day = drafts.dailyCapFor(replier, { type: 'reply' });
+    if (day && day.count + drafts.pendingReplyCount(replier.id) >= day.limit) {
       throw new SendError('Linked reply agent daily limit reached', 'daily_limit');
     }
   }

@@ -3,7 +3,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { heldBack, postInTurn, postingPause, say, sayHeldBack } from '../common/common.ts';
-import { charLimit, countedLength } from './limits.ts';
+import { charLimit, countedLength } from './post-length.ts';
 import type { XWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
 import { writePosts } from './writing-posts.ts';

@@ -27,7 +27,7 @@ import {
   wholeSentences,
   writeUsable,
 } from '../common/common.ts';
-import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './limits.ts';
+import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './post-length.ts';
 
 const TOKENS_PER_VERSION = 130;
 const MORE_TOKENS = 120;

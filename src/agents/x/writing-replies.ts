@@ -18,7 +18,7 @@ import {
   writeEnveloped,
 } from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
-import { countedLength } from './limits.ts';
+import { countedLength } from './post-length.ts';
 
 const LIMITS = { maxChars: 240, maxSentences: 2, lengthOf: (text: string) => countedLength(text) };
 

@@ -4,7 +4,7 @@
 
 import { webAddress } from '../handle.ts';
 import type { AgentPatch, OnboardingConfig, PlatformKey } from '../records/records.ts';
-import { EVERY_AGENT, RANGES } from './every-agent.ts';
+import { EVERY_AGENT, RANGES } from './proposable.ts';
 import { type SettingFacts, withoutEmpty } from './setting.ts';
 import { SETTINGS } from './settings.ts';
 

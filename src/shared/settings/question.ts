@@ -107,11 +107,15 @@ export const ask = <Value>(setting: SettingFacts<Value>, question: Question): Se
   ask: question,
 });
 
+/** The record of an agent has to name each of its settings (`records/agent.ts`): no other is stored. */
+type Stored<Settings> = { [Name in keyof Settings]: Name extends keyof AgentSettings ? SettingFacts : never };
+
 /** Settings with their questions, in the order in which they are asked; the others come after them. */
 export function asking<Settings extends Record<string, SettingFacts>>(
-  settings: Settings,
+  described: Settings & Stored<Settings>,
   questions: { [Name in keyof Settings]?: Question },
 ): Settings {
+  const settings: Settings = described;
   const asked = Object.entries(questions).map(([name, question]) => [
     name,
     { ...settings[name], ask: question },

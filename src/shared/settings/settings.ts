@@ -19,7 +19,7 @@ import { threadsPost, threadsPostSkill, threadsReply, threadsReplySkill } from '
 import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
 import { xDm, xDmSkill } from './x-dm.ts';
 
-export { NEW_AGENT } from './new-agent.ts';
+export { NEW_AGENT } from './not-asked.ts';
 export { knowsWhom, ownNotes } from './outreach.ts';
 export type { AskingStep, Card, Paragraph, Question, Skill, StepTexts } from './question.ts';
 export { PROPOSED_TONES, type ReplyTone } from './replies.ts';

@@ -1,4 +1,4 @@
-// What agents of every kind can be told, besides the settings of their kind.
+// Settings that a model or another program can propose for agents of every kind, besides those of their kind.
 
 import { MODEL_SETTINGS } from '../ai-providers.ts';
 import { validTime } from '../day.ts';
