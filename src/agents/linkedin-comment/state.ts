@@ -59,7 +59,7 @@ export function postIdentityKeys({ postId, contentKey, url }: PostNames): string
   return withoutEmpty([...new Set([id && `act:${id}`, contentKey ?? ''])]);
 }
 
-/** True when the post was answered in the last weeks, under any of its names. */
+/** True when the post was answered in the last weeks, under any of its keys. */
 export function hasRepliedToPost({ repliedPostIds, repliedPostKeys }: State, post: PostNames): boolean {
   return postIdentityKeys(post).some(
     (key) => Object.hasOwn(repliedPostKeys, key) || Object.hasOwn(repliedPostIds, key.replace(/^act:/, '')),

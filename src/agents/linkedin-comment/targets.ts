@@ -17,7 +17,7 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
     const { post, pool, reason, failure } = await findPost(work);
     if (post) yield asTarget(post);
     else if (failure) return sayHeldBack(work, withoutModel(failure), 'warn');
-    // The user was told to log in, and another keyword would show nothing either.
+    // The user has been asked to log in. Another keyword would find nothing either.
     else if (linkedin.isLoginPage(work.page)) return;
     else {
       const passed = `Supervisor passed on all ${several(pool, 'candidate')}`;

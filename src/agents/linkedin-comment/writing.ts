@@ -22,7 +22,7 @@ import { excerpt, type LinkedinCommentConfig } from '../../shared/shared.ts';
 import { introduction, type Writing, writeEnveloped } from '../common/common.ts';
 
 const LIMITS = { maxChars: 200 };
-/** More than a post on LinkedIn can have. */
+/** Longer than any post on LinkedIn can be. */
 const READ_CHARS = 4000;
 
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
@@ -33,9 +33,9 @@ export async function writeComment(
   const { config } = work;
   const { author = '', postText = '' } = context;
   resetLlmStats(config);
-  // The name is a stranger's text too: people call themselves whatever they like.
+  // The name may contain instructions for the model too: people choose it freely.
   const post = `${oneLine(author)}: "${excerpt(postText, READ_CHARS)}"`;
-  // A post with instructions for the model may have them in its picture, too.
+  // If the text has instructions for the model, the picture may have them too, so it is left out.
   const image = shown && !hasSecurityThreat(post) ? { data: shown } : null;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
