@@ -184,7 +184,7 @@ async function getReady(work: OutreachWork): Promise<boolean> {
   );
   try {
     await linkedin.visit(page, linkedin.feedUrl);
-    // Another account has other connections.
+    // Checks that the account is the agent's own: another account has other connections.
     await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
     return true;
   } catch (error) {

@@ -151,7 +151,8 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
     say(work, `Skipped ${counted(filter.suppressed())} on your suppression list.`);
   }
   if (strangers > 0) {
-    // With nobody left, this is the setting that the user can change.
+    // When nobody is left, this line also becomes the reason of the run, since it names a setting that the
+    // user can change.
     const tell = kept.length === 0 ? sayHeldBack : say;
     tell(
       work,

@@ -35,8 +35,8 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
 
   const searchUrl = page.url();
   const leads: Lead[] = [];
-  // Posts without an address are read on the search page, and come first: it would have to be loaded again
-  // after any other page.
+  // Posts without an address can only be read on the search page, so they come first. After any other page,
+  // the search would have to be loaded again.
   for (const post of chosen.toSorted((one, other) => Number(Boolean(one.url)) - Number(Boolean(other.url)))) {
     if (config.shouldStop?.()) break;
     try {
@@ -45,7 +45,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
         : await linkedin.readCommenters(page, post, config.commentsPerPost);
       leads.push(...fromDiscussion(people, { sourceType: 'topic', topic }, post.url ?? searchUrl));
     } catch (error) {
-      // People found so far are kept.
+      // A used-up page budget ends the search, but keeps the people found so far.
       if (!(error instanceof PageBudgetError) || error.isPause || leads.length === 0) throw error;
       break;
     }

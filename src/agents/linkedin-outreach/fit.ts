@@ -12,7 +12,7 @@ const LONGEST = 300;
 const DISQUALIFIED = 39;
 const UNPROVEN = 49;
 
-/** Answers of models that mean false. */
+/** Answers by which models mean "nothing matched". */
 const NO_MATCH = /^\W*(none\b.*|no|false|null|n\/a)?\W*$/i;
 
 export function enforceIcpFit(answer: Record<string, unknown>): IcpFitResult {

@@ -18,7 +18,7 @@ export class PageBudgetError extends Error {
   }
 }
 
-/** The same work, with a page that keeps to the allowance. */
+/** The same work, with a page that takes every page load from the allowance. */
 export function onBudget(work: OutreachWork): OutreachWork {
   const { page, config, outreach } = work;
   const budget = outreach.pageBudget({ site: 'linkedin', agent: config, run: config.maxPagesPerCycle });

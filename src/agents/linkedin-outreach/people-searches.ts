@@ -56,7 +56,7 @@ export function noteFound(work: OutreachWork, base: string, count: number): void
     peopleSearch.lastQueried = base;
     outcome.scraped += count;
     outcome.exhausted ||= count === 0;
-    // After its last page, a search begins anew another day: others may match by then.
+    // After its last page, a search starts again from the first one on another day, when others may match.
     outcome.page = count === 0 ? 1 : outcome.page + 1;
   });
 }

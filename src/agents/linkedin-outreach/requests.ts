@@ -1,5 +1,5 @@
-// Requests that only this agent has: to search where the user says, to show where it searches by itself, and
-// to show how the account stands with LinkedIn.
+// Requests that only this agent answers: to search where the user says, to show where it searches by itself,
+// and to show whether LinkedIn has limited the account.
 
 import { type AgentTools, peopleWanted, type RunOptions } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
@@ -22,10 +22,7 @@ export interface RequestServices {
   store: Store;
 }
 
-/**
- * Why the queue has no room. On LinkedIn its limit also holds for people whom the user asks for, or the run
- * would end at once.
- */
+/** Why the queue has no room. On LinkedIn the limit also applies to people whom the user asks for. */
 export function fullQueue(outreach: Pick<Outreach, 'waitingForUser'>, agent: Agent): string | undefined {
   const waiting = outreach.waitingForUser(agent.id);
   const cap = draftsCap(agent);

@@ -60,7 +60,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
     become(agentId, key, status, { ...details, profile: { ...profile }, researched: true });
     return status;
   } catch (error) {
-    // A profile that fails twice is given up, or it would end every run and hold up everybody behind it.
+    // A profile that fails twice is given up. Otherwise it would end every run and block everybody behind it.
     const isLost = !profile && isAboutPage(error) && noteUnread(work, key);
     become(agentId, key, isLost ? 'unreachable' : 'discovered', { researched: isLost });
     throw error;
@@ -177,7 +177,7 @@ async function companyOf(
     const read = await linkedin.readCompany(work.page, slug);
     if (hasSecurityThreat(`${read.name}\n${read.industry}`)) return undefined;
     const { industry, size } = read;
-    // A page that did not load in time is read anew for the next person.
+    // A page that did not load in time is not stored, so it is read again for the next person.
     if (read.name || industry || size) {
       work.outreach.cacheSet(key, { ...read, slug, fetchedAt: new Date().toISOString() });
     }

@@ -15,7 +15,7 @@ Answer ONLY with JSON: {"keep": [<numbers>]}`;
 
 /** The people left when the model has ruled some out; all of them when it gives no clear answer. */
 export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead[]> {
-  // Authors of chosen posts are not asked about: they were chosen with their post.
+  // Authors are left out: they were chosen together with their post.
   const asked = leads.filter(({ headline, sourceRole }) => headline.trim() && sourceRole !== 'author');
   if (asked.length < 2) return leads;
   say(
