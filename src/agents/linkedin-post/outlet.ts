@@ -42,7 +42,7 @@ export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State
 
   enter(state, item, at, work) {
     postMemory.enter(state, item, at, work);
-    // Only posts of runs keep a distance from each other.
+    // Only posts of runs need a minimum distance from each other.
     if (work.gate.way === 'run') state.lastPostAt = at;
   },
   entry: (item, { postUrl: url }) => ({ ...aboutPost(item), post: item.content, ...(url && { url }) }),

@@ -24,7 +24,8 @@ function asOfToday(stored: Partial<State>): State {
     postedCommitShas: stored.postedCommitShas,
     recentResearchUrls: stored.recentResearchUrls,
     recentResearchTitles: stored.recentResearchTitles,
-    // Kept from day to day: with a post or two a day, the later topics would never have their turn.
+    // Kept from day to day. With only one or two posts a day, the later topics would otherwise never get
+    // their turn.
     topicOffset: stored.topicOffset ?? 0,
   };
 }
