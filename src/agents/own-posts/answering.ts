@@ -149,7 +149,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     track('reply_needs_you', { platform: post.platform, kind: reason });
   }
 
-  /** True when any agent of the account answered: several can watch the same posts. */
+  /** True when any agent of the account has answered, since several can watch the same posts. */
   function isAnswered(work: PageWork, watch: Watch, post: OwnedPostRecord, reply: Candidate): boolean {
     const outlet = modules[post.platform].outlets?.reply;
     const { id: draftId, context } = itemOf(watch, post, reply, { text: '', unreadBecause: '' });

@@ -119,7 +119,7 @@ export function createCheck(
         const released = releaseStalePublishing(record);
         partition = partitionReplies(outcome.replies, record);
         for (const { id, author } of partition.fresh) {
-          // The answer never arrived, so its reader counts as unanswered.
+          // The answer to this person was never sent, so they may get one now.
           if (released.includes(id)) delete record.answeredAuthors[normHandle(author)];
         }
       });
@@ -184,7 +184,10 @@ export function createCheck(
   }
 }
 
-/** Ignores a sign that replies are closed while new ones still arrive: the words may be part of a post. */
+/**
+ * A page that seems closed for replies still counts as open if new replies arrive: the words that look like a
+ * notice may be part of a post.
+ */
 function unlessLocked(
   outcome: ownPosts.ConversationOutcome,
   { lastCheckedAt }: OwnedPostRecord,

@@ -1,5 +1,5 @@
-// The prompt's rules for answers below the user's own post: the model speaks as its author and stands by it,
-// whatever others say.
+// The prompt's rules for answers below the user's own post: the model writes as the post's author and keeps
+// to what it says, whatever others claim.
 
 import { earlierTexts, hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
 import { type DraftContext, excerpt, type FeedConfig, normHandle } from '../../shared/shared.ts';
@@ -19,7 +19,10 @@ const RULES = [
 ];
 
 const AUTHOR_ASKED = 'needs the author';
-/** Works in every language, unlike the first screen, which knows such replies by English words. */
+/**
+ * Tells the model which replies to leave to the user. Works in every language, unlike the check before it,
+ * which only knows English words.
+ */
 const UNREAD = `Nobody reads your answer before it goes out. Customers who complain, and questions about a price, an order, support or a private talk, are for the author in person, also where you know the answer or they ask something else too: leave "reply" empty, with the reason "${AUTHOR_ASKED}".`;
 
 export const isForAuthor = (reason = '') => reason.toLowerCase().includes(AUTHOR_ASKED);

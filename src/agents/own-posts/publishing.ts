@@ -12,17 +12,17 @@ import { stopText } from './texts.ts';
 import { type PostKey, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
-/** What is noted for a reply whose answer was not sent, and will not be. */
+/** What is stored for a reply whose answer will never be sent, by the reason. */
 const SETTLED: Record<string, string> = {
   [ANSWERED_BY_HAND]: ANSWERED_BY_HAND,
   [ALREADY_ANSWERED]: 'not_queued',
 };
 
-/** Reasons that mean: the site loaded, but did not take the answer. Replies may be closed there. */
+/** Reasons why a page that loaded did not accept the answer. Replies may be closed there. */
 const NOT_TAKEN = new Set(['refused', 'no-composer', 'not-inserted', 'not-submitted']);
 const MOST_TRIES = 3;
 
-/** The function it gives returns at once, without waiting for the answers to go out. */
+/** The returned function does not wait for the answers to be sent. */
 export function createAnswerPublishing(
   tools: AgentTools,
   modules: WatchingModules,
@@ -31,7 +31,10 @@ export function createAnswerPublishing(
   /** How often the site refused an answer, by the id of the reply. */
   const tries = new Map<string, number>();
 
-  /** Why an answer may not go out; undefined when it may. If the agent's data cannot be read, it may not. */
+  /**
+   * Why an answer must not be sent; undefined when it may. Not allowed either when the agent's data cannot be
+   * read.
+   */
   function blocker(agentId: string, post: PostKey): string | undefined {
     try {
       const agent = findAgent(host.store, agentId);
@@ -56,7 +59,7 @@ export function createAnswerPublishing(
     if (agent) watchedPosts(host.store, modules, agent).update(post, change);
   }
 
-  /** Undoes the note of an answer, so that the next check looks at the reply again. */
+  /** Removes the note that a reply was answered, so that the next check looks at it again. */
   function unsettle(agentId: string, answer: Answer): void {
     update(agentId, answer, (record) => {
       delete record.seenReplyIds[answer.reply.id];
@@ -103,7 +106,7 @@ export function createAnswerPublishing(
       const msg = `Left @${reply.author}'s reply unanswered: ${result.error}`;
       host.sendLog({ level: 'warn', msg, agentId });
     }
-    // An answer that may be out is not written again.
+    // An answer that may have been sent is not written again.
     const settled = result.mayBeOut ? 'unconfirmed' : isLeft ? 'not_queued' : SETTLED[result.reason ?? ''];
     if (settled) update(agentId, answer, (record) => markSeen(record, reply.id, settled));
     else unsettle(agentId, answer);
@@ -119,7 +122,7 @@ export function createAnswerPublishing(
       tools
         .enqueueBrowserJob<PublishResult>(agentId, () => publish(agentId, answer))
         .then((result) => {
-          // The job was dropped before its turn.
+          // The job was dropped before its turn, so the answer was not sent.
           if ('deferred' in result && result.deferred) unsettle(agentId, answer);
         })
         .catch((error) => console.error(`[owned-post] ${messageOf(error)}`));
