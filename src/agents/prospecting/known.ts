@@ -16,8 +16,9 @@ interface Known {
 /** Notes what the agent decided about a person, who is then not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
   const { doubt } = work.people;
-  // A doubt about the model stays while people are ruled out without asking it, and the doubt that it finds
-  // nothing to write stays until there is a message.
+  // This decision may prove that the last person's trouble was their own, and clear the doubt. It proves
+  // nothing about the model unless the model gave a score, and nothing about "the model has nothing to say",
+  // which only a written message disproves.
   const isOpen = isAboutModel(doubt) && score === undefined;
   if (!isOpen && doubt?.trouble !== 'silence') work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
@@ -49,7 +50,10 @@ export function isOpen(work: Known, handle: string): boolean {
 const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(handle);
 
 export interface PeopleFilter {
-  /** The person's handle as it is stored, given once; undefined for people whom this run can skip. */
+  /**
+   * The person's handle as it is stored; undefined for people whom this run can skip, and for a person who
+   * was accepted before.
+   */
   accept(handle: string): string | undefined;
   /** How many of the skipped people are on the do-not-contact list. */
   suppressed(): number;

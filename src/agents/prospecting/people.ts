@@ -29,14 +29,17 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   judgementOf(handle: string): Judgement | null;
   /** Puts an earlier decision back in place of the latest one. */
   restore(handle: string, judgement: Judgement): void;
-  /** The last person in this run whose trouble may not have been their own. */
+  /**
+   * The last person in this run who had a trouble, while it is not known whether the cause lies with them or
+   * with the site or model.
+   */
   doubt?: Doubt;
   /**
    * True when this agent wrote to the person, or another agent's message reached them: nobody gets two first
    * messages.
    */
   isWrittenTo(handle: string): boolean;
-  /** Another agent's latest message to the same person, whether it was sent or not. */
+  /** Another agent's latest message to the same person, sent or not. */
   earlierContact(handle: string): EarlierContact | null;
   /** Keeps the draft and counts the person: all of it, or nothing. */
   keepDraft(draft: NewDraft<Details, Id>): Id;
@@ -53,7 +56,7 @@ export function directMessages(
   outreach: Outreach,
   platform: DmKey,
   agentId: string,
-  /** Given where people are known to one account only, as on Instagram. */
+  /** Only for sites such as Instagram, where what is known about people is valid for one account. */
   account?: string,
 ): People {
   const judge = (handle: string, outcome: string, score?: number) =>

@@ -1,5 +1,6 @@
-// A blank page or a nonsense answer of the model may be about one person. When the next person meets the same
-// trouble, neither is to blame: both are kept for later, and the run ends.
+// Decides who is to blame when a page is blank or the model's answer is nonsense. If that happens with one
+// person only, it is their own trouble. If the next person has the same trouble, the site or the model is to
+// blame: both people are kept for later, and the run ends.
 
 import { USELESS_MODEL } from '../../generation/generation.ts';
 import { say, sayHeldBack } from '../common/common.ts';
@@ -18,33 +19,33 @@ const WHAT_IS_WRONG = {
 export type Trouble = keyof typeof WHAT_IS_WRONG;
 
 /**
- * How many people in a row prove a trouble, where two are not enough: there may well be nothing to say to
- * two.
+ * How many people in a row must have a trouble before the site or the model is to blame, if more than two:
+ * the model may well have nothing to say to two.
  */
 const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
 /**
- * The outcome of a person who was spared: they are tried again, after everybody else. If that fails for
- * `LONGEST_SPARED_MS`, the trouble is their own.
+ * The outcome of a person who was not to blame for a trouble. They are tried again, after everybody else. If
+ * that still fails after `LONGEST_SPARED_MS`, the trouble is their own after all.
  */
 const SPARED = 'spared';
 const LONGEST_SPARED_MS = 3 * 24 * 60 * 60_000;
 
-/** A person's trouble, and what was known of them before. */
+/** A person's trouble, and what was stored about them before. */
 export interface Doubt {
   handle: string;
   trouble: Trouble;
   before: Judgement | null;
-  /** Takes back what else was stored. */
+  /** Undoes what else was stored. */
   undo?(): void;
-  /** The person right before them, if they met the same trouble. */
+  /** The person right before them, if that one had the same trouble. */
   previous?: Doubt;
 }
 
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
   doubt?.trouble === 'score' || doubt?.trouble === 'text';
 
-/** Tells the user why a run ends early through nobody's fault. */
+/** Tells the user why a run ends early although nothing is wrong with the people. */
 export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string): void {
   const tell: typeof say = (work, sentence, level) =>
     say(work, `${sentence} Nobody is lost: the next run goes on from here.`, level);
@@ -52,7 +53,8 @@ export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string)
 }
 
 /**
- * Notes that a person met a trouble. `mark` stores their outcome, which stands unless others meet the same.
+ * Notes that a person had a trouble. `mark` stores the outcome for them; it is taken back if the following
+ * people have the same trouble.
  */
 export function doubt(
   work: Pick<Prospecting, 'emit'> & { people: Judgements },
@@ -77,8 +79,9 @@ export function doubt(
 }
 
 /**
- * For the end of a run: spares the last person in trouble, since nobody after them showed that all else
- * works. `silence` is no trouble with one person, but an answer.
+ * For the end of a run: takes back the outcome of the last person in trouble, since nobody after them proved
+ * that everything else works. `silence` stays: it means that the model had nothing to say, which is an
+ * answer.
  */
 export function spareDoubted({ people }: { people: Judgements }): void {
   if (people.doubt && people.doubt.trouble !== 'silence') spare({ people }, people.doubt);
@@ -93,7 +96,7 @@ function spare({ people }: { people: Judgements }, { handle, before, undo }: Dou
 
 export const isSpared = (judgement: Judgement | null): boolean => judgement?.outcome === SPARED;
 
-/** Puts spared people last, so that those with a trouble of their own hold up nobody else. */
+/** Puts spared people last, so that those who fail again block nobody else. */
 export function sparedLast<Person>(
   { people }: { people: Judgements },
   found: Person[],

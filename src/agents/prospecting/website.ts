@@ -25,6 +25,6 @@ export async function readWebsite(
     outreach.cacheSet(key, { excerpt });
     return excerpt;
   } catch {
-    return ''; // tried again when somebody links there next time
+    return ''; // not stored, so it is tried again when the next person links there
   }
 }

@@ -130,7 +130,7 @@ export async function writeMessage(
     { role: 'system', content: system },
     { role: 'user', content: `${user} It has room for ${maxChars} characters.` },
   ];
-  // The message may name the user's product as it was described, and its reader.
+  // The message may name the user's product and its reader.
   const strange = strangeParts(
     work,
     messages,
@@ -157,7 +157,7 @@ export async function writeMessage(
   if (first.flaws.length === 0) return first.text;
   const again: ChatMessage[] = [
     ...messages,
-    // Providers refuse empty messages.
+    // Providers refuse empty messages, so an empty answer is left out of the second question.
     ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
     {
       role: 'user',
