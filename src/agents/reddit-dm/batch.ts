@@ -157,7 +157,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   });
   const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MOST_PEOPLE);
   say(work, `Found ${pool.length} people in the thread — vetting against your ICP...`);
-  // The thread was read, so later errors do not count against it.
+  // The thread has been read, so the failed attempts before no longer count.
   change((current) => {
     current.attempts = 0;
   });
@@ -165,7 +165,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   const collected = vetted.toSorted((one, other) => other.h - one.h);
   changeState(stateFile, (state) => {
     state.minedThreadUrls[threadKey(url)] = new Date().toISOString();
-    // The user may have stopped the batch meanwhile.
+    // The user may have stopped the batch in the meantime.
     if (state.batch?.status === 'collecting') {
       Object.assign(state.batch, { title, collected, status: 'researching' });
     }

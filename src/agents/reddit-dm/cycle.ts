@@ -17,7 +17,7 @@ import { loadState } from './state.ts';
 
 const TRIAL_PAGES = 10;
 /**
- * The longest time a run takes on people. A model on the user's own computer can take minutes for each, and
+ * No new person is started after this time. A model on the user's own computer can take minutes for each, and
  * the engine cuts off runs that are too long.
  */
 const LONGEST_MS = 10 * 60_000;
@@ -90,7 +90,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
         return 'stop';
       }
       const verdict = await qualify(work, candidate, pages);
-      // Counted after each draft: if the run is cut off, the user still gets no more people than asked for.
+      // Counted after each draft, so that a run that is cut off does not lead to more people than asked for.
       if (batch && typeof verdict === 'number') countDrafts(work);
       return verdict;
     },
@@ -132,8 +132,8 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
 }
 
 /**
- * Gives the work with the name of the logged-in account; undefined when there is none. Throws when it is not
- * the user's.
+ * Adds the name of the logged-in account to the work; undefined when nobody is logged in. Throws when it is
+ * not the user's account.
  */
 async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
   await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });

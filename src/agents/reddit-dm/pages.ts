@@ -1,4 +1,5 @@
-// The pages that a run may load. Reddit looks at an account's last hours, not at calendar days.
+// Counts the pages that a run may load. The limit applies to the last hours, not to the calendar day, since
+// that is how Reddit counts.
 
 import type { Outreach } from '../../outreach/outreach.ts';
 import type { Iso } from '../../shared/shared.ts';

@@ -23,7 +23,10 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     kind,
     people: directMessages(services.outreach, kind.platform, work.agentId),
   });
-  /** When each agent last began or ended a run. The pause after that is longer than any run. */
+  /**
+   * When each agent last began or ended a run. Asked by `resuming.ts`, which starts the next run after a
+   * pause.
+   */
   const atWork = new Map<string, Ms>();
   const finding = outreachOf<RedditDmConfig>(services, {
     find: (work) => findOne(own(work)),

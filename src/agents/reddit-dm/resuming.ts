@@ -12,7 +12,7 @@ import { isOverForToday, tomorrow } from './resting.ts';
 import { type RedditDmServices, settings } from './settings.ts';
 import { kind, loadState, type State } from './state.ts';
 
-/** How long to wait after a run, which has planned the next one itself. */
+/** How long to wait after a run. Usually the run itself has planned the next one by then. */
 const USUAL_REST = 15 * MINUTE;
 
 type Services = Pick<RedditDmServices, 'store' | 'outreach'>;
