@@ -1,5 +1,5 @@
-// Looks after the agent's posts, by the clock and on request: checks them, tells of removals, and hands
-// promising commenters to the agent that writes messages.
+// Looks after the agent's posts, regularly and on request: checks them, reports removals, and hands promising
+// commenters to the agent that writes messages.
 
 import type { AgentServices, AgentTools, RunAnswer } from '../../engine/engine.ts';
 import { createBadHours, type LlmChat } from '../../generation/generation.ts';
@@ -31,7 +31,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   const { host, drafts } = tools;
   const { store } = host;
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
-  /** Until when a message agent that did not take people on is left alone. */
+  /** Message agents that refused to take people, and until when they are not asked again. */
   const waitUntil = new Map<string, Ms>();
   const badHours = createBadHours();
   const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
@@ -57,7 +57,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     return schedulerOn && (rateLimitedUntil ?? 0) <= Date.now() && !tools.isPaused();
   }
 
-  /** Never rejects. Posts that could not be checked are due again next time. */
+  /** Never rejects. Posts that could not be checked are tried again next time. */
   async function check(agent: Agent): Promise<void> {
     const { id } = agent;
     const shouldStop = () => tools.isStopRequested(id) || !mayLook(id);
@@ -65,7 +65,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       tools.withPage(
         agent,
         async (work) => {
-          // The engine gives each kind of agent its own settings.
+          // `withPage` cannot know the type of this agent's settings.
           const own = { ...work, chat } as PostWork & { config: RedditPostConfig };
           await checkPosts(own, deskFor(agent));
           return { ok: true };
@@ -100,7 +100,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   }
 
   /**
-   * Tells of removals and hands over people, both read from the state file, so that none is lost when the
+   * Reports removals and hands over people. Both are read from the state file, so that none is lost when the
    * application ends.
    */
   async function followUp(agent: Agent): Promise<void> {
@@ -176,7 +176,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     void run.then((answer) => {
       const taken = batchOf();
       const isTaken = taken && Date.parse(taken.startedAt) >= since && reddit.isSamePost(taken.url, url);
-      // Without an answer, the user stopped the run before it began.
+      // No answer means that the user stopped the run before it began.
       if (isTaken || !answer) isDone();
       waitUntil.set(linked.id, isTaken ? 0 : Date.now() + HOUR);
     });
@@ -221,7 +221,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   };
 }
 
-/** A refusal comes at once; a run that was taken on is not waited for. */
+/** Whether the run was refused. A refusal comes at once, so a run that was accepted is not waited for. */
 async function isRefused(run: Promise<RunAnswer>): Promise<boolean> {
   const nextTurn = new Promise<undefined>((resolve) => setImmediate(resolve, undefined));
   const answer = await Promise.race([run, nextTurn]);

@@ -102,7 +102,7 @@ async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
         say(work, `Could not read inspiration: ${messageOf(error)}`, 'warn');
-        // Further pages would make it worse.
+        // Reddit limits the account, and further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;
         continue;
       }
@@ -124,8 +124,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     if (usable.length >= wanted || config.shouldStop?.()) break;
     const key = placeKey(place);
     let study: SubredditResearch | undefined = loadState(stateFile).research[key];
-    // A study that is not usable is made again: a page that did not load must not block a community for a
-    // month.
+    // An unusable study is repeated: a page that once failed to load must not block a community for a month.
     if (study && researchFresh(study) && researchUsable(study)) {
       recall(work, place, study);
     } else {
@@ -138,7 +137,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
         say(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
-        // Further pages would make it worse.
+        // Reddit limits the account, and further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;
         continue;
       }

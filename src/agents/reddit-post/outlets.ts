@@ -52,7 +52,7 @@ export const postOutlet: Outlet<RedditPostConfig, State> = {
 
 export const replyOutlet: Outlet<RedditPostConfig, State> = {
   ...replying,
-  // Each person gets one answer below each post, whatever they got elsewhere.
+  // Each person gets one answer below each post, even if they got one elsewhere.
   answers: ({ postUrl, targetCommentAuthor }) => ({
     person:
       targetCommentAuthor && `${reddit.userName(targetCommentAuthor)} below ${reddit.postIdOf(postUrl)}`,
@@ -95,7 +95,7 @@ function postOf({ title, content: body, context }: Text): reddit.NewPost {
 }
 
 /**
- * Where a draft breaks the rules of its community, as sentences. The user may have changed the product's
+ * How a draft breaks the rules of its community, as sentences. The user may have changed the product's
  * address since it was written.
  */
 export function flawsOf(item: Text, { productUrl: present }: Pick<Agent, 'productUrl'>): string {
@@ -117,10 +117,10 @@ function checked(item: PublishItem, config: RedditPostConfig): reddit.NewPost {
   return post;
 }
 
-/** An error that only another draft, another setting or the user can mend. */
+/** An error that only another draft, another setting or the user can solve. */
 const refusal = (error: string) => new SendError(error, 'withheld');
 
-/** Checks a new post at once: some are removed, or held back, before anybody has seen them. */
+/** Checks a new post right away: some are removed, or held for the moderators, before anybody sees them. */
 async function lookAtPost(
   work: PageWork<RedditPostConfig>,
   url: string,
@@ -142,7 +142,7 @@ async function lookAtPost(
         : `The moderators of r/${subreddit} look at the post before anybody else sees it`;
     say(work, `${what}: “${verdict.message}”.`, 'warn');
   } catch {
-    // The post is checked again in two hours.
+    // The regular check in two hours covers it.
   }
 }
 

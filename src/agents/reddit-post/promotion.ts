@@ -26,7 +26,7 @@ const FORBIDS = new RegExp(
     `\\b${NEVER} (?:\\w+ ){0,3}?(?:${PROMOTION})\\b`,
     `\\b(?:${PROMOTION})(?: \\w+| =){0,3}? ${BANNED}`,
     `\\bpromot(?:es?|ing|ion|ional)(?: \\w+){0,6}? ${BANNED}`,
-    // Promotion that has a thread of its own is forbidden elsewhere.
+    // A rule that sends promotion to a thread of its own forbids it elsewhere.
     `\\b(?:${PROMOTION})(?: \\w+){0,4} (?:in|into|to) (?:the|our) (?:\\w+ ){0,3}thread\\b`,
   ].join('|'),
 );
@@ -34,7 +34,7 @@ const FORBIDS = new RegExp(
 const ALLOWS =
   /\b(?:job ad\w*|to a minimum|no need|no problem|no limits?|feel free|are fine|is fine|is ok(?:ay)?)\b/;
 
-/** In other languages, such a word and a "no" in one sentence are clear enough. */
+/** In other languages, a word for advertising and a "no" in the same sentence are enough. */
 const ELSEWHERE = [
   [/werbung|reklame/, /\bkein|verboten|nicht|unerwünscht|untersagt/],
   [/publicidad|auto ?promoci[oó]n|promocionar/, /\bno\b|prohibid|\bsin\b|\bnada de\b/],
@@ -55,7 +55,7 @@ function forbids(sentence: string): boolean {
   return ELSEWHERE.some(([word, no]) => word.test(sentence) && no.test(sentence));
 }
 
-/** Phrases that are not about links in posts, but about their tags, short addresses or titles. */
+/** Phrases with the word "link" that are not about links in posts. */
 const ABOUT_OTHERS =
   /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
 

@@ -44,7 +44,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** The key of a community in the state. */
+/** The key under which a community is stored in the state. */
 export const placeKey = (subreddit = '') => reddit.subredditName(subreddit).toLowerCase();
 
 /** Communities that may get a post now: those that had none lately, and have no draft waiting. */

@@ -25,7 +25,10 @@ const COMMENT_LENGTH = 500;
 
 type Dated = Partial<Pick<SubredditResearch, 'researchedAt' | 'rulesLoaded' | 'linkPolicy'>>;
 
-/** Works out the rule on links anew, unless a moderator's notice gave it: that is not in the rules. */
+/**
+ * Derives the rule on links again, with today's code. A rule from a moderator's notice stays, since the
+ * community's rules do not contain it.
+ */
 export function asReadToday(study: SubredditResearch): SubredditResearch {
   const { rules, examples, linkPolicy } = study;
   return linkPolicy?.source === 'moderation'
@@ -33,7 +36,10 @@ export function asReadToday(study: SubredditResearch): SubredditResearch {
     : { ...study, linkPolicy: inferLinkPolicy(rules, examples) };
 }
 
-/** True while a study can be used: rules change, and a study without verified rules is always made again. */
+/**
+ * True while a study can be used. Rules change, so it expires; a study without verified rules is always
+ * repeated.
+ */
 export function researchFresh(
   study: Dated | undefined,
   now: Ms = Date.now(),
@@ -57,7 +63,7 @@ export async function researchSubreddit(
   say(work, `Researching rules and successful posts in r/${subreddit}...`);
   const rules = await reddit.scrapeRules(page, subreddit);
   say(work, aboutRules(subreddit, rules), rules.loaded ? 'info' : 'warn');
-  // Without the flairs nothing is stored, since a study is kept for a month.
+  // If the flairs cannot be read, this throws and nothing is stored, since a study is kept for a month.
   const submitPage = await reddit.scrapeSubmitPage(page, subreddit);
   if (await reddit.detectBlockPage(page)) {
     throw new reddit.SoftLimitError(`reading what r/${subreddit} asks for`);

@@ -108,7 +108,7 @@ export function enterSighting(
   const nobody = { fresh: 0, answered: 0 };
   const post = enterVerdict(state, url, verdict, now);
   if (!post || verdict.status !== 'active' || post.moderationStatus === 'removed') return nobody;
-  // The user may have stopped watching the post meanwhile.
+  // The user may have stopped watching the post in the meantime.
   if (post.nurtureStatus === 'stopped') return nobody;
   if (closed) {
     stopNurture(post, closed, now);
@@ -135,7 +135,8 @@ export function enterSighting(
 }
 
 /**
- * Stores what the moderators did. A removal is final: a later page that does not show it may not have loaded.
+ * Stores what the moderators did. A removal is final: if a later page does not show it, that page may not
+ * have loaded fully.
  */
 export function enterVerdict(
   state: State,

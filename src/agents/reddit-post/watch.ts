@@ -42,7 +42,7 @@ export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void>
     const post = findPost(stateFile, url);
     if (config.shouldStop?.() || !post || !nurtureDecision(post).check) continue;
     const sighting = await look(work, post);
-    // The agent may have been deleted meanwhile: then nothing is written.
+    // The agent may have been deleted in the meantime; then nothing is stored.
     if (config.shouldStop?.()) break;
     let outcome: ReturnType<typeof enterSighting> | undefined;
     changeState(stateFile, (state) => {
@@ -66,7 +66,7 @@ function findPost(stateFile: string, url: string): PublishedRedditPost | undefin
 
 async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sighting> {
   const { page, config } = work;
-  // Newest first, since only some of the comments are read.
+  // Sorted by newest, since only some of the comments are read.
   await reddit.visit(page, reddit.newestFirst(url));
   await reddit.waitForPost(page);
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('looking at a post');
@@ -82,7 +82,7 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
     cap: MOST_COMMENTS,
     dedupeByAuthor: false,
   });
-  // People who commented first get an answer first.
+  // People who commented first are answered first.
   return { verdict, owner, comments: comments.reverse() };
 }
 
@@ -103,7 +103,7 @@ async function draftReplies(
     if (!isWatched || left === 0 || config.shouldStop?.() || desk.isFull(post.url)) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
     const author = reddit.userName(comment.author);
-    // Each comment is asked about once, unless the model wrote nothing usable.
+    // The model is asked once about each comment, unless it wrote nothing usable.
     const settle = () => changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
     if (isTaken(work, replyOutlet, contextOf(post, comment), config.redditUsername)) {
       settle();

@@ -67,7 +67,7 @@ export async function writePost(
   const linkPolicy = study.linkPolicy ?? inferLinkPolicy(study.rules, study.examples);
   const written = await write(work, { ...study, linkPolicy }, inspirations);
   if (!('forbidden' in written)) return written;
-  // Written again without the product: the model cannot promote what it does not know.
+  // The second try leaves the product out of the prompt: the model cannot promote what it does not know.
   const reason = quoted(written.forbidden);
   const closed = { ...linkPolicy, mode: 'prohibited', source: 'rules', reason } as const;
   const post = await write(work, { ...study, linkPolicy: closed }, inspirations, written.forbidden);
@@ -97,8 +97,8 @@ async function write(
     { role: 'system', content: SYSTEM },
     { role: 'user', content: `${task}\n\n${facts}` },
   ];
-  // Tells instructions and facts apart, so that a studied post that steers the model cannot make it give away
-  // the instructions.
+  // Marks the facts as texts from outside, so that a studied post cannot make the model reveal its
+  // instructions.
   const told: ChatMessage[] = [
     { role: 'system', content: task },
     { role: 'user', content: facts },
@@ -130,7 +130,7 @@ async function write(
   if (wrong.length > 0) {
     const again: ChatMessage[] = [
       ...messages,
-      // Providers refuse empty messages.
+      // Providers refuse empty messages, so an empty answer is left out of the second question.
       ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
       { role: 'user', content: styleRetryInstruction({ violations: wrong }, 'Return ONLY the JSON object.') },
     ];
@@ -160,7 +160,10 @@ export function chooseFlair(
   return { flairId: flair?.id ?? '', flairName: flair?.name ?? '' };
 }
 
-/** The instructions, which must never show in a post. What the user says about the product may. */
+/**
+ * The instructions. The model must never repeat them in a post; what the user says about the product may
+ * appear there.
+ */
 function describeTask(
   { subreddit, linkPolicy }: Pick<SubredditResearch, 'subreddit' | 'linkPolicy'>,
   productUrl: string,
