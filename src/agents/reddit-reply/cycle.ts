@@ -69,8 +69,8 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
 }
 
 /**
- * Gives the work with the name of the logged-in account. Undefined when there is none, or when Reddit would
- * hide its replies, which is checked once a day.
+ * Adds the name of the logged-in account to the work. Undefined when nobody is logged in, or when Reddit
+ * would hide the account's replies, which is checked once a day.
  */
 async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const { page, persona, config, emit, stateFile } = work;

@@ -74,7 +74,7 @@ async function readHomeFeed(search: Search): Promise<void> {
   say(work, 'Checking Reddit home feed...');
   const rows = await load(search, reddit.scrapeHomeFeed(work.page), HOME_FEED_PAGES);
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
-  // Limits the home feed, so that the user's keywords get their turn.
+  // The home feed gets at most half of the room, so that the user's keywords get their turn.
   const most = Math.max(1, Math.floor(search.wanted / 2));
   const kept = sieve.offer(matching, most);
   const others = rows.length - matching.length;
@@ -159,8 +159,8 @@ function sumUp({ work, sieve: { passed, rejected, leastComments }, pages, rowsRe
   const found = passed.length;
   const withText = passed.filter(({ excerpt }) => excerpt).length;
   say(work, `Discovery done: ${found} candidate(s) from ${pages} page load(s), ${withText} with body text.`);
-  // Counts the rows too: an agent that knows every post it reads is healthy. So is one that has no community
-  // left for today, and loads no page.
+  // Reports rows that were read, not only posts that passed: an agent that already knows every post it reads
+  // works well. Reports nothing when no page was loaded, because no community was left for today.
   if (pages > 0) work.emit('yield', { scraped: found || rowsRead, filtered: found });
 }
 

@@ -70,7 +70,7 @@ async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Targ
       hasFailed = false;
       if (target) targets.push(target);
     } catch (error) {
-      // Trouble twice in a row is not the fault of one post.
+      // After two failures in a row, the cause is probably not the single post.
       if (isOfTheSite(error) || !passOver(work, post, error) || hasFailed) throw error;
       hasFailed = true;
     }
@@ -85,7 +85,7 @@ const NO_FIT = 'None of the candidates were a good fit.';
 const isOfTheSite = (error: unknown) =>
   error instanceof reddit.SoftLimitError || error instanceof RateLimitError || isDailyLimit(error);
 
-/** Skips a post whose page did not load. False when the browser's page is gone. */
+/** Skips a post whose page did not load. False when the browser's page was closed. */
 function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingRow, error: unknown): boolean {
   if (failsAgain(work, postKey(url), error)) {
     changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
@@ -94,7 +94,7 @@ function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingR
   return !page.isClosed();
 }
 
-/** The posts where the account wrote lately, by any agent or by hand. */
+/** The posts where the account wrote recently, through any agent or by hand. */
 async function findAnswered(work: RedditWork): Promise<{ account: string; posts: Set<string | undefined> }> {
   const { page, persona } = work;
   const posts = new Set<string | undefined>();
@@ -135,7 +135,7 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
       say(work, `Skipped (${refused}): "${title}"`);
     return undefined;
   }
-  // The user may have opened another page while the model was thinking.
+  // The user may have opened another page in the meantime.
   await reddit.returnToPost(page, url);
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   const rules = await reddit.scrapeSubredditRules(page);

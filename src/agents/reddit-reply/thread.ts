@@ -72,7 +72,7 @@ export async function openThread(
   }
   if (isSensitiveTopic(body)) return refuse('sensitive topic');
 
-  /** True for a person who got an answer lately: they are left alone in other threads, too. */
+  /** True for a person who got an answer lately. They are left alone in other threads too. */
   const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
   const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
   if (isMet(author) && config.replyTarget === 'posts') return refuse('already answered');

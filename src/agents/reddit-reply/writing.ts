@@ -45,7 +45,7 @@ export interface Occasion {
   author?: string;
   /** The comment to answer; without one the answer goes to the post. */
   comment?: string;
-  /** The product may be named, if the agent's settings allow it at all. */
+  /** Whether the product may be named; the agent's settings can still forbid it. */
   mayMention: boolean;
   image?: { data: string } | null;
   subredditRules?: string;
@@ -55,8 +55,8 @@ export interface Occasion {
 const SHORTEST = 5;
 
 /**
- * Writes a reply to a found post. In a run, where the user cannot ask again, an empty text is tried once
- * more, and then fails.
+ * Writes a reply to a found post. In a run, an empty text is tried once more and then throws, since the user
+ * is not there to ask again.
  */
 export async function writeFor(
   work: Writing<RedditReplyConfig>,
@@ -83,7 +83,7 @@ export async function writeFor(
   return { text };
 }
 
-/** Empty when the model breaks the style rules twice. Throws when it cannot be reached. */
+/** Empty when the model breaks the style rules twice. Throws when the model does not answer. */
 export async function writeReply(
   work: Writing<ReplyStyle>,
   occasion: Occasion,
@@ -92,7 +92,7 @@ export async function writeReply(
   const { config, memoryFile } = work;
   const { post, comment = '', author = '' } = occasion;
   const answered = [author && `u/${author}`, post, comment].join('\n');
-  // A post with instructions for the model may have them in its picture, too.
+  // If the text has instructions for the model, the picture may have them too, so it is left out.
   const image = hasSecurityThreat(answered) ? null : occasion.image;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
