@@ -53,7 +53,7 @@ export async function findPosts(
       if (seen.has(post.id)) continue;
       seen.add(post.id);
       const { url: postUrl, author } = post;
-      // People who were answered lately must not take the place of others.
+      // Left out early: people who were answered lately must not take a place among the candidates.
       if (met.has(normHandle(author)) || isTaken(work, ANSWERS, { postUrl, author }, ownHandle)) continue;
       pool.push(post);
     }

@@ -7,7 +7,10 @@ export const CHAR_LIMIT = 300;
 /** Leaves room for the link to the source. */
 export const RESEARCH_LIMIT = 275;
 const MOST_RETRIES = 3;
-/** A text this many times over the limit is no miscount: a stranger's post has asked for it. */
+/**
+ * A text this many times over the limit is not a matter of bad counting: the answered post has probably
+ * manipulated the model.
+ */
 const FAR_TOO_LONG = 3;
 
 /** `write` gets a note to add to the question. */
