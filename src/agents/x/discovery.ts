@@ -40,7 +40,8 @@ export async function findCandidates(
   { mustPick = false } = {},
 ): Promise<Candidate[]> {
   const { emit, stateFile, book, persona } = others;
-  // The metered page keeps the account's rest in searches for drafts too, and notes when X asks for one.
+  // The metered page also enforces the account's pauses in searches for drafts, and notes when X asks for
+  // one.
   const work = {
     ...others,
     page: meteredPage(page, { book, account: persona.twitterHandle ?? '' }),
@@ -55,7 +56,7 @@ export async function findCandidates(
     ]),
     scraped: 0,
   };
-  // With `mustPick` some post is always taken, so only searches for the keywords are read.
+  // With `mustPick` some post is always taken, so only keyword searches are read, not the timeline.
   const sources = mustPick ? [searchAll] : inTurn(work);
   for (const source of sources) {
     if (pool.candidates.length >= MOST_CANDIDATES) break;
@@ -109,7 +110,8 @@ const searchAll = (work: XWork, pool: Pool) => search(work, pool, Infinity);
 async function search(work: XWork, pool: Pool, most: number): Promise<undefined> {
   const searches = searchesFor(work.config.keywords);
   const start = loadState(work.stateFile).replySearchOffset % searches.length;
-  // The next run starts one search further, however many are made now: skipped posts get another look.
+  // The next run starts one search further, not after the last search of this run, so that skipped posts are
+  // seen again.
   changeState(work.stateFile, (state) => {
     state.replySearchOffset = (start + 1) % searches.length;
   });

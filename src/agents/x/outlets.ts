@@ -112,8 +112,8 @@ const checked = ({ text, release }: Outgoing, expectReason = () => {}): Outgoing
 });
 
 /**
- * Throws unless the post is a recent one of the person's own: a reply to what they shared or deleted wins
- * nobody over.
+ * Throws unless the post is a recent one of the person's own. A reply below a shared or deleted post would
+ * not get their attention.
  */
 async function confirmTarget(page: Page, { context }: PublishItem): Promise<void> {
   const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, authorOf(context)));
@@ -125,7 +125,7 @@ async function confirmTarget(page: Page, { context }: PublishItem): Promise<void
 }
 
 /**
- * Tells the user whether a text that was not sent is gone from the composer, where the next agent would find
+ * Tells the user if a text that was not sent may still be in the composer, where the next agent would find
  * it.
  */
 async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise<T> {
