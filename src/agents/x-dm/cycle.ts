@@ -16,7 +16,10 @@ import type { XDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 
 export interface RunHooks {
-  /** The people whom the agent is winning over: they come before new ones. */
+  /**
+   * People who take no messages yet, and with whom the agent is getting in contact first. They come before
+   * new ones.
+   */
   others?: Pick<Relationships, 'isDue' | 'dispatch'>;
   /**
    * Called when a message to a new person waits for the user. Pages loaded through `page` are not counted.
@@ -24,7 +27,7 @@ export interface RunHooks {
   onDraft?(messageId: number, page: Page): Promise<void>;
 }
 
-/** Errors that end a run although nothing is wrong. */
+/** Errors that end a run without a fault: the pages are used up, or the user stopped it. */
 const SPENT = new Set(['relationship_budget', 'relationship_stopped', 'rate-limited', ACCOUNT_RESTS]);
 
 export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<void> {
@@ -32,7 +35,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   const account = persona.twitterHandle ?? '';
   emit('status', 'running');
   const budget = openBudget(work);
-  // The account's day ends at midnight UTC, the agent's at the user's midnight.
+  // Two counts: the account's day ends at midnight UTC, the agent's at the user's midnight.
   const pagesToday = Math.max(
     outreach.xRelationships().budget(account).pages,
     outreach.getDaily(work.agentId).pages_visited,

@@ -143,7 +143,7 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
       say(work, `Found ${cells.length} profiles`);
       const fresh = (some: x.UserCell[]) => some.flatMap((cell) => fromCell(search, cell, 'people') ?? []);
       let people = fresh(cells);
-      // The site lists the same people each time, so those of earlier runs are on top.
+      // The site lists the same people on top each time, so this reads on until somebody new appears.
       for (let further = 0; cells.length > 0 && people.length === 0 && further < MOST_FURTHER; further++) {
         if (work.config.shouldStop?.() || search.budget.left() <= 1) break;
         people = fresh(await x.readFurtherPeople(work.page));
@@ -210,7 +210,10 @@ export function peopleQueries(
   return lists.find((list) => list?.length) ?? [];
 }
 
-/** The searches for posts: the user's own words, else those worked out from the ideal customer. */
+/**
+ * The searches for posts: by the user's own words, or else by words from the description of the ideal
+ * customer.
+ */
 export function postQueries(
   config: Pick<XDmWork['config'], 'icpDescription' | 'icpProfile' | 'dmKeywords'>,
 ): string[] {

@@ -1,4 +1,5 @@
-// People who take no messages from strangers. Only a few a day can be won over, and the others come later.
+// Decides about people who take no messages from strangers. The agent can get in contact with only a few of
+// them a day (see `relationships.ts`); the others come later.
 
 import type { x } from '../../sites/sites.ts';
 import type { XDmWork } from './settings.ts';

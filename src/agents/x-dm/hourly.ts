@@ -18,9 +18,10 @@ export function hourlyLook(
     name: 'relationships',
     at: '* * * * *',
     async run() {
-      // Without a way to send the message, there is no reason to win anybody over.
+      // Where messages cannot be sent, there is no reason to get in contact first.
       if (isPaused() || legacy) return;
-      // Read once, since a second account with the same minute waits for the first.
+      // Read once: a second account with the same minute has to wait for the first one, and would miss its
+      // minute.
       const minute = new Date().getMinutes();
       try {
         for (const account of accountsOf(tools)) {

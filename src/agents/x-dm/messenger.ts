@@ -58,7 +58,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
     waits({ twitterHandle = '' }, message) {
       const known = relationship(twitterHandle, message);
       if (known) return known.state !== 'ready' || known.paused;
-      // The person took no messages at the last look.
+      // The last check showed that the person takes no messages.
       const { follow_state: state, next_follow_check_at: nextAt } = message;
       return state === 'waiting' && nextAt !== null && Date.parse(nextAt) > Date.now();
     },
@@ -107,7 +107,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
     note(agent, message, event) {
       const { twitterHandle = '' } = agent;
       const store = outreach.xRelationships();
-      // The person may be won over for another agent's message, which goes on.
+      // Another agent's message may be waiting for the same person; its preparation continues.
       const isTheirs = (relationship(twitterHandle, message)?.message_id ?? message.id) === message.id;
       if (event === 'skipped' && isTheirs) stop(twitterHandle, message.handle);
       if (event === 'waits') store.start(introduction(agent, message));

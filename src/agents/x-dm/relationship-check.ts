@@ -59,7 +59,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     if (relationship.started_at === null && !isUnclear) {
       await replyFirst(page, relationship);
       if (!isAllowed()) return;
-      // Publishing a reply has opened another page.
+      // Publishing a reply has left the profile.
       if (new URL(page.url()).pathname.toLowerCase() !== `/${handle}`) await open(page, relationship);
       await follow(page, relationship, isAllowed);
     }

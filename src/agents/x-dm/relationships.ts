@@ -1,6 +1,6 @@
-// Wins over people who take no messages from strangers: one helpful reply to a post of theirs, a follow, and
-// then a daily look whether they follow back. Their message waits until then. Only two people are looked at
-// an hour, and nobody for more than a week.
+// Gets in contact with people who take no messages from strangers: with one helpful reply to a post of theirs
+// and a follow, then a daily check whether they follow back. The message to them waits until then. Only two
+// people are checked in an hour, and nobody for more than a week.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools } from '../../engine/engine.ts';
@@ -22,7 +22,7 @@ export interface Relationships {
    * person.
    */
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
-  /** True when it is somebody's turn, and nothing keeps the agent from them. */
+  /** True when somebody's check is due and nothing prevents it. */
   isDue(account: string): boolean;
   /** What the user has to do before the agent can go on with this person, as a sentence. */
   needs(relationship: XRelationship): string | undefined;
@@ -74,7 +74,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     const agent = findAgent(store, agentId);
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
-      // Without its agent, a relationship has no purpose, and would take somebody else's place for good.
+      // If its agent was deleted, a relationship has no purpose, and would take up a place for ever.
       if (!agent) {
         if (store.knowsAgents()) end(known, 'Cancelled');
         return false;
@@ -119,7 +119,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       });
       const isMeant = (one: XRelationship) => messageId === undefined || one.message_id === messageId;
       for (const relationship of book().due(account, (one) => mayGoOn(one) && isMeant(one))) {
-        // A check that has begun is finished; the other people keep their turn.
+        // A check that has begun is finished. The other people stay due.
         if (!tools.isStopRequested(relationship.agent_id)) await check(page, relationship, budget);
       }
     },
