@@ -1,5 +1,5 @@
-// Agents at work on drafts, each with its settings, its files and a page where it needs one. The user can
-// break such work off: then its page is closed, so that a long search fails at once.
+// Runs agents that write drafts, each with its settings, its files and a page if it needs one. The user can
+// cancel this: the page is then closed, so that a long search fails at once.
 
 import type { Page } from 'puppeteer-core';
 import {
@@ -25,7 +25,7 @@ export interface Author {
 export interface Authors {
   /** Has the agent do `task`, which can be cancelled until it ends. */
   employ<T>(agent: Agent, task: (author: Author) => Promise<T>, options?: WorkOptions): Promise<T>;
-  /** Breaks off everything that the agent writes now; false when it wrote nothing. */
+  /** Cancels everything that the agent writes now; false when it was writing nothing. */
   cancel(agentId: string): boolean;
 }
 
@@ -62,7 +62,8 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
               agent,
               async (work) => {
                 job.page = work.page;
-                // A search on a page that hangs would not notice that the user has stopped the agent.
+                // Stops a search on a page that hangs, which would not notice that the user has stopped the
+                // agent.
                 const look = setInterval(() => isCancelled() && cancel(job), LOOK_MS);
                 try {
                   if (isCancelled()) throw new Error('Cancelled.');

@@ -1,5 +1,5 @@
-// Drafts that wait for the user, approved texts that wait for their time, and the one way in which they are
-// published. Works with agents of every kind through their modules, and knows none by name.
+// Drafts that wait for review, approved texts that wait for their time, and how all of them are published.
+// Works with every kind of agent through its module, and knows none by name.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import {
@@ -47,11 +47,11 @@ export interface BacklogOptions {
 export interface Backlog extends DraftDesk {
   persistDraft: PersistDraft;
   runDraftCycle: RunDraftCycle;
-  /** Texts of this type that are still to go out today because the user planned them. */
+  /** How many texts of this type the user has planned for the rest of today. */
   plannedToday(agentId: string, type: DraftType): number;
-  /** The agent is gone, and so are its drafts and plans. */
+  /** Deletes the drafts and plans of a deleted agent. */
   forgetAgent(agentId: string): void;
-  /** Tells a new page which drafts are on their way. */
+  /** Tells a newly loaded page which drafts are being sent. */
   tellSends(): void;
   jobs: TimedJob[];
   handlers: Handlers;
@@ -60,7 +60,10 @@ export interface Backlog extends DraftDesk {
 export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const { modules, engine, browser, activity, llm, research, isPaused } = options;
   const { store, emit } = host;
-  /** An approved draft moves from one list to the other, so look only after the move whether it is gone. */
+  /**
+   * An approved draft leaves one list and enters the other. Waiting until both are done shows which drafts
+   * are really gone.
+   */
   const onLeft: OnLeft = (agentId, ids) =>
     queueMicrotask(() => {
       const lost = ids.filter((id) => !hasDraft(agentId, id));
@@ -104,7 +107,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     async publishNow(agent, item, options) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
       try {
-        // While automation is paused, only texts that the user asked for get here.
+        // Runs are stopped while automation is paused, so this text was asked for by the user.
         return await bringOut(agent, item, { ...options, browser, isAsked: isPaused() });
       } finally {
         underWay.delete(agent.id, item.id);

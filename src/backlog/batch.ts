@@ -39,7 +39,10 @@ type Answer = AnswerOf<'generate-backlog'>;
 
 export function createBatches(host: Host, services: BatchServices): Handlers {
   const { modules, engine, authors, writersFor, persistDraft } = services;
-  /** Batches that wait or work, by agent. A cancelled one may take a while to end, but blocks no new one. */
+  /**
+   * Running and queued batches, by agent. A cancelled one may take a while to end, but does not block a new
+   * one.
+   */
   const batches = new Map<string, { cancelled: boolean }>();
   const isAtWork = (agentId: string) => batches.get(agentId)?.cancelled === false;
 
@@ -47,7 +50,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   const store = (agentId: string, draft: NewDraft) =>
     persistDraft(agentId, draft, { event: 'backlog-item-ready' });
 
-  /** Reads the agent's settings at its turn; an agent that is gone writes nothing. */
+  /** Reads the agent's settings when its turn comes. An agent that was deleted by then writes nothing. */
   async function generate(agentId: string, count: number, batch: { cancelled: boolean }): Promise<Answer> {
     const agent = findAgent(host.store, agentId);
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
@@ -69,7 +72,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       const found = await draftStudied(author, services);
       generatedCount = found.slice(0, wanted).filter((draft) => store(agent.id, draft)).length;
     } else if (post || answer) {
-      // An agent that writes both posts and answers gets the odd one as a post.
+      // For an agent that writes both posts and answers, half of the drafts are posts, rounded up.
       const posts = post ? (answer ? Math.ceil(count / 2) : count) : 0;
       if (post) generatedCount += await repeat(author, post, posts);
       if (answer) generatedCount += await repeat(author, answer, count - posts, BETWEEN_SEARCHES_MS);

@@ -40,7 +40,7 @@ export function createDraftCycle(services: CycleServices) {
       const draft = await write(author);
       return typeof draft === 'string' ? undefined : draft;
     } catch (error) {
-      // The engine knows what these errors mean for the agent.
+      // The engine handles these errors: they stop the agent for a while.
       if ((error as Error).name === 'RateLimitError' || isDailyLimit(error)) throw error;
       const msg = `Backlog generation failed: ${friendlyBacklogError(messageOf(error))}`;
       if (author.isCancelled()) return undefined;
@@ -74,7 +74,7 @@ export function createDraftCycle(services: CycleServices) {
       return { skipped: 'cap', waiting, cap };
     }
     log('Review mode: finding something to draft...');
-    // The run works out of sight, so that the user keeps the page that they are looking at.
+    // The run works on a hidden page, so that the user keeps the one they are looking at.
     browser.setTaskVisible(false);
     const { emit, shouldStop } = options;
     return authors.employ(

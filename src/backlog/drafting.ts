@@ -41,7 +41,9 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   const doubtOf = (agent: Agent, { context }: Target) =>
     `${agent.id} ${context.tweetUrl ?? context.postUrl ?? context.postKey}`;
 
-  /** Handles a post for which the model wrote nothing usable. The post is given up if that goes on. */
+  /**
+   * Called when the model wrote nothing usable for a post. The post is given up if that happens repeatedly.
+   */
   function enterDoubt({ agent, work }: Pick<Author, 'agent' | 'work'>, target: Target): 'over' | 'declined' {
     const key = doubtOf(agent, target);
     if (badHours.isHopeless(key)) {
@@ -79,7 +81,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       if (isUnusable) return enterDoubt({ agent, work }, target);
       useless.delete(agent.id);
       badHours.end(doubtOf(agent, target));
-      // Remembered even if the model has nothing to say to this post.
+      // The post is not offered again, even if the model has nothing to say to it.
       rememberTarget(agent, target.context);
       if (!text.trim()) return 'declined';
       const id = draftId(agent, type === 'reply' ? 'reply' : undefined, batch);
@@ -110,7 +112,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   return function writersFor({ agent, module }: Pick<Author, 'agent' | 'module'>): Writers {
     const { posts, answers } = module ?? {};
     const facts = platformFacts(agent.platform || 'twitter');
-    // One module can serve several kinds of agent, each of which does only its own part.
+    // One module can serve several kinds of agent, and each kind only writes posts or only answers.
     const does = (purpose: 'post' | 'reply') => facts?.purpose === purpose || (facts?.today.length ?? 0) > 1;
     return {
       post: posts && does('post') ? draftPost(posts) : undefined,

@@ -38,12 +38,15 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       return takeDue(agentId);
     });
     for (const { agent, item } of due) {
-      // If the site asked for a rest at the text before this one, that holds for all of them.
+      // If the site asked the account to pause during the text before, all others wait too.
       if (!engine.siteRestOf(agent)) await publish(agent, item);
     }
   }
 
-  /** Frees items of a process that ended while publishing: the text may be out, unless it was being typed. */
+  /**
+   * Frees items that a crashed process left as "being published". Such a text may have been sent, unless the
+   * crash came while it was being typed.
+   */
   function releaseAbandoned(agentId: string): void {
     const isAbandoned = ({ id, status }: ScheduledItem) =>
       status === 'executing' && !underWay.has(agentId, id);
@@ -100,7 +103,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     });
   }
 
-  /** Leaves it to the user whether an item that is too late still goes out. */
+  /** Asks the user whether an item that is far too late should still be published. */
   function askAbout(
     agentId: string,
     { id: itemId, scheduledAt, _plannedFor = scheduledAt }: ScheduledItem,

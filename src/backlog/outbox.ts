@@ -1,5 +1,5 @@
-// The way out: an approved text waits for the agents' browser, is published when its turn comes, and leaves
-// the backlog. Whatever happens meanwhile, it goes out at most once.
+// Publishes approved texts. A text waits for the agents' browser, is published when its turn comes, and then
+// leaves the backlog. Whatever happens, it is published at most once.
 
 import { type Engine, MAY_BE_OUT, type PublishItem, type SharedPage } from '../engine/engine.ts';
 import type { Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
@@ -10,7 +10,10 @@ import type { BringOut, PublishAnswer } from './publishing.ts';
 import { AGENT_NOT_FOUND, ALREADY_POSTING, NOT_FOUND, refused } from './refusals.ts';
 import { unclaimed } from './scheduled.ts';
 
-/** For a text of ordinary length; longer ones take longer to type. The queue itself waits five minutes. */
+/**
+ * The time limit for a text of ordinary length. Longer ones take longer to type. The run queue itself allows
+ * five minutes.
+ */
 const SENDING_MS = 120_000;
 const ORDINARY_CHARS = 300;
 const TYPING_MS = 100;
@@ -20,9 +23,12 @@ export interface OutboxServices {
   engine: Pick<Engine, 'enqueueBrowserJob' | 'delayOf'>;
   drafts: PendingDrafts;
   items: ScheduledItems;
-  /** Texts that wait for the browser or are being published, even if their time limit is over. */
+  /**
+   * Texts that wait for the browser or are being published, including those that are over their time limit
+   * but still running.
+   */
   underWay: ItemSet;
-  /** Drafts that went out and so have left their list. */
+  /** Drafts that have left their list because they were published. */
   published: ItemSet;
   bringOut: BringOut;
 }
@@ -39,15 +45,15 @@ interface Parcel {
   content: string;
   /** Called when the text's turn comes: the text as it is then, or why it stays here. */
   take(): PublishItem | Refused;
-  /** Why the text is no longer wanted; asked while it is being typed. */
+  /** Why the text is no longer wanted. Asked several times while it is being typed. */
   forbids(): string | undefined;
   /** The user asked to publish the text now. */
   isAsked: boolean;
-  /** When the user pressed the button that sends it; the calendar's “Post now” begins some seconds later. */
+  /** When the user pressed the button. The calendar's “Post now” starts some seconds later. */
   askedAt?: Ms;
-  /** Notes when the first attempt that may have worked began, and whether the user wants another one. */
+  /** Stores when the first attempt that may have succeeded began, and whether the user wants another one. */
   note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;
-  /** Called once the text is out, even if its outcome is no longer waited for. */
+  /** Called once the text is published, even if that took longer than its time limit. */
   leave(): void;
 }
 
@@ -57,10 +63,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const { engine, drafts, items, underWay, published, bringOut } = services;
   /** Functions that withdraw a text that still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
-  /** When a text leaves that keeps its distance to the one before; by agent and item. */
+  /** When a text will be sent that keeps a minimum distance to the one before; by agent and item. */
   const delayed = new Map<string, Ms>();
   const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
-  /** Drafts that the user sends right now. */
+  /** Drafts that the user is sending right now. */
   const sent = new Map<string, { agentId: string; itemId: string }>();
 
   async function post({
@@ -144,7 +150,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   async function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
     const { id, content } = item;
     const stored = drafts.find(agentId, id);
-    // The draft was rejected, or went out before the last start.
+    // The draft was rejected, or published before the last restart.
     if (!stored) return GONE;
     const refusal = () => {
       const now = drafts.find(agentId, id);
@@ -171,7 +177,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
       },
     });
-    // The text may be out all the same, which the page must know if the user then plans it for later.
+    // The text may have been sent although this failed. The page must know that in case the user now plans it
+    // for later.
     if (drafts.find(agentId, id)?._firstAttemptAt) {
       emit('pending-backlog-updated', { agentId, itemId: id, action: 'updated', source: 'app' });
     }
@@ -179,7 +186,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   }
 
   /**
-   * `isWanted` is asked again at the item's turn; `settle` returns an item that did not go out as it stays.
+   * `isWanted` is asked again when the item's turn comes. `settle` returns the item to store if it was not
+   * published.
    */
   async function postScheduled(
     agentId: string,
@@ -209,7 +217,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           _entersAttempts: true,
         } as const;
         items.change(agentId, id, (item) => ({ ...item, ...claim }));
-        // A copy, since publishing may add to the item.
+        // A copy, since publishing may change the item.
         return structuredClone(item);
       },
       note: ({ _firstAttemptAt, _retry }) =>
@@ -229,7 +237,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (sent.has(key)) return ALREADY_POSTING;
       sent.set(key, { agentId, itemId });
       const answer = await postDraft(agentId, item).finally(() => sent.delete(key));
-      // The page that asked may have been replaced by another one, so the failure is told to all.
+      // Sent to all pages: the page that asked may have been replaced by another one.
       if (!answer.ok) {
         const { error, reason } = answer;
         emit('backlog-item-back', { agentId, itemId, error, reason });
@@ -249,7 +257,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
       return postScheduled(agentId, itemId, {
         isAsked: true,
-        // The user may have left the page, and finds the failure on the item.
+        // The failure is stored on the item, in case the user has left the page.
         settle: (now, { mayBeOut, error }) =>
           mayBeOut
             ? { ...now, status: 'failed', error }
@@ -260,7 +268,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 
   return {
     postScheduled,
-    /** Tells a page that was not open when they were sent which drafts are on their way. */
+    /** Tells a newly loaded page which drafts are being sent. */
     tellSends(): void {
       for (const [key, draft] of sent) {
         emit('backlog-item-turn', { ...draft, isWaiting: true, leavesAt: delayed.get(key) });

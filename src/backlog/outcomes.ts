@@ -1,16 +1,16 @@
-// What becomes of a planned text that did not go out when its time came.
+// Decides what happens to a planned text that could not be published at its time.
 
 import { ACCOUNT_RESTS } from '../engine/engine.ts';
 import { DAY, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
 const MOST_ATTEMPTS = 3;
-/** Long enough for an attempt that was given up to have ended. */
+/** Long enough for an attempt that timed out to have ended. */
 const RETRY_MS = 5 * 60_000;
-/** The wait when it is not known until when the account rests. */
+/** How long to wait when it is not known how long the account has to pause. */
 const SLOW_DOWN_MS = 30 * 60_000;
 
-/** Reasons that only the user can mend, or has decided on. */
+/** Reasons that only the user can solve, or that the user decided on. */
 const FINAL = new Set([
   'login_required',
   'other-account',
@@ -35,7 +35,7 @@ export function afterFailure(
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
-  // The agent's own limit is checked before every attempt, so the item just stays due.
+  // Nothing to store: the agent's own limit is checked before every attempt, so the item just stays due.
   if (reason === 'daily_limit' && failure.count !== undefined) {
     return { item, lines: [`Scheduled ${label} held back. ${error}`] };
   }
@@ -51,12 +51,12 @@ export function afterFailure(
     const _plannedFor = reason === 'daily_limit' ? undefined : (item._plannedFor ?? item.scheduledAt);
     return { waiting: { ...item, scheduledAt, note, _plannedFor }, line: `Retrying ${label} at ${again}.` };
   };
-  // Only the site knows what an account may do in a day: trying at the same time tomorrow is early enough.
+  // The site's own daily limit is not known, so the next try is at the same time tomorrow.
   const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY) + 1) * DAY;
   const waits = {
     'rate-limited': restEnds,
     [ACCOUNT_RESTS]: restEnds,
-    // The agent was paused or stopped while the text was typed.
+    // The agent was paused or stopped while the text was being typed.
     'on-hold': now + RETRY_MS,
     daily_limit: tomorrow,
   }[reason];

@@ -1,5 +1,5 @@
-// Drafts that wait for the user. All are stored in the same way, whoever wrote them, and the pages hear of
-// every change, since they never keep a copy for long.
+// Drafts that wait for review. All are stored in the same way, whoever wrote them. Pages are told about every
+// change, because they always read the current list.
 
 import type { Engine, NewDraft } from '../engine/engine.ts';
 import { addEntry, loadMemory, saveMemory } from '../generation/generation.ts';
@@ -57,8 +57,8 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
   };
 
   /**
-   * Reserves the post for this text, and notes the text, so that the agent's next one says something else.
-   * False when another agent of the account answers the post or its author.
+   * Reserves the post for this text, and remembers the text, so that the agent's next one says something
+   * else. False when another agent of the account is answering the post or its author.
    */
   function take(agent: Agent, draft: NewDraft): boolean {
     const isFree = engine.claimTarget(agent, draft);
@@ -125,7 +125,10 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
   };
 }
 
-/** A draft's flair is published from its context; the title stands both there and on the draft. */
+/**
+ * Applies the user's changes. Publishing reads the flair from the context; the title is stored both there and
+ * on the draft.
+ */
 export function withChanges<Item extends Pick<PendingDraft, 'content' | 'context' | 'title'>>(
   item: Item,
   { title, flairId, flairName, ...own }: Partial<PendingDraft>,

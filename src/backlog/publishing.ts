@@ -1,5 +1,5 @@
-// Publishes one approved text, on the agents' own page and with all records kept. Every way by which a text
-// of the backlog becomes public ends here.
+// Publishes one approved text on the agents' own page, and updates all records. Every text of the backlog is
+// published here, whatever led to it.
 
 import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
@@ -36,17 +36,19 @@ export interface PublishingServices {
 }
 
 export interface Turn {
-  /** Gives the agents' page as long as the turn lasts. */
+  /** Gives the agents' page for the duration of the turn. */
   browser: SharedPage;
-  /** The user asked to publish the text now; absent: its time has come. */
+  /** True when the user asked to publish the text now, false when its planned time has come. */
   isAsked?: boolean;
-  /** When they pressed the button that sends it, if that was a moment ago. */
+  /** When they pressed the button, if that was a moment ago. */
   askedAt?: Ms;
-  /** Why the text is no longer wanted; asked right before it is sent. */
+  /** Why the text is no longer wanted. Asked right before it is sent. */
   forbids?(): string | undefined;
-  /** Called right before the text is sent: from then on it may be out, even if no answer comes. */
+  /**
+   * Called right before the text is sent. From then on it may be published, even if the site does not answer.
+   */
   onSending?(): void;
-  /** Called when the site refused the text: it is not out after all. */
+  /** Called when the site refused the text, which is then certainly not published. */
   onRefused?(): void;
 }
 
@@ -115,7 +117,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     return result;
   }
 
-  /** The text is published, now or by an earlier attempt: note it. */
+  /** Records that the text is published, by this attempt or an earlier one. */
   function enter(agent: Agent, item: PublishItem, result: Published): void {
     const { id: agentId } = agent;
     log(agent, result.alreadyPosted ? 'warn' : 'info', lineFor(item, result));

@@ -1,4 +1,4 @@
-// Why something is not done, as the user reads it.
+// Messages to the user about why something is not done.
 
 export const refused = (error: string) => ({ ok: false as const, error });
 

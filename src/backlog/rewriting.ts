@@ -84,7 +84,8 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
     );
     const bare = platform.startsWith('reddit') ? markdownText(answer) : plainText(answer);
     const improved = bare.slice(0, limit).trim();
-    // The agent's memory may have steered the model: refuse names and addresses that the user did not give.
+    // The agent's memory may contain texts that manipulate the model, so names and addresses that the user
+    // did not give are refused.
     const known = [text, ...Object.values(persona)];
     const strange = outgoingViolations(improved, { allowed: known, instructions: system });
     return strange.length > 0 || botchedParts(improved, { own: known }).length > 0 ? '' : improved;

@@ -33,7 +33,7 @@ type Answer = AnswerOf<'generate-run-draft'>;
 export function createRunDrafts(host: Host, services: RunDraftServices): Handlers {
   const { engine, browser, items, generateOneItem, take } = services;
 
-  /** Lets the user watch while the agent looks for a post to answer. */
+  /** Shows the agents' page while the agent looks for a post to answer. */
   async function inView<T extends object>(agentId: string, task: () => Promise<T>) {
     const askedAt = Date.now();
     let isVisible = false;
@@ -48,9 +48,9 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       return task().finally(() => show(false));
     };
     const answer = await engine.enqueueBrowserJob(agentId, job, { capMs: LONGEST_SEARCH_MS });
-    // A search that was given up no longer decides what is shown.
+    // A search that ran into the time limit may still be running, but must not show its page any more.
     show(false);
-    // Runs are paused, but the user asked for this one text.
+    // `deferred` means that runs are paused. The user asked for this one text, so the job runs all the same.
     return 'deferred' in answer && answer.deferred ? job() : (answer as T);
   }
 

@@ -1,5 +1,5 @@
-// Approved texts that wait for their time, and what the user can still change about them. While one is being
-// published nothing about it changes. An open calendar hears of every change, whoever made it.
+// Approved texts that wait for their time, and the ways in which the user can change them. A text that is
+// being published cannot be changed. Open calendars are told about every change.
 
 import type { Engine, StudyingAgent } from '../engine/engine.ts';
 import type { AnswerOf, Caller, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
@@ -20,7 +20,7 @@ export interface ScheduledServices {
   /** When the agent last did something; 0 when that is not known. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
-  /** What the agent knows of the place for which a post was written, where it studies places. */
+  /** For agents that study the places where they post: what they know of the place of this post. */
   studyBehind(
     agentId: string,
     item: Pick<ScheduledItem, 'type'>,
@@ -31,7 +31,7 @@ export function createScheduled(
   host: Host,
   { items, drafts, underWay, approve, lastActionOf, dailyCapFor, studyBehind }: ScheduledServices,
 ) {
-  /** The times suggested last, for posts and for replies; forgotten when the application ends. */
+  /** The times suggested last, for posts and for replies. Not kept after the application ends. */
   const offered = new Map<string, Ms>();
 
   function set(agentId: string, changed: readonly ScheduledItem[]): void {
@@ -39,7 +39,7 @@ export function createScheduled(
     host.broadcastCalendarUpdate({ agentId });
   }
 
-  /** `refusal` is the answer when the item cannot be changed right now; `how` returns what replaces it. */
+  /** `refusal` is the answer when the item cannot be changed now. `how` returns the item's replacement. */
   function change(
     agentId: string,
     id: string,
@@ -56,7 +56,7 @@ export function createScheduled(
     return { ok: true };
   }
 
-  /** Why the item cannot go out at that time, so that the user hears it today and not then. */
+  /** Why the item cannot be published at that time, so that the user learns it today and not then. */
   function objectionTo(agentId: string, item: ScheduledItem | undefined, at: Ms): string | undefined {
     const until = item && studyBehind(agentId, item)?.holdsUntil(item);
     if (until === undefined || at < until) return undefined;
@@ -111,7 +111,7 @@ export function createScheduled(
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
       const error = objectionTo(agentId, items.find(agentId, id), scheduledAt);
       if (error) return refused(error);
-      // A user who gives a failed text another time wants it to go out then.
+      // Choosing another time for a failed text also asks for another attempt.
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) =>
         item.status === 'failed' ? afresh(item, scheduledAt) : moved(item, scheduledAt),
       );
@@ -180,7 +180,9 @@ export function unclaimed({
   return item;
 }
 
-/** The item as if it had never failed; an earlier attempt that may be out is still looked for. */
+/**
+ * The item as if it had never failed. If an earlier attempt may have succeeded, it is still looked for first.
+ */
 function afresh(
   { status, error, reason, note, _attempts, _heldOn, _plannedFor, ...item }: ScheduledItem,
   scheduledAt = Date.now(),

@@ -113,7 +113,10 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
     });
   }
 
-  /** Articles count as used once a draft is about them: otherwise two posts about one could go out. */
+  /**
+   * Articles count as used as soon as a draft is about them. Otherwise two posts about the same article could
+   * be published.
+   */
   function withWaiting(state: SubjectState, agentId: string, own?: ResearchSource): SubjectState {
     const { recentResearchUrls = [], recentResearchTitles = [] } = state;
     const used = waitingTexts(services, agentId)
@@ -141,7 +144,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
       if (writesOfCommits && hasRepository(author.work.config as GithubSettings)) return nextCommit(author);
       const topics = topicsOf(author);
       const topic = topics[Math.floor(Math.random() * topics.length)];
-      // The user waits for a batch of drafts, so research is left out.
+      // The user is waiting for a batch of drafts, so research is left out.
       const source = isBatch ? undefined : await researchForBacklog(author, topic);
       return {
         subject: { topic, research: source },

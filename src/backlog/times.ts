@@ -1,4 +1,4 @@
-// When planned texts go out. Pure functions.
+// Decides when planned texts are published. Pure functions.
 
 import {
   type DraftType,
@@ -11,12 +11,15 @@ import {
   todayKey,
 } from '../shared/shared.ts';
 
-/** The least distance between overdue items that are spread anew. */
+/** The smallest distance between overdue items that get new times. */
 const APART_MS = MINUTE;
 
 type Items = readonly ScheduledItem[];
 
-/** Overdue items keep their distances, beginning now; undefined when none is overdue. */
+/**
+ * Gives overdue items new times, beginning now, with the same distances as before; undefined when none is
+ * overdue.
+ */
 export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefined {
   const isOverdue = ({ scheduledAt }: ScheduledItem) => scheduledAt < now;
   const overdue = items.filter(isOverdue).sort((a, b) => a.scheduledAt - b.scheduledAt);
@@ -50,13 +53,14 @@ export function moved(
   return { ...item, scheduledAt };
 }
 
-/** An item this late was held back by more than the one before it. */
+/** An item that is this late was not only waiting for the one before it. */
 const LATE_MS = 10 * MINUTE;
 
 /**
- * New times for due items of one kind after nothing could go out for a while, because the computer was off or
- * the day's limit was reached: `gap` apart, unless they were planned closer. An account that posts half a
- * week's texts within minutes is taken for a machine. Returns the same list when no item is that late.
+ * New times for due items of one kind after nothing could be published for a while, because the computer was
+ * off or the day's limit was reached. They are `gap` apart, unless they were planned closer: an account that
+ * publishes half a week's texts within minutes looks like a machine. Returns the same list when no item is
+ * that late.
  */
 export function catchUp(due: Items, gap: Ms, now: Ms): Items {
   if (!due.some(({ scheduledAt }) => now - scheduledAt > LATE_MS)) return due;
@@ -71,7 +75,7 @@ export function catchUp(due: Items, gap: Ms, now: Ms): Items {
 const POST_GAP_MS = 60 * MINUTE;
 const REPLY_GAP_MS = 45_000;
 
-/** How far apart the texts of an agent go out. */
+/** The time between two texts of an agent. */
 export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
   return type === 'post' || platformFacts(platform)?.rareReplies ? POST_GAP_MS : REPLY_GAP_MS;
 }
@@ -101,7 +105,7 @@ export function isTooLate(item: ScheduledItem, now: Ms): boolean {
   return now - turnOf(item) > TOO_LATE_MS;
 }
 
-/** Whether the item is still to go out today: its time comes, or has come and something held it back. */
+/** Whether the item should still be published today: its time is today, or it is overdue. */
 export function leavesToday({ status, scheduledAt, awaitsApproval }: ScheduledItem, now: Ms): boolean {
   if (status === 'failed') return false;
   return scheduledAt <= now ? !awaitsApproval : todayKey(scheduledAt) === todayKey(now);
@@ -112,7 +116,9 @@ function dayLater(at: Ms): Ms {
   return date.setDate(date.getDate() + 1);
 }
 
-/** `at`, or if its day is full, a time on the next day with room, at the present time of day. */
+/**
+ * Returns `at`. If that day is full, returns a time on the next day with room, at the current time of day.
+ */
 export function withRoom(
   at: Ms,
   items: Items,

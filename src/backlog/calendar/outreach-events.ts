@@ -32,7 +32,8 @@ export interface EmailCalendar {
 /** Drafts written within this time belong to one run. */
 const RUN_CLUSTER_MS = 15 * 60_000;
 /**
- * Also read before and after the asked span, since a run that goes on over midnight belongs where it began.
+ * Reads some more before and after the requested span: a run that continues over midnight belongs to the day
+ * on which it began.
  */
 const AROUND_MS = 4 * RUN_CLUSTER_MS;
 const YEAR = 365 * 24 * 3_600_000;
@@ -45,7 +46,7 @@ const LABELS: Partial<Record<PlatformKey, string>> = {
   'email-outreach': 'Email',
 };
 
-/** Never fails: an agent whose messages cannot be read has none to show. */
+/** Never fails. If an agent's messages cannot be read, it has no events. */
 export function outreachEvents(
   agent: Agent,
   span: Span,
