@@ -1,4 +1,4 @@
-// Limits how long we wait for a browser: a page that hangs may never answer.
+// Limits how long the application waits for a browser: a page that hangs may never answer.
 
 export class CdpTimeoutError extends Error {
   constructor(label: string, ms: number) {
@@ -8,8 +8,8 @@ export class CdpTimeoutError extends Error {
 }
 
 /**
- * The operation's result, or a `CdpTimeoutError` when it takes longer than `ms`. The operation itself goes on
- * then, and its outcome is ignored.
+ * The operation's result, or a `CdpTimeoutError` when it takes longer than `ms`. The operation itself then
+ * continues, and its result is ignored.
  */
 export function withCdpTimeout<T>(
   operation: () => Promise<T>,

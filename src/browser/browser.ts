@@ -1,5 +1,5 @@
-// The one browser in which the user is logged in and the agents work: who gets which page, how it is
-// shown in the window, how it is kept working, and where the user is logged in.
+// The one browser in which the user is logged in and the agents work. Decides who gets which page, shows
+// pages in the window, keeps them working, and knows where the user is logged in.
 
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -48,27 +48,27 @@ export type { BrowserHandle, HiddenPage } from './pages.ts';
 const DEBUG_PORT = 19_800;
 
 export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
-  /** True when agents drive a desktop Chrome of the user in place of the views here. */
+  /** True when agents control the user's own desktop Chrome instead of the views here. */
   legacy: boolean;
 
-  /** Makes the agent view the one that the window shows where its page has room for it. */
+  /** Shows the agents' page in the window, in the area that the window's page reserves for the browser. */
   showAgentView(): void;
-  /** Shows the page for links that the user opens, in the same way, and gives it. */
+  /** Shows the page for links that the user opens, in the same area, and returns it. */
   showUserView(): Promise<Page>;
-  /** Takes the view off the window; its page goes on working. */
+  /** Removes the view from the window. Its page continues to work. */
   hide(): void;
-  /** Before the window loads another page: nothing is shown there, and no task is visible. */
+  /** Call this before the window loads another page. Hides the view and ends the display of tasks. */
   hideBrowserOverlay(): void;
 
-  /** Work of a trial: the agents' page is free for others only when it is over. */
+  /** Runs the work of a trial. Until it ends, nobody else gets the agents' page. */
   duringTrial: TrialView['duringTrial'];
 
   /** Shows the login page and waits until the user is logged in, at most 15 minutes. */
   openLoginPage(platform: LoginPlatform, label?: string): Promise<boolean>;
-  /** Takes over the logins of the earlier external browser, once. Never fails. */
+  /** Copies the logins of the external browser that earlier versions used, once. Never fails. */
   migrateLogins(): Promise<void>;
 
-  /** How the engine presents itself, for requests made beside it. */
+  /** The browser's user agent, for requests made outside of it. */
   buildChromeUA(): string;
   handlers: Handlers;
 }
@@ -76,9 +76,9 @@ export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
 export interface AgentBrowserOptions extends Partial<UserSessions> {
   /** The application's window, while it is open. */
   window(): AppWindow | null | undefined;
-  /** How each platform shows a login. */
+  /** How to recognise a login on each platform. */
   platforms: PlatformLogins;
-  /** The user writes something on the agents' page. */
+  /** The user is typing on the agents' page. */
   onWriting?(): void;
 }
 

@@ -1,5 +1,5 @@
-// What the window shows where its page has room for the browser: the agent view or the page of a link
-// that the user opened.
+// Shows the browser in the window, in the area that the window's page reserves for it: either the agents'
+// page, or the page of a link that the user opened.
 
 import {
   type AppWindow,
@@ -22,31 +22,37 @@ export interface DisplayOptions {
   closeOwnWindow(): Promise<void>;
   /** The address of what is displayed now. */
   onAddress(url: string): void;
-  /** The user writes something into the displayed page. */
+  /** The user is typing into the displayed page. */
   onWriting(which: Shown): void;
-  /** The user wants something of the page that only the browser's own window can show. */
+  /**
+   * The user needs something from the page that only the browser's own window can show, such as a file
+   * dialog.
+   */
   onMissing(which: Shown, what: Missing): void;
-  /** The displayed page has changed, but no picture of the change arrives. */
+  /** The displayed page has changed, but no new picture of it arrives. */
   onStill(which: Shown): void;
 }
 
 export interface Display {
-  /** Makes a view the displayed one; it appears as soon as the page has room for it. */
+  /** Selects the view to display. It appears as soon as the window's page has room for it. */
   display(which: Shown): void;
   setBounds(bounds: BrowserBounds | null): Promise<void>;
-  /** Puts a view where it belongs: in the window, or laid out for nobody to see. */
+  /** Moves a view to its place: into the window, or to a hidden layout of normal size. */
   place(view: View): Promise<void>;
-  /** A view shows another address, or is another view. */
+  /** A view has loaded another address, or was replaced by another view. */
   navigated(which: Shown, url: string): void;
   /** Whether this view is the displayed one, and the window has room for it now. */
   isOnScreen(which: Shown): boolean;
-  /** Hides the view while a task waits for its turn, or the user would take the work of others for it. */
+  /**
+   * Hides the view while a task waits for its turn. Otherwise the user would think that the work of another
+   * task belongs to it.
+   */
   holdBack(on: boolean): void;
   /** A sentence below the view while it is shown. */
   setHint(which: Shown, hint: string): void;
-  /** An agent works on its page: meanwhile the user can only scroll there. */
+  /** While an agent works on its page, the user can only scroll there. */
   setBusy(busy: boolean): void;
-  /** The user will write in the agents' page: it gets the keyboard as soon as it is shown. */
+  /** The user is about to type on the agents' page, so it gets the keyboard focus as soon as it is shown. */
   expectKeys(on: boolean): void;
   screen(): Promise<ViewScreen | null>;
 }
@@ -55,11 +61,11 @@ const BUSY = 'An agent works here now: you can only scroll.';
 
 export function createDisplay({ window, views, onAddress, ...options }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
-  /** The address that each view shows; empty until it has been anywhere. */
+  /** The address that each view shows; empty until it has loaded a page. */
   const addresses: Partial<Record<Shown, string>> = {};
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
-  /** The area in which a view's last picture stands in its place. */
+  /** The area in which a view's last picture is shown instead of the view itself. */
   let resting: BrowserBounds | null = null;
   let heldBack = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
@@ -78,7 +84,8 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
         onMissing: (what) => options.onMissing(displayed, what),
         onStill: () => options.onStill(displayed),
       });
-      // A page that is being left may still have asked for the view, which would cover the next page.
+      // A page that is being replaced may have asked for the view at the last moment, which would then cover
+      // the next page.
       open.onPageLeft(() => self.setBounds(null).catch(() => {})); // the window has gone
       screens.set(open, made);
       made.catch(() => screens.delete(open));
