@@ -6,12 +6,20 @@ import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 /** As in "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
 const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
 const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
+/** Signs as sites write them that hide their address from robots: people copy it as it stands there. */
+const HIDDEN: [form: RegExp, sign: string][] = [
+  [/\s*[([{]\s*(?:at|ät|@)\s*[)\]}]\s*/gi, '@'],
+  [/\s*[([{]\s*(?:dot|punkt|punto|point|\.)\s*[)\]}]\s*/gi, '.'],
+];
+/** Characters without any width come along with what is copied from web pages. */
+const UNSEEN = /\p{Cf}/gu;
 /** Cells can hold whole documents. */
 const LOOKED_AT = 2_000;
 
 export function addressesInCell(cell: string): string[] {
-  const found = cell.slice(0, LOOKED_AT).split(AROUND).flatMap(addressIn);
-  return [...new Set(found)];
+  const plain = cell.slice(0, LOOKED_AT).normalize('NFKC').replace(UNSEEN, '');
+  const text = HIDDEN.reduce((hidden, [form, sign]) => hidden.replace(form, sign), plain);
+  return [...new Set(text.split(AROUND).flatMap(addressIn))];
 }
 
 /** Domains with other letters have a form for mail servers, which works everywhere. */

@@ -20,7 +20,7 @@ const HEADERS: Record<Field, RegExp> = {
   firstName: /first[\s_-]*name|^fname$/i,
   lastName: /last[\s_-]*name|surname|^lname$/i,
   title: /title|role|position|designation|job/i,
-  location: /location|city|state|country|region|hq|headquarter|\bgeo\b/i,
+  location: /location|city|state|country|region(?!al)|hq|headquarter|\bgeo\b/i,
   contactName: /^name$|^full[\s_-]*name$|contact|founder|person|owner|ceo/i,
   company: /company|organi[sz]ation|account|business|employer|firm/i,
 };

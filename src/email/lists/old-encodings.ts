@@ -2,10 +2,14 @@
 // language.
 
 /**
- * Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Poland, Hungary and their
- * neighbours.
+ * Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Turkey, in Poland, Hungary
+ * and their neighbours, in Israel, in Russia and other countries with its letters, in Greece, Japan, Korea and
+ * China.
  */
-const ENCODINGS = ['windows-1252', 'macintosh', 'windows-1250'];
+const ENCODINGS =
+  'windows-1252 macintosh windows-1254 windows-1250 windows-1255 windows-1251 windows-1253 shift_jis euc-kr gb18030'.split(
+    ' ',
+  );
 /** The letters that stand beside "a" to "z" in the words of one language, or of near ones. */
 const LETTERS = [
   'äöüß',
@@ -19,8 +23,19 @@ const LETTERS = [
   'áéíóöőúüű',
   'čćđšž',
   'ăâîşţ',
+  // In lower case "İzmir" begins with an "i" and a dot of its own.
+  'âçğıîöşüû\u0307',
 ];
-const WORDS = LETTERS.map((letters) => new RegExp(`^[a-z${letters}]+$`));
+/** Words of some length have a letter without an accent. */
+const LATIN = LETTERS.map((letters) => new RegExp(`^(?=.*[a-z]|.{1,3}$)[a-z${letters}]+$`));
+const SCRIPTS = [
+  /^[\p{sc=Cyrillic}'’]+$/u,
+  /^\p{sc=Greek}+$/u,
+  /^[א-ת]+$/u,
+  /^[\p{sc=Han}\p{sc=Hiragana}ァ-ヿ]+$/u,
+  /^\p{sc=Hangul}+$/u,
+];
+const WORDS = [...LATIN, ...SCRIPTS];
 /** What stands beside words in any language, and between the parts of "D’Angelo". */
 const SIGNS = /[‘’‚“”„–—…•«»®©™°]+/;
 const ENOUGH = 5_000;

@@ -1,7 +1,7 @@
 // Lists that begin with their first person. Columns are known by their names, so these get some by what they
 // hold.
 
-import { isNamedAfter } from '../name-in-address.ts';
+import { asLocalPart, isNamedAfter } from '../name-in-address.ts';
 import { addressesInCell } from './cell-addresses.ts';
 import type { ParsedCsv } from './csv.ts';
 import { URL_RE } from './csv-map.ts';
@@ -40,12 +40,28 @@ function namesFor(rows: string[][]): string[] {
     return `${kind} ${column + 1}`;
   });
   const others = [...names.keys()].filter((column) => names[column].startsWith('Column'));
-  const inAddress = others.filter((column) => are(rows, column, isInAddress));
-  const isOneWord = (column: number) => are(rows, column, (cell) => !cell.includes(' '));
-  const [first, last] = inAddress;
-  if (last !== undefined && isOneWord(first) && isOneWord(last)) {
-    return names.with(first, 'First name').with(last, 'Last name');
+  for (const first of others) {
+    const last = others.find((column) => column !== first && areNames(rows, first, column));
+    if (last !== undefined) return names.with(first, 'First name').with(last, 'Last name');
   }
-  const name = first ?? others.find((column) => are(rows, column, isLikeName));
+  const name = [isInAddress, isLikeName]
+    .map((test) => others.find((column) => are(rows, column, test)))
+    .find((column) => column !== undefined);
   return name === undefined ? names : names.with(name, 'Name');
+}
+
+function areNames(rows: string[][], first: number, last: number): boolean {
+  const looked = rows.slice(0, LOOKED_AT);
+  const fitting = looked.filter((row) =>
+    isMadeOf(row.flatMap(addressesInCell)[0] ?? '', row[first], row[last]),
+  );
+  return fitting.length * 2 > looked.length;
+}
+
+/** "anna.weber", "a.weber" and "annaw" tell that "Anna" is the first name, and "Weber" the last. */
+function isMadeOf(address: string, first: string, last: string): boolean {
+  const [local, domain = ''] = address.split('@');
+  const [one, other] = [first, last].map((name) => asLocalPart(name.toLowerCase(), domain));
+  if (!one || !other) return false;
+  return [one + other, one[0] + other, one + other[0]].includes(local.replace(/[^a-z]/g, ''));
 }

@@ -86,6 +86,7 @@ const COLUMNS: [header: string, sample: string, field: string | undefined][] = [
   ['Company ID', '0015g00000XyZ12', undefined],
   ['Geo', 'Bern', 'location'],
   ['Geology', 'Granite', undefined],
+  ['Regional Manager', 'Tom Hale', undefined],
 ];
 
 test.each(COLUMNS)('a column "%s" with "%s" is taken for %s', (header, sample, field) => {
@@ -98,6 +99,8 @@ test.each([
   ['Prénom;Nom;Société;Ville;Remarque', 'Zoé;Petit;Four;Lyon;x', [0, 1, null, 2, 3], [4]],
   ['Nombre;Apellidos;Empresa;País;Sector', 'Ana;Ruiz;Barro;Chile;x', [0, 1, null, 2, 3], [4]],
   ['Nome;Azienda;Città', 'Ada Neri;Forno;Roma', [null, null, 0, 1, 2], []],
+  ['Förnamn;Efternamn;Företag;Ort', 'Åsa;Öberg;Salong;Umeå', [0, 1, null, 2, 3], []],
+  ['会社名;氏名;所在地', '川村整体院;川村 健一;京都市', [null, null, 1, 0, 2], []],
   ['First Name;Name', 'Mila;Mila Roth', [0, null, 1, null, null], []],
 ])('columns of other countries are known: %s', (header, row, columns, signals) => {
   const mapping = suggestMapping(header.split(';'), [row.split(';')]);
@@ -155,6 +158,8 @@ test.each([
   ["'anna@acme.example'.", '', 'anna@acme.example'],
   ["anna.o'neill@acme.example", '', "anna.o'neill@acme.example"],
   ['anna@groß.de', '', 'anna@xn--gro-7ka.de'],
+  ['\u200banna＠acme.example', '', 'anna@acme.example'],
+  ['anna (at) acme [dot] example', '', 'anna@acme.example'],
   ['', 'anna@acme.example', 'anna@acme.example'],
   ['anna.weber@gmail.com', 'anna@acme.example', 'anna@acme.example'],
   ['peter@acme.example', 'anna.weber@gmail.com', 'anna.weber@gmail.com'],

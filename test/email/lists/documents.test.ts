@@ -79,14 +79,27 @@ test.each([
   ['macintosh', 'Jürgen Müller, Zoé Petit'],
   ['windows-1250', 'Łukasz Wiśniewski, Jiří Dvořák'],
   ['windows-1252', 'João Conceição, Zoé d’Aubigné, Søren Kjærgård, Sœur Cœur'],
+  ['windows-1251', 'Анна Петрова, Олена Шевченко'],
+  ['windows-1253', 'Μαρία Παππά, Νίκος Γεωργίου'],
+  ['windows-1254', 'Ayşe Yılmaz, Özgür Çelik, İzmir'],
+  ['windows-1255', 'דנה לוי, יוסי כהן'],
 ])('names in %s are read for what they are', (encoding, text) => {
   const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
   expect(decodeText(Uint8Array.from(text, (letter) => letters.indexOf(letter)))).toBe(text);
 });
 
 test.each([
+  ['shift_jis', '氏名,川村 健一', '8e8196bc2c90ec91ba208c9288ea'],
+  ['euc-kr', '이름,김민준', 'c0ccb8a72cb1e8b9cec1d8'],
+  ['gb18030', '姓名,韩梅梅', 'd0d5c3fb2cbaabc3b7c3b7'],
+])('so are those of East Asia, here in %s', (_, text, bytes) => {
+  expect(decodeText(Buffer.from(bytes, 'hex'))).toBe(text);
+});
+
+test.each([
   ['Anna Keller,Keller,anna@keller.example\nBo Li,Pots,bo@pots.example', ['Name', 'Column 2', 'Email 3']],
   ['Anna,Keller,anna.keller@a.example\nBo,Li,bo.li@b.example', ['First name', 'Last name', 'Email 3']],
+  ['Keller,Anna,a.keller@a.example\nLi,Bo,bo.li@b.example', ['Last name', 'First name', 'Email 3']],
   ['Pots & Co,pots.example\nCups,cups.example', ['Column 1', 'Website 2']],
   ['Name,Booking.com\nPots,9.1\nCups,8', null],
 ])('a list without a header line keeps its first row: %j', async (text, headers) => {

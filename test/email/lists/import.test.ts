@@ -7,7 +7,7 @@ Jonas Brandt;Praxis Brandt;jonas@brandt.example;"fragt nach dem Preis;
 für zwei Standorte"
 JONAS BRANDT;Praxis Brandt;Jonas@Brandt.example;
 ;Ohne Namen;;
-Anna Keller;Keller;anna(at)keller.example;
+Anna Keller;Keller;anna@keller;
 Gone Girl;Gone;gone@gone.example;
 Known Bo;Pots;bo@pots.example;
 `;
