@@ -115,15 +115,15 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
         else if (!bounds || heldBack) await ready?.hide();
         return;
       }
-      // A crashed view is placed too: it says there that it has crashed. The browser may have to start first,
-      // and reports by itself when it cannot.
+      // A crashed view is shown too: it says itself that it crashed. The browser may have to start first; if
+      // it cannot, it reports that itself.
       const view = views[displayed].current() ?? (await views[displayed].get().catch(() => null));
       if (view) await self.place(view);
     },
     async place(view) {
       const ready = await screen();
       const area = !heldBack && views[displayed].current() === view ? bounds : null;
-      // An empty view would hide what the page says in its place.
+      // Before its first page, a view is empty and would hide the text that the window's page shows instead.
       if (area && !addresses[displayed]) await ready?.hide();
       else if (area && (await ready?.show(view, area))) {
         if (displayed === 'agent' && awaitsKeys) {
@@ -165,5 +165,5 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
   return self;
 }
 
-/** What a view shows before its first page. */
+/** Whether a view has not loaded any page yet. */
 const isEmpty = (url: string) => url === 'about:blank' || url.startsWith('data:,');

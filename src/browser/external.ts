@@ -1,5 +1,5 @@
-// An older way of working, kept as a switch: agents drive a desktop Chrome that runs beside the
-// application, in ordinary tabs that the user sees.
+// An older mode, kept behind a switch: agents control a desktop Chrome next to the application, in ordinary
+// tabs that the user sees.
 
 import { spawn } from 'node:child_process';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
@@ -43,7 +43,7 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   const browser = async (): Promise<Browser> => {
     connection ??= startAndConnect();
     const attempt = connection;
-    // Another caller that waited for the same attempt may have begun the next one already.
+    // Another caller that waited for the same attempt may have started the next one already.
     const giveUp = () => {
       if (connection === attempt) connection = null;
     };
@@ -120,7 +120,10 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   };
 }
 
-/** Starts Chrome as a plain process: the automation client's launcher would add switches that announce it. */
+/**
+ * Starts Chrome as a plain process: the automation library would start it with switches that reveal the
+ * automation.
+ */
 function startChrome(profileDir: string, port: number): void {
   let program: string;
   try {

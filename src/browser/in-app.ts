@@ -14,7 +14,10 @@ import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
 import type { BrowserPages, LoginPages, LoginRoom } from './pages.ts';
 import { createRepair, provePainting } from './painting.ts';
 
-/** As long as a run may take. Then the page counts as free, even if nobody said that the work is over. */
+/**
+ * The longest time that a run may take. After it, the page counts as free, even if nobody reported the end of
+ * the work.
+ */
 const WORK_MS = 15 * 60_000;
 
 const ONLY_THERE = {
@@ -26,7 +29,7 @@ const NO_DOWNLOADS = "Files can be downloaded in the browser's own window.";
 
 export interface InAppPages extends BrowserPages, LoginPages {
   display: Display;
-  /** Like `setTaskVisible`, for a task that may lose its turn. */
+  /** Like `setTaskVisible`, for a task that may lose its turn in the queue. */
   showTaskWhile(isVisible: () => boolean): void;
   showUserView(): Promise<Page>;
 }
@@ -39,7 +42,7 @@ export function createInAppPages(
 ): InAppPages {
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
-  /** Logins that are waited for, including one that the user gave up for another. */
+  /** Logins that the application waits for, including those that the user abandoned. */
   const openLogins = new Set<LoginRoom>();
 
   const isAtWork = (which: Shown) => which === 'agent' && working !== undefined;
@@ -63,7 +66,8 @@ export function createInAppPages(
         },
         onFileRefused: () => tell(which, NO_DOWNLOADS),
         onDialog(dialog) {
-          // An agent cannot wait for an answer; whatever else a site asks is for the user to decide.
+          // While an agent works, questions of the page are accepted, since an agent cannot wait. Otherwise
+          // the user decides.
           if (isAtWork(which)) dialog.accept().catch(() => {});
           else ask(which, dialog).catch(() => {}); // the page or the window has gone
         },
@@ -71,23 +75,26 @@ export function createInAppPages(
       async onOpened(opened) {
         await opened.paint(which === 'agent' && working !== undefined);
         display.navigated(which, opened.page.url());
-        // The window's page may just be changing: the next one asks for the view when it is there.
+        // The window may be changing its page right now. The next page then asks for the view itself.
         await display.place(opened).catch(() => {});
       },
-      // The user may have closed the browser's own window with the view in it.
+      // The user may have closed the browser's own window, and the view with it.
       onLost(url) {
         if (!display.isOnScreen(which)) return;
         const reload = async () => {
           const { page } = await kept.get();
-          // An agent at work there decides by itself where to go on.
+          // If an agent is at work, it decides itself which page to load.
           if (!isAtWork(which) && /^https?:/.test(url)) await page.goto(url);
         };
-        reload().catch(() => {}); // the next use of the view starts it again
+        reload().catch(() => {}); // the view is opened again when it is next used
       },
     });
     return kept;
   };
-  /** Signing in through another account needs a window of its own, so pages may open one during a login. */
+  /**
+   * Signing in through another account ("Sign in with ...") needs a popup, so pages may open windows during a
+   * login.
+   */
   const popups = (): Popups => (openLogins.size > 0 ? 'allow' : 'here');
   const agentView = keep('agent', () => ({ popups: popups() }));
   const userView = keep('user', () => ({ popups: 'here' }));
@@ -127,13 +134,13 @@ export function createInAppPages(
       ?.paint(false)
       .catch(() => {}); // the view has gone
   };
-  /** To be called first: a question that still waits for the user would block the page. It is dismissed. */
+  /** Call this first: it dismisses a question of the page that waits for the user and would block it. */
   const beginWork = () => {
     clearTimeout(working);
     working = setTimeout(restAgentPage, WORK_MS).unref();
     display.setBusy(true);
   };
-  /** The page as it is, for callers that only look at it. */
+  /** The page in its current state, for callers that only read from it. */
   const findAgentPage = async () => {
     await browser.start();
     try {
@@ -142,9 +149,9 @@ export function createInAppPages(
       throw new Error('In-app browser view not found.', { cause });
     }
   };
-  /** Restores focus and layout, which are lost with a connection. */
+  /** Restores focus and layout, which are lost when the connection breaks. */
   const getReady = async () => {
-    // An agent works here now: the user must have given up a login that is still waited for.
+    // An agent works here now, so the user must have abandoned the login.
     if (openLogins.size > 0) {
       openLogins.clear();
       loginsChanged();

@@ -1,5 +1,5 @@
-// Lets the user log in inside the application: the login page is shown as soon as no agent works on the
-// view, and looked at until the login is there.
+// Lets the user log in inside the application: shows the login page as soon as no agent works on the view,
+// and checks it until the user is logged in.
 
 import type { Page } from 'puppeteer-core';
 import type { Handlers } from '../shared/shared.ts';
@@ -23,23 +23,23 @@ const WAIT_MS = 15 * 60_000;
 const NOT_SEEN = 'Could not auto-detect login. If you ARE logged in, click "I’m logged in — verify" below.';
 const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 
-/** The user's turn on the shared view, during which runs wait. Made by the run queue. */
+/** The user's turn on the shared view, during which runs wait. Created by the run queue. */
 export interface UserBrowserSession {
-  /** Settles when the turn has come, and when the session ended or was refused before that. */
+  /** Resolves when the turn begins, or when the session ends or is refused before that. */
   ready: Promise<void>;
   /** True once it has ended, for whatever reason. */
   done: boolean;
-  /** Automation is paused: there is no turn to wait for, and no agent that would be disturbed. */
+  /** Automation is paused, so there is no queue to wait in, and no agent to disturb. */
   refused?: boolean;
 }
 
 export interface UserSessions {
   beginUserBrowserSession(options: { agentId?: string; label?: string }): UserBrowserSession;
-  /** Ends the present session; with `only`, just when it is that one. Tells whether a session was ended. */
+  /** Ends the current session; with `only`, only if it is that one. True when a session was ended. */
   endUserBrowserSession(reason: string, only?: UserBrowserSession): boolean;
 }
 
-/** Sessions for when there is no run queue: the turn comes at once. */
+/** Sessions for when there is no run queue. The turn begins at once. */
 export function createOpenSessions(): UserSessions {
   let held: UserBrowserSession | null = null;
   const end: UserSessions['endUserBrowserSession'] = (_reason, only) => {
@@ -78,7 +78,7 @@ export function createInteractiveLogin(
     const session = beginUserBrowserSession({ label });
     try {
       await waitForTurn(host, session);
-      // The person left before the turn came, and the page still belongs to the agent at work there.
+      // The user left before the turn began, and the page still belongs to an agent.
       if (session.done && !session.refused) return false;
       host.showAgentBrowser(null, label, { askedAt });
       const room = await pages.enterLoginRoom();
@@ -87,8 +87,8 @@ export function createInteractiveLogin(
         await load(await room.page(), loginPage);
         const loggedIn = await waitForLogin(async () => {
           const page = await room.page();
-          // After sleep or a crash the view is new and empty: load the login page again. After the session
-          // the view belongs to an agent and is left alone.
+          // After sleep or a crash the view is new and empty, so the login page is loaded again. Once the
+          // session is over, the view belongs to an agent and must be left alone.
           if (!session.done && !/^https?:/.test(page.url())) await load(page, loginPage);
           return logins.isLoggedIn(platform, page);
         });
@@ -130,7 +130,8 @@ export function createInteractiveLogin(
         try {
           const { [platform]: wanted } = platforms;
           const isOpen = (await pages.openAddresses()).some((url) => isOnPlatform(wanted, url));
-          // Without a page there is nothing to verify, and nothing learnt that agents should remember.
+          // Without an open page of the platform there is nothing to check, and nothing to store on the
+          // agents.
           if (!isOpen) return { ok: false, error: NO_COOKIE };
           const loggedIn = hasSessionCookie(wanted, await pages.cookies());
           logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'manual-verify' });
@@ -155,7 +156,7 @@ async function waitForTurn(host: Host, { ready }: UserBrowserSession): Promise<v
   await ready.finally(() => clearTimeout(timer));
 }
 
-/** A page that loads slowly, or that leads on at once because the user is logged in, is fine. */
+/** Ignores a slow page, and one that redirects at once because the user is logged in. */
 async function load(page: Page, url: string): Promise<void> {
   try {
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
@@ -172,7 +173,7 @@ async function waitForLogin(isLoggedIn: () => Promise<boolean>): Promise<boolean
       if (await isLoggedIn()) return true;
       failures = 0;
     } catch (error) {
-      // The view may just be exchanged for another.
+      // The view may be in the middle of being replaced, so a few failures are ignored.
       if (++failures > 2) throw error;
     }
     if (Date.now() + LOOK_EVERY_MS > giveUpAt) return false;

@@ -1,15 +1,15 @@
-// A view that is always there when it is asked for: opened on first need, found again after the
-// connection was lost, replaced after its page died.
+// A view that is always available: opened when it is first needed, found again after a lost connection,
+// replaced after its page crashed.
 
 import type { BackgroundBrowser, View, ViewOptions } from '../platform/platform.ts';
 import { isAlive } from './painting.ts';
 
 export interface KeptView {
-  /** Waits while the view is being opened or replaced. */
+  /** Waits if the view is being opened or replaced. */
   get(): Promise<View>;
   /** Like `get`, for callers about to load a page: replaces a view whose scripts no longer answer. */
   getAlive(): Promise<View>;
-  /** The view as long as it is open. */
+  /** The view, or null while it is not open. */
   current(): View | null;
   /** Closes the view and opens another; does nothing while one is being opened. */
   replace(): Promise<void>;
@@ -19,7 +19,7 @@ export interface KeptViewOptions {
   /** Called each time the view is opened. */
   view(): Omit<ViewOptions, 'lasting' | 'onLost'>;
   onOpened(view: View): Promise<void>;
-  /** The tab is gone though nobody here closed it; `url` is what it showed. */
+  /** The tab was closed by somebody else; `url` is the address that it showed. */
   onLost(url: string): void;
 }
 
@@ -61,7 +61,7 @@ export function keepView(browser: BackgroundBrowser, options: KeptViewOptions): 
     },
     async getAlive() {
       const found = await kept.get();
-      // Somebody else may have replaced it meanwhile.
+      // Another caller may have replaced it in the meantime.
       if (!(await isAlive(found)) && found === view) await kept.replace();
       return kept.get();
     },

@@ -1,5 +1,4 @@
-// A link that the user follows out of the application opens in this browser: there the user is logged in as
-// the agents are.
+// Opens links that the user clicks in this browser, where the user is logged in just like the agents.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -9,14 +8,14 @@ import type { InAppPages } from './in-app.ts';
 import { followAnswer } from './navigation.ts';
 
 const LOAD_MS = 20_000;
-/** The site's answer may become known only after the load has failed. */
+/** How long to wait for the site's answer after a failed load: it may only become known then. */
 const ANSWER_MS = 500;
 
 export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'showUserView'>): Handlers {
   return {
     async 'open-in-app-browser'({ url }) {
       if (!url) return { ok: false, error: 'No URL' };
-      // The address comes from a web page. Any other kind could lead into this computer.
+      // The address comes from a web page. Anything but http could open a file or program on this computer.
       if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'This link does not lead to a web page.' };
       try {
         const page = await showUserView();

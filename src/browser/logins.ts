@@ -1,4 +1,4 @@
-// Finds out whether the user is logged in on a platform, and notes it on every agent that works there.
+// Finds out whether the user is logged in on a platform, and stores that on every agent that works there.
 
 import type { Page } from 'puppeteer-core';
 import type { Agent, PlatformKey } from '../shared/shared.ts';
@@ -15,24 +15,26 @@ export interface PlatformLogin {
   loginPage: string;
   /** The cookie that only a logged-in browser has. */
   cookie: string;
-  /** The cookie that says as whom the user writes, where one login has several names. */
+  /** The cookie with the name under which the user writes, for logins that have several names. */
   nameCookie?: string;
   /** Where a logged-out user is led to; see `isLoginAddress`. */
   loggedOutPaths: string[];
-  /** Whether a page of the platform looks as only a logged-in user sees it. */
+  /** Whether the page looks the way only logged-in users see it. */
   isLoggedInPage(page: Page): Promise<boolean>;
-  /** The account whose page this is, where the page tells. The page is only looked at. */
+  /** The account that is logged in, if the page shows it. Loads nothing. */
   readAccount?(page: Page): Promise<SiteAccount | undefined>;
-  /** Like `readAccount`, but loads the page of the platform that does tell. */
+  /** Like `readAccount`, but loads the page that shows the account. */
   findAccount?(page: Page): Promise<SiteAccount | undefined>;
-  /** Whether the agent's settings mean this account, where the site writes names in several ways. */
+  /**
+   * Whether the name in the agent's settings means this account. For sites that write names in several ways.
+   */
   isAccount?(account: SiteAccount, own: string): boolean;
 }
 
 export interface SiteAccount {
-  /** The name as the site writes it, with nothing before it. */
+  /** The name as the site writes it, without "@" or the like before it. */
   name: string;
-  /** An id that stays when the name changes, where the page tells it. */
+  /** An id that stays the same when the name changes, if the page shows one. */
   id?: string;
 }
 
@@ -46,8 +48,8 @@ const LOOK_MS = 5_000;
 const PLATFORMS: LoginPlatform[] = ['instagram', 'linkedin', 'threads', 'reddit', 'facebook'];
 
 /**
- * The platform whose login an agent of this kind uses; undefined when it needs none. Agents from before there
- * were several platforms name none and are on X.
+ * The platform whose login an agent of this kind uses; undefined when it needs none. The oldest agents have
+ * no platform; they are on X.
  */
 export function loginPlatform(key: PlatformKey | undefined): LoginPlatform | undefined {
   if (!key || key === 'github-twitter' || key.startsWith('twitter')) return 'twitter';
@@ -55,9 +57,12 @@ export function loginPlatform(key: PlatformKey | undefined): LoginPlatform | und
 }
 
 export interface Logins {
-  /** Judges by the session cookie, which every page can ask for; else by what the page shows. */
+  /** Checks the session cookie if possible, otherwise what the page shows. */
   isLoggedIn(platform: LoginPlatform, page: Page): Promise<boolean>;
-  /** Whether the user is logged in where this agent works; kept on every agent of that platform. */
+  /**
+   * Whether the user is logged in on this agent's platform. Also stores the result on every agent of that
+   * platform.
+   */
   checkAgentLoginOnPage(
     agent: Pick<Agent, 'platform'> | PlatformKey,
     page: Page,
@@ -76,7 +81,7 @@ export function createLogins(host: Host, platforms: PlatformLogins): Logins {
       const login = platforms[platform];
       if (hasSessionCookie(login, await page.browserContext().cookies())) return true;
       if (!isOnPlatform(login, page.url()) || isLoginAddress(page.url(), login.loggedOutPaths)) return false;
-      // A page that moves on or does not answer has not shown a login.
+      // A page that is just navigating, or does not answer, proves no login.
       return withCdpTimeout(() => login.isLoggedInPage(page), LOOK_MS, 'login check').catch(() => false);
     },
 
@@ -114,10 +119,10 @@ interface Cookie {
 export const hasSessionCookie = (login: PlatformLogin, cookies: Cookie[]): boolean =>
   sessionOf(login, cookies) !== '';
 
-/** A text that differs for each login, and for each name that a login writes under; empty without a login. */
+/** A text that is different for each login, and for each name of a login; empty without a login. */
 export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cookies: Cookie[]): string {
   const { hostname } = new URL(loginPage);
-  // A cookie that only the platform's earlier domain gets is no login any more.
+  // A cookie that is only valid for the platform's former domain does not count as a login.
   const read = (wanted?: string) =>
     cookies.find(
       ({ name, value, domain }) =>
@@ -127,7 +132,9 @@ export function sessionOf({ loginPage, cookie, nameCookie }: PlatformLogin, cook
   return session ? `${session} ${read(nameCookie) ?? ''}` : '';
 }
 
-/** Whether one of `loggedOutPaths` stands in the address. People, groups and tags can have similar names. */
+/**
+ * Whether the address contains one of `loggedOutPaths`. Names of people, groups and tags can look similar.
+ */
 export function isLoginAddress(address: string, loggedOutPaths: string[]): boolean {
   const path = URL.parse(address)?.pathname ?? '';
   const places = loggedOutPaths.join('|');

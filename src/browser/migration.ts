@@ -1,4 +1,4 @@
-// Takes over the logins of the desktop Chrome that agents used to drive, once.
+// Copies the logins, once, from the desktop Chrome that agents controlled in earlier versions.
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import type { Host } from '../store/store.ts';
 
 export const EXTERNAL_PROFILE = 'browser-profile';
 
-/** Copies the logins without visiting any site. After a failure the next start tries again. */
+/** Copies the logins without loading any site. After a failure it is tried again at the next start. */
 export async function migrateLogins(
   { store }: Host,
   browser: BackgroundBrowser,

@@ -1,4 +1,4 @@
-// Notices when pages keep refusing to let the browser leave, run after run, and rebuilds the view.
+// Detects pages that refuse to be left, run after run, and then rebuilds the view.
 
 import { isNavigationAbort } from './navigation.ts';
 
@@ -10,12 +10,12 @@ interface StreakOptions {
 }
 
 export interface NavAbortStreak {
-  /** Counts a finished run; answers whether the view was rebuilt. */
+  /** Counts a finished run. True when the view was rebuilt. */
   record(error: unknown, run: { usedBrowser: boolean }): Promise<boolean>;
 }
 
 export const navAbortStreak = {
-  /** One counter serves all agents: they share the view. */
+  /** All agents share one counter, because they share the view. */
   create({ recycle, log, threshold = 2 }: StreakOptions): NavAbortStreak {
     let streak = 0;
     return {

@@ -1,5 +1,5 @@
-// Loads a page for an agent, in limited time. When the browser gives up a load, the page may have arrived all
-// the same, or is loaded again. A rate limit is never tried again.
+// Loads a page for an agent, within a time limit. If the browser aborts a load, this checks whether the page
+// arrived all the same, and otherwise loads it again. A rate limit is never retried.
 
 import type { GoToOptions, HTTPResponse, Page } from 'puppeteer-core';
 import { pause, withCdpTimeout } from './bounded.ts';
@@ -20,7 +20,7 @@ const SITE_NAMES: Record<string, string> = {
   'google-local': 'Google',
 };
 
-/** The site refuses to serve for now. A run that ends in it pauses the agent for a day. */
+/** The site refuses further requests for now. A run that ends with this error pauses the agent for a day. */
 export class RateLimitError extends Error {
   readonly platform: string;
 
@@ -31,7 +31,7 @@ export class RateLimitError extends Error {
   }
 }
 
-/** The page shown would not let the browser leave, however often it was asked to. */
+/** The current page refused to be left, even after several attempts. */
 export class NavigationAbortedError extends Error {
   readonly platform: string;
   readonly url: string;
@@ -62,7 +62,7 @@ export class NoPageError extends Error {
 export interface SafeGotoOptions extends GoToOptions {
   /** Called when the browser did not answer in time. */
   onStall?: (label: string) => void;
-  /** Called when a load that the browser gave up succeeded after all. */
+  /** Called when a load that the browser had aborted succeeded after all. */
   onAbortRecovery?: (recovery: {
     url: string;
     mode: 'arrived' | 'retried' | 'arrived-after-retry';
@@ -73,9 +73,9 @@ export interface SafeGotoOptions extends GoToOptions {
 }
 
 /**
- * Loads an address. The answer is null when the load came to no good end though the page had arrived: what is
- * there can be read. Throws `RateLimitError` on status 429, `NoPageError` when the address leads to a file,
- * `NavigationAbortedError` when the page cannot be left, and every other failure as it comes.
+ * Loads an address. Returns null when the load did not finish properly, but the page has arrived and can be
+ * read. Throws `RateLimitError` on status 429, `NoPageError` when the address leads to a file,
+ * `NavigationAbortedError` when the current page cannot be left, and passes on all other errors.
  */
 export async function safeGoto(
   page: Page,
@@ -103,7 +103,7 @@ export async function safeGoto(
       const hangs = (error as Error)?.name === 'TimeoutError';
       if (!hangs && !String((error as Error)?.message).includes('net::ERR_ABORTED')) throw error;
       if (hangs && answer.status() === 429) throw new RateLimitError(platform);
-      // A page that hangs may still be the previous one.
+      // If a load hangs without an answer, the page on show may still be the previous one.
       if (showsTarget(page.url(), url) && (!hangs || answer.status() !== undefined)) {
         onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
         return null;
@@ -112,7 +112,7 @@ export async function safeGoto(
       const wait = abortRetryMs * attempt;
       const isLast = attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt;
       if (!isLast) await pause(wait);
-      // Checked after the pause, since the answer may become known only after the failure.
+      // Checked only after the pause, since the site's answer may arrive after the failure.
       if (answer.isFile()) throw new NoPageError(url, error);
       if (isLast && hangs) throw error;
       if (isLast) throw new NavigationAbortedError(platform, url, attempt, error);
@@ -127,7 +127,7 @@ export function isNavigationAbort(error: unknown): boolean {
   return error.name === 'NavigationAbortedError' || /cancelled this page load \d+ times/.test(error.message);
 }
 
-/** Whether an address is the wanted one, give or take "www.", trailing slashes and further parameters. */
+/** Whether an address is the wanted one. Ignores "www.", trailing slashes and additional parameters. */
 export function showsTarget(shown: string, wanted: string): boolean {
   if (!URL.canParse(shown) || !URL.canParse(wanted)) return false;
   const [there, target] = [new URL(shown), new URL(wanted)];
@@ -141,7 +141,9 @@ export function showsTarget(shown: string, wanted: string): boolean {
 const plainHost = (url: URL) => url.host.replace(/^www\./, '');
 const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
 
-/** Follows the site's answers: the browser also gives up a load when a file comes in place of a page. */
+/**
+ * Remembers the site's answers, since the browser also aborts a load when it gets a file instead of a page.
+ */
 export function followAnswer(page: Page) {
   let last: HTTPResponse | undefined;
   const note = (response: HTTPResponse) => {
@@ -165,6 +167,6 @@ async function stopLoading(page: Page, onStall?: (label: string) => void): Promi
     await session.send('Page.stopLoading');
     await session.detach();
   };
-  // A failure is ignored: the next load shows whether the page still answers.
+  // Errors are ignored: the next load shows whether the page still answers.
   await withCdpTimeout(stop, STOP_MS, 'stop loading', onStall).catch(() => {});
 }

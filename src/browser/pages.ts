@@ -1,4 +1,4 @@
-// What both ways of browsing offer: the application's own browser, and a desktop Chrome of the user.
+// The functions of both browser modes: the application's own browser, and a desktop Chrome of the user.
 
 import type { CookieData, Page } from 'puppeteer-core';
 
@@ -8,7 +8,7 @@ export interface HiddenPage {
   close(): Promise<void>;
 }
 
-/** For code that opens pages of its own. It closes each page when done, also after a failure. */
+/** For code that opens pages of its own. It must close each page when done, also after an error. */
 export interface BrowserHandle {
   newPage(): Promise<Page>;
 }
@@ -17,9 +17,9 @@ export type RecycleReason = 'not-painting' | 'stalled' | 'hard-cap' | 'nav-abort
 
 /** Where the user logs in. */
 export interface LoginRoom {
-  /** The page as it is now: it may have been replaced meanwhile. */
+  /** The current page. Ask each time, since it may be replaced. */
   page(): Promise<Page>;
-  /** The login is over; the page stays as it is. */
+  /** Ends the login. The page stays as it is. */
   leave(): void;
 }
 
@@ -27,36 +27,38 @@ export interface BrowserPages {
   /** Starts the browser and the agent view when they are missing. */
   ensureBrowserRunning(): Promise<void>;
   /**
-   * The page that all agents share, also after a crash or a lost connection. Closing it does nothing. Nothing
-   * here locks it: only take it during a turn of the run queue. Throws "In-app browser view not found.".
+   * The page that all agents share. Survives a crash or a lost connection. Closing it does nothing. Nothing
+   * locks it here, so only use it during a turn of the run queue. Throws "In-app browser view not found.".
    */
   getAgentPage(): Promise<Page>;
   /**
-   * The same page, proven to paint; repaired or rebuilt where needed. `log` gets the warnings.
+   * The same page, checked to deliver pictures, and repaired or rebuilt if it did not. Warnings go to `log`.
    * Throws `BrowserNotPaintingError`.
    */
   getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
-  /** Ends the work on the agent page: the user may use it, and unseen it costs nothing. */
+  /** Ends the work on the agents' page: the user may use it again, and while hidden it costs nothing. */
   restAgentPage(): void;
-  /** Gives the agent page to look at, without taking it from the user or an agent at work there. */
+  /** The agents' page for reading only. Does not take it away from the user or a working agent. */
   withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;
   /**
-   * Replaces the agent view by a new one with the same logins. Every call that still waits for the old
-   * page fails at once, which is how a hung run lets go of the browser.
+   * Replaces the agents' view by a new one with the same logins. All calls that wait for the old page fail at
+   * once, which releases the browser from a run that hangs.
    */
   recycleView(reason: RecycleReason): Promise<void>;
-  /** Opens a hidden page beside the shared one. Throws "Hidden browser page not found.". */
+  /** Opens a hidden page next to the shared one. Throws "Hidden browser page not found.". */
   newHiddenPage(): Promise<HiddenPage>;
-  /** Gives a handle: its `newPage` is the agent page while a visible task holds it, else a hidden one. */
+  /**
+   * The handle's `newPage` returns the agents' page while a visible task uses it, and otherwise a hidden one.
+   */
   launchOrConnectBrowser(): Promise<BrowserHandle>;
   setTaskVisible(on: boolean): void;
-  /** Before the computer sleeps: the next request for a page connects again. */
+  /** Call this before the computer sleeps. The next request for a page connects again. */
   forgetConnection(): Promise<void>;
-  /** Ends the browser politely, so that logins reach the disk. */
+  /** Closes the browser properly, so that it saves the logins. */
   shutDown(): Promise<void>;
 }
 
-/** What logging in needs besides. */
+/** What a login needs in addition. */
 export interface LoginPages {
   enterLoginRoom(): Promise<LoginRoom>;
   /** Addresses of all open pages. */

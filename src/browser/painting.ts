@@ -1,4 +1,5 @@
-// Checks that a view still gives pictures. Without them a run would fail later, somewhere deep inside.
+// Checks that a view still delivers pictures. Without them, a run would fail later with an error that is hard
+// to understand.
 
 import { type BackgroundBrowser, capturePage, type View } from '../platform/platform.ts';
 import { leaveTrace } from '../shared/shared.ts';
@@ -6,7 +7,7 @@ import { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
 import type { Shown } from './display.ts';
 import type { KeptView } from './kept-view.ts';
 
-/** The agent view gave no picture, not even after it was rebuilt. */
+/** The agents' view delivered no picture, even after it was rebuilt. */
 export class BrowserNotPaintingError extends Error {
   constructor(detail: string) {
     super(`In-app browser is not rendering (${detail}). Restart Tarvo AI if this persists.`);
@@ -15,19 +16,19 @@ export class BrowserNotPaintingError extends Error {
 }
 
 const PICTURE_MS = 5_000;
-/** The last attempt waits longer: nothing is left to repair, and perhaps the computer is only busy. */
+/** The last attempt waits longer: there is nothing left to repair, and the computer may just be busy. */
 const LAST_PICTURE_MS = 30_000;
 const ANSWER_MS = 10_000;
 
 interface Proof {
   view(): Promise<View>;
-  /** Puts the view where it belongs once more. */
+  /** Puts the view back in its place. */
   place(view: View): Promise<void>;
   rebuild(): Promise<void>;
   warn(msg: string): void;
 }
 
-/** The view, once it has given a picture; repaired or rebuilt on the way where that is needed. */
+/** Returns the view once it has delivered a picture. Repairs or rebuilds it if necessary. */
 export async function provePainting({ view, place, rebuild, warn }: Proof): Promise<View> {
   const repairs = [
     async () => {
@@ -60,7 +61,10 @@ export interface RepairOptions extends Pick<Proof, 'place' | 'warn'> {
   isAtWork(which: Shown): boolean;
 }
 
-/** Brings the pictures of a page back while the user looks at it, one repair at a time. */
+/**
+ * Repairs a page that stopped delivering pictures while the user was looking at it. Runs one repair at a
+ * time.
+ */
 export function createRepair({ browser, views, isAtWork, place, warn }: RepairOptions) {
   let isUnderWay = false;
 
@@ -70,7 +74,7 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
     if (!view) return;
     await browser.wakeViews();
     await place(view);
-    // Rebuilding would take the page from an agent at work, whose run is watched over already.
+    // Rebuilding would take the page away from a working agent. Its run is already supervised.
     if (isAtWork(which)) return;
     const rebuild = async () => {
       const url = view.page.url();
@@ -88,7 +92,7 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
   };
 }
 
-/** Whether the page's scripts still answer, or another page is being loaded. */
+/** Whether the page's scripts still answer, or it is loading another page. */
 export async function isAlive(view: View): Promise<boolean> {
   const before = view.navigations();
   try {

@@ -1,15 +1,15 @@
-// The onboarding's trial run shows the agent page while it works on it.
+// Shows the agents' page during the trial run in the set-up, while the trial works on it.
 
 import type { Display } from './display.ts';
 import type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 
 export interface TrialView {
   begin(): void;
-  /** Ends the session that the user holds, but only once the trial's work on the page is over. */
+  /** Ends the user's session, but only once the trial has finished its work on the page. */
   end(): void;
-  /** The page that showed the trial has gone. */
+  /** The window's page that showed the trial was closed. */
   forget(): void;
-  /** Runs a trial's work on a page. `isLeft` tells that nobody waits for it any more. */
+  /** Runs the work of a trial on a page. `isLeft` is true once the user has left the trial. */
   duringTrial<T>(work: (isLeft: () => boolean) => Promise<T>): Promise<T>;
 }
 
@@ -35,17 +35,17 @@ export function createTrialView(
     display.holdBack(false);
   };
   const takeTurn = () => {
-    // A user who comes back while the work that they left still ends has kept the turn.
+    // If the user comes back while the abandoned trial is still ending, its session is used again.
     const session = held && !held.done ? held : beginUserBrowserSession({ label: 'Trial run' });
     current = held = session;
     session.ready.then(() => {
       if (current !== session) return;
-      // A session can end before the trial does: the page then belongs to the next run. While automation is
+      // The session can end before the trial does; the page then belongs to the next run. While automation is
       // paused there is no next run.
       hasPage = () => !session.done || session.refused === true;
       showTaskWhile(() => {
         if (!hasPage()) return false;
-        // Shown only once the trial works on the page: earlier work there is by others.
+        // Shown only from now on: until its turn, the page shows the work of others.
         display.display('agent');
         display.holdBack(false);
         return true;
@@ -54,11 +54,11 @@ export function createTrialView(
   };
   return {
     begin() {
-      // Until the trial's turn comes, others may be at work on the page, and the trial works on hidden ones.
+      // Until the trial's turn, others may be using the page, and the trial works on hidden ones.
       display.holdBack(true);
       const before = timesLeft;
       timesBegun++;
-      // An earlier trial gives its turn back only when its work has ended.
+      // An earlier trial that is still working keeps its turn until it has finished.
       if (underWay.size === 0) takeTurn();
       else workIsOver().then(() => timesLeft === before && takeTurn());
     },
@@ -87,7 +87,7 @@ export function createTrialView(
         return await running;
       } finally {
         underWay.delete(running);
-        // The user may use the page until the trial's next step.
+        // From now until the trial's next step, the user may use the page.
         if (underWay.size === 0 && hasPage()) restAgentPage();
       }
     },

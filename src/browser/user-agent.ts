@@ -6,10 +6,10 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
 /** Assumed until the browser has run for the first time. */
 const USUAL_VERSION = '156';
 
-/** The text with which a desktop Chrome of this engine version presents itself on this system. */
+/** The user agent of a desktop Chrome with this engine version on this system. */
 export function chromeUserAgent(engineVersion = USUAL_VERSION): string {
   const system = SYSTEMS[process.platform] ?? 'Windows NT 10.0; Win64; x64';
-  // Chrome itself names only the first number of its version.
+  // Chrome reports only the first number of its version.
   const version = `${engineVersion.split('.')[0]}.0.0.0`;
   return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version} Safari/537.36`;
 }
