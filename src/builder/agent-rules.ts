@@ -1,5 +1,5 @@
-// The rules that every configuration passes before it is used or stored, whoever wrote it: a model, another
-// program, or the set-up pages. Pure, and never throws.
+// The rules that every agent configuration must pass before it is used or stored, whether it comes from a
+// model, another program or the set-up pages. Pure functions that never throw.
 
 import { isLoopback } from '../platform/platform.ts';
 import {
@@ -36,7 +36,7 @@ function copyOf<T extends object>(value: unknown): T | null {
 const seedProfiles = (value: unknown, own: string) =>
   normalizeStringList(value, { clean: instagramHandle, max: 30 }).filter((handle) => handle !== own);
 
-/** An agent as a model proposes it. The platform that the user chose wins over what the model says. */
+/** Reads an agent that a model proposes. The platform chosen by the user overrides the model's. */
 export function normalizeBuilderDraft(
   proposed: unknown,
   requested?: PlatformKey | string | null,
@@ -70,7 +70,7 @@ export function normalizeBuilderDraft(
   return draft;
 }
 
-/** Settings that the user does not decide, for agents that always ask first. */
+/** Settings that the user cannot change, for agents that always ask first. */
 const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
   'reddit-post': [
     'platform',
@@ -82,7 +82,9 @@ const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
   'instagram-dm': ['platform', 'approvalMode'],
 };
 
-/** Settings decided by the set-up pages or by the schedules' own requests, or worked out from others. */
+/**
+ * Settings that are changed by the set-up pages or the requests for schedules, or are derived from others.
+ */
 const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'id',
   'platform',
@@ -98,14 +100,16 @@ const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'automationRevision',
   'schedulerOn',
   'nextRunAt',
-  // Set together with the agent that answers people first.
+  // These two are set together with the companion agent (see `companions/x-reply.ts`).
   'engageBeforeMessaging',
   'linkedTwitterReplyAgentId',
 ] satisfies (keyof Agent)[]);
 
 export const isDecidedElsewhere = (name: string): boolean => DECIDED_ELSEWHERE.has(name);
 
-/** The voice of a business profile is written by its user; that of an agent is worked out. */
+/**
+ * The voice of an agent is derived from its settings. Only that of a business profile is written by the user.
+ */
 export const mayPatch = ({ platform }: Agent, name: string): boolean =>
   !isDecidedElsewhere(name) || (platform === 'email-outreach' && name === 'generatedPersona');
 
@@ -120,7 +124,10 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
   return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
 }
 
-/** Forgets the cadence from before a rest, which would replace a new one. Fixed hours keep theirs. */
+/**
+ * Removes the remembered cadence from before a pause, which would otherwise replace a new one later. Agents
+ * with fixed hours keep it.
+ */
 export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
   automationSchedule ? {} : { preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
 
@@ -130,7 +137,10 @@ export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>
     (name) => name in patch && mayPatch(agent, name),
   );
 
-/** Whether a model's key would go to a new server: not the present one, the provider's or this computer. */
+/**
+ * Whether the model's key would be sent to a new server: neither the current one, nor the provider's own, nor
+ * this computer.
+ */
 export function isOtherServer(typed: string | undefined, stored: string | undefined): boolean {
   if (!typed) return false;
   const address = URL.parse(normalizeBaseUrl(typed));
@@ -151,7 +161,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
   change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
   change('dmKeywords', (value) => normalizeStringList(value, { max: 10 }));
   if (patch.dmKeywords && !('instagramDiscoveryTerms' in patch) && hasOwnTerms(agent)) {
-    // Older search terms of the agent would hide the keywords that the user sees.
+    // Otherwise the agent's older search terms would override the keywords that the user sees.
     patch.instagramDiscoveryTerms = [...patch.dmKeywords];
   }
   change('instagramDiscoveryTerms', normalizeInstagramDiscoveryTerms);

@@ -1,5 +1,5 @@
-// Changes settings of an agent, and keeps in line what is worked out from them: its voice, its picture of
-// the ideal customer, what it learned, and when it runs next.
+// Changes an agent's settings, and updates what is derived from them: its voice, its ideal customer, what it
+// learned, and its next run.
 
 import {
   type CompanyWriter,
@@ -57,7 +57,9 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     );
     const differs = (...names: (keyof Agent)[]) =>
       names.some((name) => name in changes && textOf(changes[name]) !== textOf(before[name]));
-    // Cleared for new servers only: without a key any address is accepted, and gets the key entered next.
+    // A program has set the address of a new server, which must not get the key. In other cases the key
+    // stays: an agent without a key accepts any address, which would then get the next key that the user
+    // enters.
     if (via === 'mcp-api' && isOtherServer(changes.customBaseUrl, before.customBaseUrl)) changes.apiKey = '';
     const hasNewCustomer =
       platformFacts(before.platform)?.purpose === 'message' && differs('icpDescription', 'productUrl');
@@ -77,7 +79,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
       refreshIcpInBackground(host, company, agent);
     }
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
-    // The next run is planned anew. A run that is under way goes on.
+    // Plans the next run again. A running one continues.
     if (hasNewCadence && agent.schedulerOn) startAgentScheduler(agentId);
     host.trackEvent('agent_ai_edited', {
       agent_id: agentId,
@@ -103,7 +105,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     }
   }
 
-  /** Forgets old examples, which must not override the new voice. */
+  /** Deletes old examples, which would override the new voice. */
   function forget(agentId: string): void {
     try {
       clearLearning(store.getMemoryFile(agentId));

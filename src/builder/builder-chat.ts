@@ -1,5 +1,5 @@
-// The interview in which a new agent takes shape. Nothing is stored here: the page holds the conversation,
-// and stores the agent when the user has looked at it.
+// The conversation in which a new agent is designed. Stores nothing: the page keeps the conversation, and
+// saves the agent once the user has checked it.
 
 import {
   CONVERSATION_MS,
@@ -41,14 +41,14 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
 
 function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
   const { value, rest } = readBlock(answer, 'AGENT_CONFIG');
-  // A tagged block that breaks off is still read, but a complete agent after it counts more.
+  // A tagged block is read even if it breaks off, but a complete agent after it is preferred.
   const fenced = readFencedDraft(rest, platform);
   if (fenced.draft) return fenced;
   const draft = normalizeBuilderDraft(value, platform);
   return draft ? { draft, rest } : (readBareDraft(answer, platform) ?? fenced);
 }
 
-/** Small models forget the tags, or stop before the end. What was complete by then is used. */
+/** Small models forget the tags, or stop before the end. Whatever is complete is used. */
 function readBareDraft(answer: string, platform?: string) {
   const start = answer.search(/<AGENT_CONFIG>|\{\s*"persona/i);
   const bare = start < 0 ? '' : answer.slice(start);

@@ -1,4 +1,4 @@
-// What the model is told for the interview in which a new agent takes shape.
+// The prompt for the conversation in which a new agent is designed.
 
 import { material, PRACTICAL_FACTS } from '../generation/generation.ts';
 import {
@@ -30,7 +30,7 @@ const GOALS: ReadonlySet<string> = new Set<AgentGoal>([
   'community',
 ]);
 
-/** Each setting with what the model is to make of it. */
+/** Each setting, with a description of its value for the model. */
 const FIELDS: [name: string, value: string][] = [
   ['personaName', '"string"'],
   ['personaBio', '"1-2 sentences"'],
@@ -133,7 +133,10 @@ const FIELDS: [name: string, value: string][] = [
   ['includeResearchUrl', 'true|false'],
 ];
 
-/** Settings asked about for every kind. Settings of other kinds would only lead a small model astray. */
+/**
+ * Settings that every kind of agent is asked about. Those of other kinds are left out, since they would
+ * confuse a small model.
+ */
 const COMMON = ['platform', 'agentGoal', 'brandMentionMode', 'postFreqHrs', 'approvalMode'];
 
 const ONLY_FOR = / \(only for [^:)]*\)/;
@@ -144,7 +147,7 @@ function schemaFor(platform: string | undefined): string {
     : undefined;
   const lines = FIELDS.flatMap(([name, value]) => {
     if (settings && !settings[name] && !COMMON.includes(name)) return [];
-    // For other kinds, keywords are worked out together with the voice.
+    // For the other kinds, keywords are generated together with the voice.
     if (settings && name === 'keywords' && platform !== 'facebook') return [];
     if (name === 'platform' && settings) return [`  "platform": "${platform}"`];
     return [`  "${name}": ${settings ? value.replace(ONLY_FOR, '') : value}`];

@@ -1,4 +1,4 @@
-// Building and changing agents, by talking about them or setting by setting.
+// Creating and changing agents, in a conversation or setting by setting.
 
 import type { Llm } from '../generation/generation.ts';
 import type { Handlers } from '../shared/shared.ts';

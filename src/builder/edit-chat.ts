@@ -1,4 +1,4 @@
-// Changing an agent by talking about it. Nothing is applied here: the page shows what would change, and the
+// Changing an agent in a conversation. Nothing is changed here: the page shows the proposed changes, and the
 // user decides.
 
 import {
@@ -28,7 +28,7 @@ import { buildEditPrompt, snapshotOf } from './edit-prompt.ts';
 
 export interface Schedules {
   getCatalog(agentId?: string | null): ScheduleCatalog;
-  /** Checks operations and changes nothing; throws what is wrong as a sentence. */
+  /** Checks the operations without running them. Throws a message about what is wrong. */
   validateOperations(operations: AutomationOperation[]): unknown;
 }
 
@@ -68,7 +68,7 @@ export function editChat(
       const memory = loadMemory(store.getMemoryFile(id));
       return formatFeedbackForPrompt(getFeedbackContext(memory, normalizePlatform(platform)));
     } catch {
-      return ''; // the agent can be changed all the same
+      return ''; // the agent can still be changed without it
     }
   }
 
@@ -79,7 +79,8 @@ export function editChat(
     const { reply, quickReplies } = readQuickReplies(view.rest);
     const { patch, leftOut } = readPatch(agent, settings.value);
     const { operations: listed } = (changes.value ?? {}) as { operations?: AutomationOperation[] };
-    // Small models add an empty list to every answer, and write a new pace as a setting.
+    // Small models add an empty list of schedule changes to every answer, and write a new cadence as a
+    // setting instead.
     const cadence = cadenceAsSchedule(agent, settings.value);
     const operations = Array.isArray(listed) && listed.length > 0 ? listed : cadence ? [cadence] : [];
     const proposal = operations.length > 0 ? { operations } : null;
@@ -113,7 +114,7 @@ function readView(value: unknown): AgentEditTurn['automationView'] {
   return { agentIds: Array.isArray(agentIds) ? agentIds.filter((id) => typeof id === 'string') : [] };
 }
 
-/** Shows the schedule if the user asked for it, since models forget to. */
+/** Opens the schedule if the user asked to see it, since models forget to. */
 function viewAskedFor(question: string, agentId: string): AgentEditTurn['automationView'] {
   const asks = /\b(show|list|what|when|which)\b/i.test(question);
   const aboutSchedules = /\b(schedule|automation|running|next run)\b/i.test(question);

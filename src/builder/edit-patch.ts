@@ -1,5 +1,5 @@
-// What the model wants to change about an agent. Only changes that can be stored are offered to the user;
-// they are told about the others, since the model believes that those are made.
+// The changes to an agent that the model proposes. Only those that can be stored are offered to the user. The
+// others are named, since the model believes that they are made.
 
 import {
   type Agent,
@@ -40,7 +40,7 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
   };
 }
 
-/** An agent with a schedule runs as often as that says, so another pace is a change of the schedule. */
+/** For an agent with a schedule, a new cadence must be a change of the schedule. */
 export function cadenceAsSchedule(agent: Agent, proposed: unknown): AutomationOperation | undefined {
   const { id: agentId, platform, automationSchedule: rule } = agent;
   const hours = isRecord(proposed) ? Number.parseFloat(String(proposed.postFreqHrs)) : NaN;
@@ -55,7 +55,7 @@ const FIXED = 'is fixed for this kind of agent';
 function objectionTo(agent: Agent, name: string): string | undefined {
   if (!mayPatch(agent, name)) return 'cannot be changed in this chat';
   if (name === 'approvalMode' && platformFacts(agent.platform)?.reviewOnly) return FIXED;
-  // The model would write a new list without knowing what is in the old one.
+  // The stored list is kept: the model writes a new one without knowing the old entries.
   const stored = agent[name];
   const isUnseen = Array.isArray(stored) && stored.length > 0 && !(name in snapshotOf(agent));
   return isUnseen ? 'is changed under "Edit manually"' : undefined;

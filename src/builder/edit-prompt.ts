@@ -111,7 +111,7 @@ const COMMON_RULES = [
   'Never change platform, id, aiProvider or anything that is not in the snapshot above.',
 ];
 
-/** The values that settings can take; any other would count as unset. */
+/** The values that settings can have. Any other value would count as not set. */
 function allowedValues({ platform }: Agent): string[] {
   const settings: Record<string, SettingFacts> = SETTINGS[platform];
   const lines = EDITABLE.flatMap((name) => {

@@ -1,4 +1,4 @@
-// The account with which the user is logged in where the new agent will write.
+// Finds the account that is logged in on the new agent's site.
 
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
 import { confirmAccount } from '../engine/engine.ts';
@@ -13,7 +13,7 @@ export function loginAccountRequest({ browser }: LoginAccountServices): Handlers
     async 'read-login-account'({ platform, own }) {
       const site = loginPlatform(platform);
       if (!site) return { ok: true, account: '' };
-      // A page of its own, since the user may still be busy with the login page.
+      // Uses a hidden page, since the user may still be working on the login page.
       const { page, close } = await browser.newHiddenPage();
       try {
         const account = await confirmAccount({ page }, site, '', { mayLeave: true });

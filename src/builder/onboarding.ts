@@ -36,7 +36,8 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     const id = payload.agentId || `agent-${Date.now()}`;
     const stored = agents.find((agent) => agent.id === id);
     const agent = mergeOnboardingAgent(stored, payload, { id, ...forced(stored) });
-    // A page that only knows what it changed cannot bring back an agent that was deleted meanwhile.
+    // The page sends only the changed fields. For an agent that was deleted in the meantime, they are not
+    // enough to create it again.
     if (!agent.platform) throw new Error('This agent does not exist any more.');
     return { agents, stored, agent };
   }
@@ -52,7 +53,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     if (pending[agentId]?.length) store.savePendingBacklog({ ...pending, [agentId]: [] });
   }
 
-  /** Runs a step that may fail without costing the user the agent that they have just built. */
+  /** Runs an optional step. If it fails, the user must not lose the agent that they have just set up. */
   function attempt(agentId: string, failure: string, work: () => void): void {
     try {
       work();
@@ -65,7 +66,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     'save-onboarding-config': orRefusal((payload) => {
       const { agents, agent, stored } = merge(payload, (stored) => ({
         isDraft: !stored || stored.isDraft === true,
-        // The page may say that an agent is not finished; saving never makes it so.
+        // The page may mark an agent as unfinished, but saving never does that by itself.
         ...(stored?.onboardingComplete && { onboardingComplete: true }),
       }));
       store.saveAgents(withAgent(agents, agent));
@@ -80,7 +81,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       let { agent, agents } = merged;
       const events = completionEvents(stored, agent, payload);
       for (const flag of ONE_SHOT_FLAGS) delete agent[flag];
-      // From here on the schedule is what the user chose at the end.
+      // The set-up is over, so the schedule that the user chose applies from now on.
       delete agent.pausedForEditing;
       if (agent.postFreqHrs !== stored?.postFreqHrs) Object.assign(agent, withoutWayBack(agent));
       agents = withAgent(agents, agent);
@@ -95,7 +96,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       if (newCompanion) startAgentScheduler(newCompanion.id);
 
       attempt(agent.id, 'Could not remember company profile', () => remember(agent, payload.scrapedSite));
-      // Each step of the set-up has stored the new voice already, so the page says which one it found.
+      // The steps of the set-up have already stored the new voice, so the page sends the one from before.
       const voiceBefore = payload._voiceBefore ?? stored?.generatedPersona ?? '';
       if (payload.resetLearning && (agent.generatedPersona ?? '') !== voiceBefore) {
         attempt(agent.id, 'Failed to reset learning', () => clearLearning(store.getMemoryFile(agent.id)));

@@ -1,4 +1,4 @@
-// The company as the last finished agent described it, so that the next agent need not be told again.
+// Remembers the company from the last finished agent, to fill in the next agent's set-up.
 
 import { isDeepStrictEqual } from 'node:util';
 import {
@@ -15,7 +15,7 @@ const MAX_TEXT = 4_000;
 const MAX_HEADINGS = 12;
 const MAX_HEADING = 200;
 const MAX_SITE_BODY = 4_000;
-/** Kinds whose name and voice belong to a sender of e-mails, not to the brand. */
+/** Kinds whose name and voice belong to a person who writes e-mails, not to the brand. */
 const EXCLUDED_PLATFORMS = new Set<string>(['email-outreach']);
 
 type NewProfile = Omit<CompanyProfile, 'updatedAt'>;
@@ -23,7 +23,7 @@ type NewProfile = Omit<CompanyProfile, 'updatedAt'>;
 const clean = (value: unknown, most = MAX_TEXT) =>
   typeof value === 'string' ? value.trim().slice(0, most) : '';
 
-/** The part of a website that is stored; null when it says nothing. */
+/** The part of a web site's text that is stored; null when it contains nothing useful. */
 export function trimSite(site: unknown): KeptSite | null {
   if (!site || typeof site !== 'object' || (site as { ok?: boolean }).ok === false) return null;
   const { url, requestedUrl, title, description, ogTitle, headings, bodyText } = site as Record<
@@ -44,7 +44,10 @@ export function trimSite(site: unknown): KeptSite | null {
   return kept.url || kept.title || kept.description || kept.bodyText ? kept : null;
 }
 
-/** The agent's company; null when it says too little, so that it never replaces a good profile. */
+/**
+ * The agent's company; null when the agent says too little about it, so that it never replaces a better
+ * profile.
+ */
 export function companyOf(agent: Agent | undefined, scrapedSite?: unknown): NewProfile | null {
   if (!agent || EXCLUDED_PLATFORMS.has(agent.platform ?? '')) return null;
   const personaName = clean(agent.personaName);
@@ -65,7 +68,7 @@ export function companyOf(agent: Agent | undefined, scrapedSite?: unknown): NewP
   };
 }
 
-/** Returns whether the defaults changed and must be stored. */
+/** True when the defaults changed and must be saved. */
 export function rememberCompany(
   defaults: AgentDefaults,
   profile: NewProfile | null,
@@ -78,7 +81,7 @@ export function rememberCompany(
   return true;
 }
 
-/** For installations from before companies were remembered: the newest agent that says enough. */
+/** For installations that did not remember companies yet: takes the newest agent that says enough. */
 export function companyFromAgents(agents: Agent[]): NewProfile | null {
   for (const agent of agents.toReversed()) {
     const profile = agent?.onboardingComplete && !agent.isDraft ? companyOf(agent) : null;

@@ -1,5 +1,5 @@
-// The agent that writes to promising commenters of a Reddit Post agent. One of the same brand is used, or a
-// new one is made, paused and with low limits.
+// Finds the agent that writes to promising commenters of a Reddit Post agent. Uses one for the same brand, or
+// creates a new one, paused and with low limits.
 
 import {
   type Agent,
@@ -46,7 +46,7 @@ export function redditDmCompanionRequests(host: Host): Handlers {
   };
 }
 
-/** The linked agent, or the first of the same brand, also one whose set-up is not finished. */
+/** The linked agent, or else the first of the same brand, even if its set-up is not finished. */
 function findCompanion(agents: readonly Agent[], source: Agent): Agent | undefined {
   const candidates = agents.filter(({ platform }) => platform === 'reddit-dm');
   return (
@@ -55,7 +55,7 @@ function findCompanion(agents: readonly Agent[], source: Agent): Agent | undefin
   );
 }
 
-/** Compared by the product's address, else by its description, else by name. */
+/** Compares the product's address; without one its description; without that the names. */
 function isSameBrand(one: Agent, other: Agent): boolean {
   const ways = [
     (agent: Agent) => productHost(agent.productUrl),
@@ -78,7 +78,7 @@ const plainWords = (text = '') =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
-/** Model settings of the agent, over those that new agents start with. */
+/** The agent's model settings, with those for new agents as defaults. */
 function inheritedAi(source: Agent, defaults: DefaultAiSettings | null = {}): AiSettings {
   const own = Object.fromEntries(AI_SETTINGS.flatMap((name) => (source[name] ? [[name, source[name]]] : [])));
   const ai: AiSettings = { ...defaults, ...own };

@@ -1,5 +1,5 @@
-// The agent that answers an X DM agent's prospects before they get a message: one on the same account, chosen
-// by the user or made for it.
+// Finds the agent that replies to people before an X DM agent writes to them. It must be on the same account;
+// the user chooses it, or one is created.
 
 import {
   type Agent,
@@ -35,7 +35,8 @@ export function xReplyCompanionRequests(
       const linked = ensureReplyCompanion(agents, stored, store.loadDefaults().ai);
       const { source: agent, companion, created } = linked;
       if (stored.isDraft && created) {
-        // The companion is made when the set-up is completed, so that an abandoned agent leaves none behind.
+        // The companion is only created when the set-up is completed, so that an abandoned set-up leaves none
+        // behind.
         stored.linkedTwitterReplyAgentId = null;
         store.saveAgents(agents);
         host.broadcastCalendarUpdate({ agentsChanged: true });
@@ -50,7 +51,7 @@ export function xReplyCompanionRequests(
   };
 }
 
-/** Throws a sentence for the user when they must choose the companion, or none can be made. */
+/** Throws a message for the user when they must choose the companion, or when none can be created. */
 export function ensureReplyCompanion(
   agents: Agent[],
   source: Agent,

@@ -1,5 +1,5 @@
-// The agent that writes e-mails finds its first person while it is set up. Nothing is sent: the draft waits
-// with those of the agent's runs.
+// The trial of the e-mail agent: it finds a first person and drafts an e-mail to them. Nothing is sent; the
+// draft waits together with those of the agent's runs.
 
 import type { EmailStore } from '../../email/email.ts';
 import {
@@ -59,12 +59,12 @@ export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialS
       host.trackEvent('email_trial_prospect_found', { score, source });
       return { ok: true, message, campaignId };
     } finally {
-      // Otherwise research would go on every night for an empty campaign.
+      // An empty campaign is deleted again. Otherwise it would look for people every night.
       if (isNew && emails.draftedToday(agentId, campaignId) === 0) emails.deleteCampaign(campaignId);
     }
   }
 
-  /** Returns the e-mail if this trial may rewrite it, else throws. */
+  /** Returns the e-mail if this trial may rewrite it, and otherwise throws. */
   function ownDraft(agentId: string, messageId: string) {
     const message = emails.getMessage(messageId);
     if (!message) throw new Error('Draft not found');
@@ -87,7 +87,7 @@ export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialS
     if (!written?.text || !written.subject) {
       return { ok: false, error: 'Could not generate a new draft. Try again.' };
     }
-    // The e-mail may have been sent while the model wrote. A new text also needs a new approval.
+    // The e-mail may have been sent while the model was writing. A new text also needs a new approval.
     if (ownDraft(agentId, messageId).status === 'approved') emails.setSchedule(messageId, null);
     const { subject, text: body } = written;
     if (emails.updateDraft(messageId, { subject, bodyText: body }) === 0) {

@@ -1,5 +1,5 @@
-// Agents that write to people find their first person while they are set up. Nothing is sent: the draft waits
-// with those of the agent's runs.
+// The trial of agents that write to people: they find a first person and draft a message. Nothing is sent;
+// the draft waits together with those of the agent's runs.
 
 import { instagramDraftAccountMatches, type Outreach } from '../../outreach/outreach.ts';
 import {
@@ -33,7 +33,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
   const kindOf = ({ platform }: OnboardingConfig): DmKey =>
     Object.hasOwn(SITES, platform ?? '') ? (platform as DmKey) : 'twitter-dm';
 
-  /** Returns the message's id if this trial may rewrite it, else throws. */
+  /** Returns the message's id if this trial may rewrite it, and otherwise throws. */
   function ownMessage(kind: DmKey, agent: Agent, messageId: number): number {
     const message = outreach.getMessage(messageId);
     if (!message) throw new Error('Draft not found');
@@ -74,7 +74,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
       try {
         const searching = `Searching ${SITES[kind]} for a prospect matching your ICP...`;
         const found = await trial.findPerson(kind, wish, searching);
-        // Finding no person is no failure, and is told in another way.
+        // Finding nobody is not an error, and has its own message.
         if (!found.ok) return { reason: 'no_match', ...found };
         const { id: agentId } = trial.describe(kind, ob);
         const message = outreach.listMessages(agentId).find(({ id }) => id === found.messageId);

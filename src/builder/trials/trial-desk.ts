@@ -1,6 +1,6 @@
-// One real piece of an agent's work, tried out while it is set up: it looks, it writes, and what the user
-// approves is published. The agent's own module does everything, as in a run; a site's file only says what
-// its requests hold.
+// Tries out one piece of real work of an agent during its set-up: it searches, writes, and publishes what the
+// user approves. The agent's own module does everything, as in a run; each site has a file that only defines
+// its requests.
 
 import { createHash } from 'node:crypto';
 import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
@@ -38,22 +38,22 @@ export interface TrialServices {
 }
 
 export interface Search {
-  /** What the log says while the agent searches. */
+  /** The log line for the time in which the agent searches. */
   searching: string;
-  /** What the user is told when nothing fits. */
+  /** The message to the user when nothing fits. */
   nothing: string;
-  /** The best post is taken even when none is a real fit. */
+  /** Takes the best post even when none really fits. */
   mustPick?: boolean;
   /** Posts that the user passed over. */
   skipped?: { excludeIds?: string[]; excludeKeys?: string[] };
-  /** A newer search of this name ends an older one without a message. */
+  /** A newer search with this name silently replaces an older one. */
   onlyLatest?: string;
 }
 
 interface Refused {
   ok: false;
   error: string;
-  /** The reason in a word, such as `other-account`. */
+  /** A short code for the reason, such as `other-account`. */
   code?: string;
 }
 
@@ -64,8 +64,8 @@ export const refusalOf = (error: unknown): Refused => ({
 });
 
 /**
- * Notes whether the model answers while an agent searches. Agents go on without its answer, so when a search
- * finds nothing, the model may be the reason and not the user's settings.
+ * Notes whether the model answers during a search. Agents continue without its answer, so when they find
+ * nothing, the reason may be the model and not the user's settings.
  */
 export function listenToModel() {
   let failure: unknown;
@@ -73,7 +73,7 @@ export function listenToModel() {
     onModelCall(error?: unknown) {
       failure = error;
     },
-    /** A sentence for the user, when the last call failed. */
+    /** A message for the user, if the last call failed. */
     get problem(): string | undefined {
       if (!failure) return undefined;
       return `The AI model gave no answer, so no post could be judged: ${friendlyPageError(messageOf(failure))}`;
@@ -94,14 +94,18 @@ export interface TrialDesk {
     context: DraftContext,
   ): Promise<{ text: string; reason: string }>;
   /**
-   * Several versions of one post: about the user's latest commits, if the agent writes of those, or a topic.
+   * Several versions of one post: about the user's latest commits if the agent writes about those, and
+   * otherwise about a topic.
    */
   writePosts(
     kind: PlatformKey,
     ob: OnboardingConfig,
     post: { announce(topic: string): string; otherwise: string },
   ): Promise<{ topic: string; options: string[] }>;
-  /** Looks for one person and drafts a first message; the lines of the search reach the agent's log. */
+  /**
+   * Looks for one person and drafts a first message to them. The log lines of the search appear in the
+   * agent's log.
+   */
   findPerson(
     kind: PlatformKey,
     ob: OnboardingConfig,
@@ -113,9 +117,9 @@ export interface TrialDesk {
     ob: OnboardingConfig,
     messageId: string | number,
   ): ReturnType<OutreachAgent<never>['rewrite']>;
-  /** The agent as the user describes it now. */
+  /** The agent with the settings that the user has entered so far. */
   describe(kind: PlatformKey, ob: OnboardingConfig): Agent;
-  /** Publishes what the user approved, once, however often it is asked for. */
+  /** Publishes what the user approved. Several requests for the same text publish it once. */
   publish(
     kind: PlatformKey,
     agentId: string | undefined,
@@ -128,14 +132,14 @@ export interface Superseded extends Refused {
 }
 
 export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'context'> {
-  /** What the log says while the text is published. */
+  /** The log line for the time in which the text is published. */
   posting: string;
 }
 
-/** Agents that are not saved yet share one file for where their searches stopped. */
+/** The name of the state file that all unsaved agents share, to continue their searches. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
-/** The error that tells the page to begin a new search. */
+/** The error that makes the page start a new search. */
 const SUPERSEDED = 'superseded';
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
@@ -145,7 +149,10 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
   const searches = new Map<string, number>();
   const underWay = new Map<string, Promise<{ ok: true } | Refused>>();
 
-  /** The agent as the user describes it now; the page need not know what is stored besides. */
+  /**
+   * The agent with the settings that the user has entered so far. The page does not need to know the other
+   * stored fields.
+   */
   const describe = (platform: PlatformKey, ob: OnboardingConfig): Agent => {
     const stored = ob.agentId ? findAgent(store, ob.agentId) : undefined;
     return { ...stored, ...ob, id: ob.agentId || UNSAVED, platform } as Agent;
@@ -159,7 +166,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
 
   async function publish(agent: Agent, text: Omit<PublishItem, 'id'>): Promise<{ ok: true } | Refused> {
     const module = moduleOf(agent.platform);
-    // What the user approved is published even if they leave meanwhile.
+    // An approved text is published even if the user leaves the page.
     const result = await browser.duringTrial(() =>
       desk.withPage(agent, (work) => bringOut(work, module, { id: idOf(work.book, agent, text), ...text }), {
         purpose: PURPOSE,
@@ -181,11 +188,11 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
-      /** Why the agent could not look at anybody. That does not mean that there is nobody to find. */
+      /** Why the agent could not look at anybody. This does not mean that nobody fits. */
       let obstacle = '';
       const emit: EmitAgentEvent = (event, line) => {
         if (event === 'status' && line === 'needs-login') obstacle = askForLogin(kind);
-        // The user has logged in meanwhile.
+        // The user has logged in.
         if (event === 'status' && line === 'running') obstacle = '';
         if (event === 'held-back') obstacle = (line as AgentEvents['held-back']).reason;
         if (event === 'log') sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
@@ -202,7 +209,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
           purpose: PURPOSE,
         });
       });
-      // A search that was given up says nothing about who there is to find.
+      // The search was replaced by a newer one, so its result means nothing.
       if (!found.ok && isOver()) throw new Error(SUPERSEDED);
       if (!found.ok && obstacle) throw new Error(obstacle);
       return found;
@@ -283,8 +290,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
 }
 
 /**
- * One id for all versions of a text, whose words may change between two attempts: while one of them may be
- * out, no other is published.
+ * All versions of a text share one id, since the user may change the words between two attempts. While one of
+ * them may already be published, no other one is sent.
  */
 function idOf(
   book: Pick<AccountBook, 'attemptAt'>,
