@@ -1,5 +1,5 @@
-// The requests about the user's mailboxes. No answer carries a password, and none goes to a server that it
-// was not entered for.
+// Requests about the user's mailboxes. Passwords are never part of an answer, and are never sent to a server
+// that they were not entered for.
 
 import {
   answerTo,
@@ -49,7 +49,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
   async function isVerified(id: string, before: StoredEmailAccount | null): Promise<boolean> {
     const account = db.getAccount(id);
     if (!account || (await test(account)).ok) return account !== null;
-    // With the same login as before, the server may only be away.
+    // If the login has not changed, the server may just be unavailable, so the earlier success stays.
     if (!before || loginOf(before) !== loginOf(account)) db.setAccountVerified(id, false);
     return false;
   }
@@ -209,20 +209,20 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
   };
 }
 
-/** Whether each stored password that stays goes to a server that the mailbox had before. */
+/** Whether all stored passwords that are kept would still go to a server that this mailbox already had. */
 function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, password?: string): boolean {
   const { smtpHost, imapHost, inboxPassword, clearInboxPassword } = form;
   const staysForSending = stored.secret_enc && !password;
   if (staysForSending && !isKnownHost(smtpHost, stored)) return false;
-  // Without a password of its own, the inbox is opened with that for sending.
+  // Without a password of its own, the inbox uses the one for sending.
   const ownForInbox = clearInboxPassword ? null : inboxPassword || stored.inbox_secret_enc;
   const staysForInbox = ownForInbox ? !inboxPassword : staysForSending;
   return !staysForInbox || !imapHost || isKnownHost(imapHost, stored);
 }
 
 /**
- * The form as it stands, with the stored password where none is typed. Without an id, nothing is noted about
- * it.
+ * The values of the form, with the stored password if none was typed. It has no id, so the result of a test
+ * is not stored.
  */
 const typed = (form: EmailAccountForm, stored: StoredEmailAccount | null) => ({
   smtp_host: form.smtpHost ?? '',

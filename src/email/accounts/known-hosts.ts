@@ -1,11 +1,12 @@
-// A password belongs to the mail servers of its provider. For any other server, the user enters it anew.
+// A stored password may only be sent to mail servers of its provider. For any other server, the user has to
+// enter it again.
 
 import { createRequire } from 'node:module';
 import type { StoredEmailAccount } from '../store/store.ts';
 
 export const NEW_SERVER = 'Enter the password again: it was entered for another mail server.';
 
-/** Whether a host is in the same domain as a server that the mailbox has already. */
+/** Whether a host is in the same domain as one of the mailbox's current servers. */
 export function isKnownHost(
   host: string | null | undefined,
   stored: Pick<StoredEmailAccount, 'smtp_host' | 'imap_host'>,
@@ -15,13 +16,13 @@ export function isKnownHost(
 }
 
 /**
- * The domain that somebody registers: "example.com" of "smtp.example.com", "example.co.uk" of
- * "mail.example.co.uk", and "ada.duckdns.org" of "smtp.ada.duckdns.org", where firms rent out names below
- * their own.
+ * The part of a host name that its owner registered: "example.com" of "smtp.example.com", "example.co.uk" of
+ * "mail.example.co.uk", and "ada.duckdns.org" of "smtp.ada.duckdns.org", since some companies rent out
+ * subdomains.
  */
 export function registrableDomain(host: string | null | undefined): string {
   const name = (host ?? '').trim().toLowerCase().replace(/\.$/, '');
-  // The library's long list of endings is loaded with the first question, not with the application.
+  // The library contains a long list of domain endings, so it is only loaded when needed.
   const { getDomain } = load('tldts') as typeof import('tldts');
   return getDomain(name, { allowPrivateDomains: true }) ?? name;
 }

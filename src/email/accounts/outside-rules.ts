@@ -1,5 +1,5 @@
-// What programs outside may see and change of a mailbox: everything but its passwords, which they can neither
-// name nor send to a server of their choice.
+// What programs outside may read and change of a mailbox: everything except passwords. They can neither read
+// them nor make them go to another server.
 
 import {
   chosenFolders,
@@ -30,7 +30,10 @@ function rejectSecrets(value: unknown, path: string[] = []): void {
   }
 }
 
-/** The fields of `PublicAccountChange`. Others are refused, or a program would believe they are set. */
+/**
+ * The fields of `PublicAccountChange`. Any other field is refused, so that a program does not believe it was
+ * set.
+ */
 const CHANGEABLE: string[] = Object.keys({
   label: 0,
   fromName: 0,
@@ -52,9 +55,7 @@ const CHANGEABLE: string[] = Object.keys({
   unsubscribeText: 0,
 } satisfies Partial<Record<keyof PublicAccountChange, 0>>);
 
-/**
- * The whole account with the change made, ready to be saved; throws a sentence for whatever is wrong with it.
- */
+/** The account with the requested changes, ready to be saved. Throws a message about anything invalid. */
 export function configure(
   stored: StoredEmailAccount | null,
   input: PublicAccountChange = {},
@@ -103,7 +104,7 @@ export function configure(
   }
   const hosts = [account.smtpHost, account.imapHost].filter(Boolean);
   const hasPassword = Boolean(stored.secret_enc || stored.inbox_secret_enc);
-  // The login test comes next, and would hand the password to the owner of that server.
+  // Saving tests the login, which would send the password to that server's owner.
   if (hasPassword && !hosts.every((host) => isKnownHost(host, stored))) {
     throw new Error('Change the mail server in Tarvo locally.');
   }
@@ -150,7 +151,7 @@ function folderNames(folders: unknown): string[] {
   return folders.map((name) => name.trim());
 }
 
-// What is not given stays as it is, also where the user has chosen what no program may.
+// Values that are not given stay unchanged, even those that the user may set but programs may not.
 
 const HIGHEST_PORT = 65_535;
 const MOST_A_DAY = 250;
