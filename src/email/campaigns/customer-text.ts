@@ -1,4 +1,4 @@
-// Whom a campaign wants to reach, as every prompt about its people begins.
+// The description of a campaign's target group, with which every prompt about its people begins.
 
 import type { EmailOutreachConfig } from '../../shared/shared.ts';
 

@@ -1,5 +1,5 @@
-// Changing a campaign by talking about it. The model proposes; nothing is stored before the user has taken
-// the change.
+// Changing a campaign in a conversation. The model proposes changes; nothing is stored until the user accepts
+// them.
 
 import {
   BROKEN_PROPOSAL,
@@ -83,7 +83,10 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
   };
 }
 
-/** Offers only what can be stored, and tells the user about the rest, which the model believes is done. */
+/**
+ * Offers only changes that can be stored, and tells the user about the others, since the model believes that
+ * they are made.
+ */
 function read(answer: string, campaign: StoredCampaign, hasMailbox: (id: string) => boolean): Turn {
   const names = Object.keys(viewOf(campaign));
   const { value, rest, isBroken } = readBlock(answer, 'CAMPAIGN_PATCH', names);
@@ -107,7 +110,7 @@ function read(answer: string, campaign: StoredCampaign, hasMailbox: (id: string)
   };
 }
 
-/** The campaign as the model sees it, in the names in which it proposes changes. */
+/** The campaign as the model sees it, with the field names that it uses for its proposals. */
 function viewOf(campaign: StoredCampaign) {
   const { name, goal, settings, contextSnapshot } = campaign;
   return {

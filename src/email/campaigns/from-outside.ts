@@ -1,5 +1,5 @@
-// A campaign as programs outside describe it. It begins paused, and nobody is looked for: the user decides
-// when it starts.
+// Creates a campaign from the data of programs outside. It is paused at first and looks for nobody, until the
+// user starts it.
 
 import {
   type CampaignInput,
@@ -17,7 +17,7 @@ import {
 import { MOST_STEPS } from './sequence.ts';
 import { sanitizeDiscoverySources } from './settings-reader.ts';
 
-/** Throws what is wrong, as a sentence. */
+/** Throws a message about anything invalid. */
 export function buildEmailCampaign(input: Record<string, unknown>) {
   const name = given.text(input.name, 160);
   if (!name) throw new Error('campaign.name is required');

@@ -1,4 +1,4 @@
-// What a campaign does next, and what it waits for, so that nobody has to guess why nothing comes.
+// What a campaign will do next and what it is waiting for, so that users need not guess why no drafts appear.
 
 import { type Agent, type CampaignOutlook, draftsCap, type Ms } from '../../shared/shared.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
@@ -7,9 +7,12 @@ import { dailyQuota, mostUnreviewed } from './settings-reader.ts';
 
 export interface OutlookServices {
   db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'listRowFunnel' | 'nextFollowUp'>;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused all automation. */
   isPaused(): boolean;
-  /** The user has had its whole list worked through, which heeds neither hours nor the number of a day. */
+  /**
+   * The whole list is being worked through at the user's request. This ignores the hours of the schedule and
+   * the daily number.
+   */
   isListUnderWay(campaignId: string): boolean;
 }
 

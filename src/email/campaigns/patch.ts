@@ -1,5 +1,5 @@
-// A change of a campaign that a model proposed and the user took. Models write anything: what is no value for
-// a field leaves it as it was.
+// Reads a change of a campaign that a model proposed and the user accepted. Models write anything: invalid
+// values leave a field unchanged.
 
 import {
   type CampaignPatch,
@@ -12,7 +12,7 @@ import type { StoredCampaign } from '../store/store.ts';
 import { readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';
 
-/** The settings that can be proposed, by the names that the conversation has for them. */
+/** The settings that can be proposed, by the names used in the conversation. */
 const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, keyof CampaignSettings> = {
   audience: 'icpDescription',
   offer: 'offer',
@@ -40,7 +40,10 @@ export interface CampaignChanges {
   steps?: EmailSequenceStep[];
 }
 
-/** The part of a proposal that can be stored, and the names of the rest. Stored texts may be longer. */
+/**
+ * The part of a proposal that can be stored, and the names of the rest. Stored texts may be longer than
+ * proposed ones.
+ */
 export function readCampaignPatch(
   patch: object,
   stored?: Pick<StoredCampaign, 'settings' | 'steps'>,
@@ -53,7 +56,7 @@ export function readCampaignPatch(
       changes.name = value.trim().slice(0, LONGEST_NAME);
     } else if (name === 'goal' && typeof value === 'string') {
       changes.goal = value.trim();
-      // A run takes the goal from the settings first.
+      // Runs read the goal from the settings first.
       changes.settings.messageGoal = changes.goal;
     } else if (name === 'steps' && Array.isArray(value) && value.length > 0) {
       changes.steps = readSteps(value).map(({ waitDays = 0, promptHint: given }, index) => {
@@ -76,11 +79,14 @@ export function readCampaignPatch(
   return { changes, unusable };
 }
 
-/** Models often propose only one part of a schedule: the others stay as they were. */
+/** Models often propose only one part of a schedule. The other parts stay unchanged. */
 const whole = (setting: string, value: unknown, stored: CampaignSettings | null | undefined) =>
   setting === 'researchSchedule' && isRecord(value) ? { ...stored?.researchSchedule, ...value } : value;
 
-/** Why a proposal is refused as a whole, as a sentence: its other parts would not mean the same alone. */
+/**
+ * Why the whole proposal is refused, as a message. Without the refused part, the rest would mean something
+ * else.
+ */
 export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: string) => boolean) {
   const { settings } = readCampaignPatch(patch).changes;
   if ('discoverySources' in patch && !settings.discoverySources?.length) {
@@ -97,7 +103,7 @@ export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: strin
   return Array.isArray(steps) && steps.length === 0 ? 'A campaign needs at least one email.' : undefined;
 }
 
-/** The settings of a campaign with those changes; everything else is as it is stored now. */
+/** The stored settings of a campaign with the given changes. */
 export const settingsWith = (
   { source, settings }: Pick<StoredCampaign, 'source' | 'settings'>,
   changes: Partial<CampaignSettings>,

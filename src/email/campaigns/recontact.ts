@@ -1,7 +1,7 @@
 import { DAY } from '../../shared/shared.ts';
 import type { EarlierEmail, StoredCampaign } from '../store/store.ts';
 
-/** Nobody gets a first e-mail twice, but from a campaign that allows it after a while. */
+/** Nobody gets a second first e-mail, unless the campaign allows it after a certain time. */
 export const mayWriteAgain = (
   campaign: Pick<StoredCampaign, 'allow_recontact' | 'recontact_cooldown_days'>,
   earlier: Pick<EarlierEmail, 'sent_at'>,

@@ -1,4 +1,4 @@
-// The requests that list, save, copy and end campaigns, and have people looked for.
+// Requests to list, save, copy and end campaigns, and to search for people.
 
 import type { RunOptions } from '../../engine/engine.ts';
 import {
@@ -24,9 +24,9 @@ import { startingSettings } from './starting-settings.ts';
 
 export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListUnderWay'> {
   db: EmailStore;
-  /** Ends what a campaign has under way; nothing more of it leaves. */
+  /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;
-  /** Puts a run that the user asked for into the queue, and answers at once. */
+  /** Puts a run that the user asked for into the queue, and returns at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
 }
 
@@ -40,7 +40,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
   };
   const owned = (agentId: string, campaignId?: string) => ownedCampaign(db, agentId, campaignId);
 
-  /** Campaigns of earlier versions know neither settings nor the profile that they began with. */
+  /** Fills in what campaigns of earlier versions lack: the settings, and the profile from when they began. */
   function complete(profile: Agent, campaign: CampaignOverview): CampaignOverview {
     const missing: Pick<CampaignChange, 'contextSnapshot'> & Pick<Partial<EmailCampaign>, 'settings'> = {
       ...(!campaign.contextSnapshot && { contextSnapshot: agentContextSnapshot(profile) }),
@@ -135,7 +135,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
         source,
         contextSnapshot: original.contextSnapshot,
         settings: { ...original.settings, sourceMode: source },
-        // The people of a list do not come along, so the copy is an empty one.
+        // A copied list campaign has an empty list.
         listMeta: source === 'organic' ? original.listMeta : null,
       });
       host.trackEvent('outreach_campaign_duplicated', {
@@ -181,6 +181,6 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
 
 const CLOCK_NOTES = ['sourceMode', 'researchLastAttemptAt', 'researchBeganAt'];
 
-/** Whether somebody chose any settings: the clock also notes there when it had people looked for. */
+/** Whether anybody chose settings. The timed searches also store their times there, which do not count. */
 const isChosen = (settings: CampaignSettings | null) =>
   Object.keys(settings ?? {}).some((name) => !CLOCK_NOTES.includes(name));

@@ -1,6 +1,6 @@
-// Each active campaign has people looked for at its hours, until it has its drafts of the day. The runs are
-// those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
-// computers sleep at night.
+// Starts the searches for people of each active campaign, during its hours and until it has its drafts for
+// the day. They are runs of the campaign's business profile, which works for one campaign at a time.
+// Follow-ups are written at any hour, since many computers are off at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
 import { type CampaignSettings, MINUTE, type Ms, RESEARCH_SCHEDULE } from '../../shared/shared.ts';
@@ -15,7 +15,7 @@ export interface ResearchServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
   /** Why a run of the agent would be refused now. */
   busyReason(agentId: string): BusyReason | undefined;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused all automation. */
   isPaused(): boolean;
 }
 
@@ -32,13 +32,13 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
     return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
   }
 
-  /** The profile of an agent that can begin a run now. */
+  /** The profile, if it can begin a run now. */
   const ready = (agentId: string) => {
     const profile = findAgent(host.store, agentId);
     return profile && !profile.pausedAt && !busyReason(agentId) ? profile : undefined;
   };
 
-  /** When each profile was last asked for follow-ups, which it may have tried in vain. */
+  /** When follow-ups were last asked of each profile, even if that run wrote none. */
   const followedUp = new Map<string, number>();
 
   function followUp(agentId: string, now: number): void {
@@ -59,15 +59,15 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
       const now = Date.now();
       const active = db.activeCampaigns();
       const due = active.filter((campaign) => isDue(campaign, now));
-      // The campaign that has waited longest comes first. Others of its profile wait until that is free.
+      // The campaign that has waited longest comes first. Others of the same profile wait until it is free.
       due.sort((one, other) => lastAttempt(one.settings) - lastAttempt(other.settings));
       for (const campaign of due) {
         const { id, agent_id: agentId } = campaign;
         const profile = ready(agentId);
         if (!profile) continue;
-        // A campaign that an agent began by itself has no settings before somebody looks at it.
+        // A campaign that an agent created by itself has no settings until somebody opens it.
         const settings = campaign.settings ?? startingSettings(profile, campaign);
-        // Noted before the run, so that one which fails is not tried again every minute.
+        // Stored before the run, so that a failing one is not repeated every minute.
         const researchBeganAt = isoTime(searchHours(campaign, now).began);
         const researchLastAttemptAt = isoTime(now);
         db.updateCampaign(id, { settings: { ...settings, researchBeganAt, researchLastAttemptAt } });
@@ -80,7 +80,7 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
           campaignId: id,
           prospectsOverride: peopleAtOnce(settings.researchSchedule?.batchSize),
         });
-        // Such a run begins with the follow-ups that are due.
+        // These runs begin with due follow-ups, so none are needed now.
         followedUp.set(agentId, now);
       }
       for (const agentId of new Set(active.map(({ agent_id }) => agent_id))) followUp(agentId, now);

@@ -1,4 +1,4 @@
-// What is stored of a campaign when somebody saves it: whatever the save does not speak of stays as it is.
+// What is stored when a campaign is saved. Fields that are not part of the request stay unchanged.
 
 import {
   type Agent,
@@ -28,17 +28,17 @@ export function objectionTo(
   return objectionToMailbox(input.settings?.emailAccountId, db);
 }
 
-/** Why the campaign cannot send from the mailbox that it names, if it names one. */
+/** Why the campaign cannot send from the mailbox that it names; undefined when it can or names none. */
 export const objectionToMailbox = (
   id: string | null | undefined,
   db: Pick<EmailStore, 'getAccount'>,
 ): string | undefined =>
   id && !db.getAccount(id) ? 'That sending account no longer exists. Pick another one.' : undefined;
 
-/** An empty name leaves a campaign the one it has. */
+/** Without a name, a campaign keeps its old one. */
 const nameIn = ({ name }: CampaignInput) => textIn(name) || undefined;
 
-/** `steps` are those that the campaign will have; none: the usual ones. */
+/** Without new steps, a campaign keeps its old ones, or gets the usual ones. */
 export function campaignToStore(profile: Agent, stored: StoredCampaign | null, input: CampaignInput) {
   const newSteps = Array.isArray(input.steps) && input.steps.length > 0 ? readSteps(input.steps) : undefined;
   const before = stored?.steps.length ? stepsOf(stored) : readSteps(profile.emailSequence ?? []);

@@ -1,5 +1,5 @@
-// When a campaign looks for people: in the window of its schedule, by the computer's clock. Many computers
-// sleep then, so a window that passed without a search is made up for once the computer is on.
+// Decides when a campaign looks for people: during the hours of its schedule, in the computer's time. Many
+// computers are off then, so a missed search is made up for when the computer is on again.
 
 import { DAY, HOUR, type Ms, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
@@ -8,15 +8,15 @@ type Searching = Pick<StoredCampaign, 'settings' | 'launched_at'>;
 type Window = { start: Ms; end: Ms };
 
 export interface SearchHours {
-  /** Now is a time to look for people. */
+  /** Whether the campaign may look for people now. */
   isOpen: boolean;
-  /** When the first search since the window began was or is. */
+  /** When the first search of the current window began, or will begin. */
   began: Ms;
   /** When the next window begins. */
   next: Ms;
 }
 
-/** A first search that is only a little late is no missed window. */
+/** A first search that is late by less than this still counts as part of its window. */
 const ON_TIME = HOUR;
 
 export function searchHours({ settings, launched_at: launched }: Searching, now: Ms): SearchHours {
@@ -34,7 +34,7 @@ export function searchHours({ settings, launched_at: launched }: Searching, now:
   };
 }
 
-/** The last window that has begun; none if the search may run all day, or if the hours make no sense. */
+/** The latest window that has begun; none if searches are allowed all day, or if the hours are invalid. */
 function latestWindow(now: Ms, { windowStart, windowEnd }: Partial<ResearchSchedule>): Window | undefined {
   const today = (text: string) => {
     const [hours, minutes] = text.split(':').map(Number);
@@ -48,7 +48,7 @@ function latestWindow(now: Ms, { windowStart, windowEnd }: Partial<ResearchSched
   return { start, end: end ?? start + DAY };
 }
 
-/** This clock time some days later, also where a day has 23 or 25 hours. */
+/** The same clock time some days later. Also right when a day has 23 or 25 hours. */
 function sameTime(time: Ms, days: number): Ms {
   const date = new Date(time);
   return date.setDate(date.getDate() + days);

@@ -4,7 +4,7 @@ import { clampInt, type EmailSequenceStep } from '../../shared/shared.ts';
 
 export const MOST_STEPS = 3;
 
-/** Two e-mails of one day would look like a mistake, so each follow-up waits for a day at least. */
+/** Each follow-up waits for at least a day: two e-mails on the same day would look like a mistake. */
 export function readSteps(given: unknown[]): Partial<EmailSequenceStep>[] {
   return given.slice(0, MOST_STEPS).map((step, index) => {
     const { waitDays, promptHint } = (step ?? {}) as Partial<EmailSequenceStep>;

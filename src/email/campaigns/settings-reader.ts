@@ -1,5 +1,5 @@
-// What a campaign can be set to. Pages, models and programs outside all write settings, and a run takes them
-// as they are stored: what is no value for a setting leaves it as it was.
+// Reads campaign settings. Pages, models and programs outside all write them, and runs use them as stored. So
+// an invalid value leaves a setting unchanged.
 
 import {
   type CampaignSettings,
@@ -11,7 +11,7 @@ import {
   type ResearchSchedule,
 } from '../../shared/shared.ts';
 
-/** The settings that somebody may choose: the application keeps the others itself. */
+/** The settings that users and programs can choose. The application writes the others itself. */
 type Chosen = Omit<
   CampaignSettings,
   'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt' | 'researchBeganAt'
@@ -32,7 +32,7 @@ function day(value: unknown): string | null | undefined {
   return isDay ? String(value) : undefined;
 }
 
-/** The known sources, each once; null when the value is no list. */
+/** The known sources, each once; null when the value is not a list. */
 export function sanitizeDiscoverySources(value: unknown): EmailSource[] | null {
   if (!Array.isArray(value)) return null;
   const ids = value.map((entry) => (typeof entry === 'string' ? entry.trim() : entry?.id));
@@ -50,7 +50,7 @@ export function researchSchedule(value: unknown): ResearchSchedule | undefined {
   const { enabled, intervalMinutes, batchSize } = given;
   const windowStart = clock(given.windowStart || RESEARCH_SCHEDULE.windowStart);
   const windowEnd = clock(given.windowEnd || RESEARCH_SCHEDULE.windowEnd);
-  // A window that nobody can read would be open all day.
+  // An invalid window would count as open all day.
   if (!windowStart || !windowEnd) return undefined;
   return {
     enabled: enabled !== false,
@@ -62,18 +62,18 @@ export function researchSchedule(value: unknown): ResearchSchedule | undefined {
   };
 }
 
-/** How many people a day a campaign works towards: 1 to 100, and 10 when the value says nothing. */
+/** The number of people that a campaign looks for each day: 1 to 100, and 10 if the value is unusable. */
 export function dailyQuota(value: unknown): number {
   return clampInt(value || 10, 10, 1, 100);
 }
 
-/** A weekend on which nobody reviews stops no search. */
+/** Searches continue over a weekend without reviews. */
 const DAYS_UNREVIEWED = 3;
 
-/** So many first e-mails of a campaign may wait for the user before it looks for nobody new. */
+/** The most first e-mails of a campaign that may wait for review. With more, it looks for nobody new. */
 export const mostUnreviewed = (quota: number, cap: number): number => Math.max(cap, quota * DAYS_UNREVIEWED);
 
-/** Between two searches. */
+/** Minutes between two searches. */
 export const minutesBetween = (value: unknown): number => clampInt(value || 30, 30, 5, 1440);
 export const peopleAtOnce = (value: unknown): number => clampInt(value || 3, 3, 1, 25);
 
@@ -98,7 +98,7 @@ const READERS: { [Name in keyof Required<Chosen>]: (value: unknown) => Chosen[Na
   listType: (value) => (value === 'contact' || value === 'company' ? value : undefined),
 };
 
-/** The settings that can be stored, in the form in which they are stored. */
+/** The valid settings, in the form in which they are stored. */
 export function readCampaignSettings(given: object): Partial<Chosen> {
   const read = Object.entries(given)
     .filter(([name, value]) => Object.hasOwn(READERS, name) && value !== undefined)

@@ -1,5 +1,4 @@
-// The choices that a campaign begins with. From then on they are its own: later changes to the business
-// profile leave them alone.
+// The settings of a new campaign. They are copied, so later changes to the business profile do not affect it.
 
 import {
   type Agent,

@@ -1,5 +1,5 @@
-// What a model suggests while a campaign is set up: where to look for its people, and templates for its
-// e-mails. Nothing is stored here.
+// Suggestions of a model for a new campaign: where to look for people, and templates for its e-mails. Nothing
+// is stored here.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { type LlmCallConfig, type LlmChat, readJsonObject } from '../../generation/generation.ts';
@@ -26,7 +26,7 @@ export interface SuggestingServices {
   buildAgentContext: BuildAgentContext;
 }
 
-/** What a campaign's e-mails are written for, and the model that is asked. */
+/** What the campaign's e-mails are about, and the model to ask. */
 interface Subject {
   customer: Customer;
   business: { name: string; bio: string; productDesc?: string };
@@ -35,7 +35,7 @@ interface Subject {
   model: LlmCallConfig;
 }
 
-/** Three templates are longer than one e-mail. */
+/** Room for three templates. */
 const LONGEST_ANSWER = 1_200;
 const MOST_TEMPLATES = 3;
 const MOST_SEARCHES = 4;
@@ -53,7 +53,7 @@ export function suggestionRequests(host: Host, { chat, buildAgentContext }: Sugg
     };
   }
 
-  /** The object in the model's answer; none when it failed or said something else. */
+  /** The object in the model's answer; empty when the model failed or gave none. */
   async function ask(system: string, user: string, { model }: Subject) {
     const messages = [
       { role: 'system' as const, content: system },
@@ -113,7 +113,7 @@ const isTemplate = (value: unknown): value is EmailTemplate => {
   return Boolean(textIn(name) && textIn(skeleton));
 };
 
-/** The plan in the model's answer; undefined when that names no place to look. */
+/** The plan in the model's answer; undefined when it names no source. */
 function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   const sources = (Array.isArray(answer.sources) ? answer.sources : [])
     .filter((source) => DISCOVERY_SOURCE_IDS.includes(source?.id))
@@ -128,7 +128,10 @@ function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   };
 }
 
-/** The plan when the model has none. It leaves out the audience, which the campaign would keep for good. */
+/**
+ * Used when the model gives no plan. Has no description of the audience, since the campaign would keep that
+ * for good.
+ */
 const USUAL_PLAN: ResearchPlan = {
   summary: '',
   sources: [
