@@ -1,5 +1,5 @@
-// E-mail outreach: mailboxes, campaigns and their sequences, what is sent, and what comes back. Each subject
-// is a folder beside this file; here they get to know each other.
+// E-mail outreach: mailboxes, campaigns and their sequences, sending, and answers. Each subject has its own
+// folder; this file connects them.
 
 import type { TimedJob } from '../engine/engine.ts';
 import type { SecretBox } from '../platform/platform.ts';
@@ -96,13 +96,13 @@ export function createEmail(host: Host, services: EmailServices) {
   ];
   return {
     emailOutreachDb: db,
-    /** What the calendar shows. */
+    /** What the calendar shows of e-mails. */
     calendar: { listActivity: db.listActivity, listScheduled: sending.listScheduled },
-    /** Address of the module through which another thread reads what was sent. */
+    /** The path of a module with which another thread can read the sent e-mails. */
     sentEmails: new URL('./store/sent-emails.ts', import.meta.url).href,
     handlers,
     jobs,
-    /** Nothing more goes out for an agent that is gone. */
+    /** Stops all e-mails of a deleted agent. */
     forgetAgent(agentId: string): void {
       const campaigns = db.listCampaigns(agentId);
       db.deleteCampaignsOf(agentId);
@@ -110,17 +110,19 @@ export function createEmail(host: Host, services: EmailServices) {
     },
     emailListDrains,
     stopCampaign,
-    /** An e-mail is on its way, or a list is being worked through. */
+    /** True while an e-mail is being sent or a list is being worked through. */
     isAtWork: () => sending.isSending() || emailListDrains.size > 0,
-    /** Tells a new page which e-mails are on their way. */
+    /** Tells a newly loaded page which e-mails are being sent. */
     tellSends: sending.tellSends,
-    /** For the settings of each run of an e-mail agent. */
+    /** Adds the user's connected services to the settings of a run. */
     withIntegrations: integrations.withIntegrations,
-    /** An agent has worked: what it did goes to the user's own database, if there is one. */
+    /**
+     * Call this after an agent has worked: copies what it did into the user's own database, if there is one.
+     */
     syncSoon: integrations.syncSoon,
-    /** After the computer has slept: nothing leaves until each inbox has been read anew. */
+    /** Call this after the computer has slept: nothing is sent until all inboxes have been read again. */
     woken: inbox.woken,
-    /** Ends what reads mailboxes, and waits for the e-mail that is being handed over. */
+    /** Stops reading mailboxes, and waits for an e-mail that is just being sent. */
     shutDown(): Promise<void> {
       const closed = sending.close();
       integrations.close();
