@@ -26,11 +26,12 @@ export const apollo: Provider = {
     const wanted = { ...names, reveal_personal_emails: false, ...place };
     const answer = await httpsPostJson(`${API}/people/match`, wanted, { 'x-api-key': apiKey });
     const error = textOf(answer.error) || firstError(answer, 'message', `${LABEL} error`);
-    // An answer that speaks of no person comes from something in between, and says nothing about anybody.
+    // An answer without a person was not written by Apollo itself but by something in between, such as a
+    // proxy, and proves nothing.
     if (error || !('person' in answer)) throw new Error(error ?? `${LABEL} error`);
     const { email, email_status: status } = objectOf(answer.person);
     const address = textOf(email);
-    // Apollo's text in place of an address that the user's plan does not include.
+    // The text that Apollo returns for addresses that the user's plan does not include.
     if (!address || /email_not_unlocked/i.test(address)) return null;
     return { email: address, confidence: status === 'verified' ? 0.9 : 0.7, source: 'apollo' };
   },

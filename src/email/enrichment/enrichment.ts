@@ -1,5 +1,5 @@
-// Services that know the addresses of people, for the user's money: asked last, seldom twice, and never more
-// often a day than the user allows.
+// Paid services that find people's addresses. They are asked last, rarely twice about the same person, and
+// never more often in a day than the user allows.
 
 import { withoutSecret } from '../../generation/generation.ts';
 import {
@@ -31,18 +31,18 @@ export interface EnrichmentWork {
   config: EnrichmentSetup;
   emit: EmitAgentEvent;
   db: Pick<EmailStore, 'cacheGet' | 'cacheSet' | 'enrichmentCallsToday' | 'bumpEnrichment'>;
-  /** The service did not answer, or may not be asked again today: nobody knows yet. */
+  /** The service did not answer, or must not be asked again today, so the result is unknown. */
   unanswered?(why: string): void;
 }
 
 const DAYS = 14;
-/** The last refusal or failure of a service, until it answers again or a day has passed. */
+/** The last refusal or error of a service. Kept until the service answers again, or for a day. */
 const troubleKey = (provider: string) => `enrich-trouble:${provider}`;
 export const DEFAULT_ENRICHMENT_CAP = 50;
 /** A service's message can be of any length. */
 const LONGEST_TROUBLE = 200;
 
-/** Null when the user has connected none. */
+/** Null when no service is connected. */
 function getEnrichment({ enrichment }: EnrichmentSetup): { provider: Provider; apiKey: string } | null {
   if (!enrichment?.apiKey || !Object.hasOwn(PROVIDERS, enrichment.provider)) return null;
   return { provider: PROVIDERS[enrichment.provider], apiKey: enrichment.apiKey };
@@ -65,13 +65,13 @@ export async function enrichEmail(
   const known = db.cacheGet<EnrichmentResult | ''>(key, DAYS);
   if (known !== null) return known || null;
 
-  // A user who stops the agent pays for nothing more.
+  // Checked before each paid request, in case the user has stopped the agent.
   if (config.shouldStop?.()) return null;
   const cap = config.enrichmentDailyCap || DEFAULT_ENRICHMENT_CAP;
   if (db.enrichmentCallsToday(provider.id) >= cap) {
     return warn(`${provider.label} daily lookup cap (${cap}) reached — skipping enrichment until tomorrow.`);
   }
-  // Counted before the question: two agents must not share the last one.
+  // Counted before the request, so that two agents cannot both use the last one of the day.
   db.bumpEnrichment(provider.id);
   try {
     const found = await provider.findEmail(person, apiKey);
@@ -86,7 +86,7 @@ export async function enrichEmail(
   }
 }
 
-/** Why look-ups fail at present, for the user; empty when nothing is known against them. */
+/** Why requests to the service currently fail, as a message; empty when they do not. */
 export const lookupTrouble = (db: Pick<EmailStore, 'cacheGet'>, provider: string): string =>
   db.cacheGet<string>(troubleKey(provider), 1) ?? '';
 
@@ -98,7 +98,7 @@ export function noteLookupTrouble(
   if (trouble || lookupTrouble(db, provider)) db.cacheSet(troubleKey(provider), trouble);
 }
 
-/** Tries out a key that the user has entered. Costs no look-up. Throws what the service says is wrong. */
+/** Tests a key that the user has entered, without using up a request. Throws the service's error message. */
 export async function verifyProviderKey(id: string, apiKey: string): Promise<KeyCheck> {
   if (!Object.hasOwn(PROVIDERS, id)) throw new Error('Unknown enrichment provider');
   try {

@@ -48,7 +48,8 @@ export const hunter: Provider = {
 
 function dataOf(answer: Answer, otherwise: string): Answer {
   const error = firstError(answer, 'details', otherwise);
-  // An answer without data comes from something in between, and says nothing about anybody.
+  // An answer without data was not written by Hunter itself but by something in between, such as a proxy, and
+  // proves nothing.
   if (error || !answer.data) throw new Error(error ?? otherwise);
   return objectOf(answer.data);
 }

@@ -1,4 +1,4 @@
-// What every such service can do, and how it is talked to.
+// The interface of all these services, and how to send requests to them.
 
 import { exchange, parseJson } from '../../generation/generation.ts';
 import type { EnrichmentProvider } from '../../shared/shared.ts';
@@ -28,12 +28,12 @@ export interface KeyCheck {
 export interface Provider {
   id: EnrichmentProvider;
   label: string;
-  /** Null when the service knows no address. Throws what it says is wrong. */
+  /** Null when the service knows no address. Throws the service's error message. */
   findEmail(person: PersonToFind, apiKey: string): Promise<FoundAddress | null>;
   verifyKey(apiKey: string): Promise<KeyCheck>;
 }
 
-/** Whatever the service sends; every field may be missing. */
+/** The service's raw answer; any field may be missing. */
 export type Answer = Record<string, unknown>;
 
 const TIMEOUT_MS = 15_000;
@@ -45,7 +45,7 @@ export const httpsGetJson = (url: string, headers: Record<string, string> = {}) 
 export const httpsPostJson = (url: string, body: Answer, headers: Record<string, string> = {}) =>
   request(url, headers, body);
 
-/** Services say in the answer itself what went wrong, so its status is not looked at. */
+/** The services report errors in the answer's text, so the HTTP status is not needed. */
 async function request(url: string, headers: Record<string, string>, body?: Answer): Promise<Answer> {
   const { text } = await exchange(url, {
     headers: { accept: 'application/json', ...headers },
@@ -59,7 +59,7 @@ async function request(url: string, headers: Record<string, string>, body?: Answ
   return answer as Answer;
 }
 
-/** Both names; undefined when one is missing, and nobody can be asked. */
+/** First and last name; undefined when one is missing, since the services need both. */
 export function namesOf({
   fullName,
   firstName,
@@ -72,13 +72,13 @@ export function namesOf({
   return first && last ? { first_name: first, last_name: last } : undefined;
 }
 
-/** The text of a field that may hold anything; empty when it holds no text. */
+/** The field's text; empty when the field holds anything else. */
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export const objectOf = (value: unknown): Answer =>
   value && typeof value === 'object' ? (value as Answer) : {};
 
-/** The first thing that the service finds wrong; undefined when there is none. */
+/** The first error in the service's answer; undefined when there is none. */
 export function firstError({ errors }: Answer, field: string, otherwise: string): string | undefined {
   if (!Array.isArray(errors) || errors.length === 0) return undefined;
   return textOf(objectOf(errors[0])[field]) || textOf(errors[0]) || otherwise;
