@@ -1,5 +1,5 @@
-// With which client the application asks Google for access. Without one, mailboxes at Google are reached with
-// a password like all others.
+// The OAuth client with which the application asks Google for access. Without one, Google mailboxes use a
+// password like all others.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,11 +1,11 @@
-// Asks the user in their own browser for access to their mailbox. Google sends the browser back to a server
-// of this one question, which listens to nothing but the answer to it.
+// Asks the user in their own browser for access to their mailbox. Google then redirects the browser to a
+// small server that is started for this one request and accepts only its answer.
 
 import { createHash, randomBytes } from 'node:crypto';
 import { serveLoopback } from '../../platform/platform.ts';
 
 export interface Question {
-  /** Where Google asks. */
+  /** The address of Google's consent page. */
   address: string;
   clientId: string;
   scopes: string[];
@@ -14,7 +14,7 @@ export interface Question {
   longestWaitMs?: number;
 }
 
-/** What Google exchanges for tokens. */
+/** The code that Google exchanges for tokens. */
 export type Grant = Record<'code' | 'code_verifier' | 'redirect_uri', string>;
 
 const LONGEST_WAIT_MS = 180_000;
@@ -55,7 +55,7 @@ export async function askForConsent(question: Question): Promise<Grant> {
       prompt: 'consent select_account',
     }),
   );
-  // Some browsers open at once and tell so much later.
+  // Not awaited: some browsers open at once but report it much later.
   openAddress(page.href).then(
     (isOpen) => isOpen || reject(new Error('No browser could be opened to connect Google.')),
     reject,

@@ -1,4 +1,4 @@
-// A mailbox at Google without its password: the user allows reading and sending once, in their own browser.
+// Google mailboxes without a password: the user allows reading and sending once, in their own browser.
 
 import type { InboxSyncContext } from '../inbox/reader.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
@@ -17,7 +17,7 @@ export const SCOPES = [
   'https://www.googleapis.com/auth/gmail.send',
 ];
 
-/** Where Google asks users, gives tokens, and keeps mailboxes. */
+/** Google's addresses for consent, tokens and mail. */
 export const GOOGLE = {
   consent: 'https://accounts.google.com/o/oauth2/v2/auth',
   token: 'https://oauth2.googleapis.com/token',
@@ -34,7 +34,7 @@ export interface GmailServices extends Pick<Question, 'openAddress'> {
 export interface ApiRequest {
   method?: string;
   body?: unknown;
-  /** Runs when everything else is ready; an error thrown here stops the request. */
+  /** Runs right before the request is sent. An error thrown here stops it. */
   beforeRequest?(): void;
 }
 
@@ -83,7 +83,7 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
       return { enabled, reason: enabled ? null : UNAVAILABLE };
     },
 
-    /** Asks the user; gives the mailbox that they chose, and the way to it. */
+    /** Asks the user for access. Returns the chosen mailbox and its tokens. */
     async connect(): Promise<{ email: string; tokens: GmailTokenSet }> {
       const { enabled, clientId } = current();
       if (!enabled) throw new Error(UNAVAILABLE);
@@ -115,8 +115,7 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
       }, context),
 
     /**
-     * What answers to a sent e-mail will refer to. Google may have put a Message-ID of its own in the place
-     * of ours.
+     * The Message-ID to which answers to a sent e-mail will refer. Google may have replaced ours by its own.
      */
     async messageIdOf(account: Account, { id }: GmailDelivery): Promise<string | undefined> {
       const sent = await api<GmailMessage>(account, `messages/${encodeURIComponent(id)}?format=metadata`);
@@ -124,8 +123,8 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
     },
 
     /**
-     * `recheck` throws when the e-mail may not leave any more, up to the moment of the request. An error with
-     * `uncertain` says that it may have left all the same.
+     * `recheck` is called right before the request, and throws if the e-mail must no longer be sent. An error
+     * with `uncertain` means that the e-mail may have been sent nevertheless.
      */
     async send(
       account: Account,

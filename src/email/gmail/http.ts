@@ -1,14 +1,14 @@
-// Requests to Google. Errors tell nothing of the request, which holds secrets.
+// Requests to Google. Errors contain nothing of the request, since it holds secrets.
 
 const TIMEOUT_MS = 30_000;
 
-/** What the user has to do where a grant does not hold any more. */
+/** The message for when the user's permission is no longer valid. */
 export const RECONNECT = 'Reconnect Google to restore inbox access.';
 
 export class GoogleError extends Error {
-  /** The answer's status; absent when there was no grant to ask with. */
+  /** The HTTP status of the answer; absent when there was no permission to ask with. */
   readonly status?: number;
-  /** The stored grant does not hold any more. */
+  /** The stored permission is no longer valid. */
   readonly reconnect: boolean;
 
   constructor(status?: number, reconnect = false) {
@@ -18,7 +18,7 @@ export class GoogleError extends Error {
   }
 }
 
-/** When the network fails, the error's cause says more than the error. */
+/** When the network fails, the error's cause is more precise than the error itself. */
 export async function request<Answer>(url: string, options: RequestInit = {}): Promise<Answer> {
   const { ok, status, text } = await exchange(url, options).catch((error) => {
     throw new Error(UNREACHABLE, { cause: error.cause ?? error });
@@ -30,7 +30,7 @@ export async function request<Answer>(url: string, options: RequestInit = {}): P
 
 async function exchange(url: string, options: RequestInit) {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  // A redirect would carry the login to another server.
+  // Refuses redirects, which would send the login to another server.
   const response = await fetch(url, { ...options, redirect: 'error', signal });
   return { ok: response.ok, status: response.status, text: await response.text() };
 }
@@ -40,22 +40,22 @@ const UNREACHABLE = 'Google could not be reached. Check the internet connection.
 interface NetworkFailure {
   code?: string;
   syscall?: string;
-  /** One error for each address of a host. */
+  /** One error for each IP address of a host. */
   errors?: { code?: string }[];
 }
 
-/** Whether Google may have received a request that failed like this. */
+/** Whether Google may have received a request that failed with this error. */
 export function mayHaveArrived(error: unknown): boolean {
   if (error instanceof GoogleError) return (error.status ?? 0) >= 500;
   const { cause } = error as { cause?: NetworkFailure };
-  // An open connection can fail with the codes below, too.
+  // Errors while reading or writing mean that a connection existed, even with the codes below.
   if (cause?.syscall === 'read' || cause?.syscall === 'write') return true;
   return !NOT_CONNECTED.test(cause?.code ?? cause?.errors?.[0]?.code ?? '');
 }
 
 /**
- * Whether nothing gets through to the mailbox for now: there is no connection, no grant any more, or Google
- * is out of order or has had enough. To be asked where nothing can have arrived.
+ * Whether nobody can use the mailbox at the moment: no connection, no valid permission, a fault at Google, or
+ * too many requests. Only meaningful for requests that cannot have arrived.
  */
 export function isOutOfReach(error: unknown): boolean {
   if (!(error instanceof GoogleError)) return Boolean((error as { cause?: unknown } | undefined)?.cause);
@@ -63,7 +63,7 @@ export function isOutOfReach(error: unknown): boolean {
   return reconnect || HAD_ENOUGH.includes(status) || status >= 500;
 }
 
-/** Google's answers to a mailbox that has sent too much today, and to one that asks too often. */
+/** Google's status codes for mailboxes that have sent too much today, or that ask too often. */
 const HAD_ENOUGH: readonly number[] = [403, 429];
 
 const NOT_CONNECTED = /REFUSED|NOTFOUND|EAI_AGAIN|UNREACH|CONNECT_TIMEOUT|ETIMEDOUT|CERT|TLS|SSL|SIGNATURE/;

@@ -27,8 +27,7 @@ export interface GmailPart {
 }
 
 /**
- * `data` in base64url. Where there is none, `attachmentId` tells where it lies: often so with what a bounce
- * says.
+ * `data` is base64url. Without it, the text must be loaded by its `attachmentId`, which is common in bounces.
  */
 interface GmailBody {
   size?: number;
@@ -65,7 +64,8 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
     }
     if (part.filename) return;
     const isText = mimeType === 'text/plain' || mimeType === 'text/html';
-    // A text that is not read may say anything: marked as automatic, the mail waits for the user.
+    // The text is too long to be read here and could say anything. Marked as automatic, the mail is left to
+    // the user.
     if (isText && (body?.size ?? 0) > (body?.data ? MAX_PART : 0)) message.autoSubmitted = 'auto-generated';
     else {
       const text = Buffer.from(body?.data ?? '', 'base64url').toString();
@@ -83,7 +83,7 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
   return message;
 }
 
-/** The bodies that are worth reading and did not come along with their message. */
+/** Parts that are worth reading but were not included in the message. */
 export function missingBodies({ payload = {} }: GmailMessage): GmailBody[] {
   const missing = ({ mimeType = '', filename, body = {}, parts = [] }: GmailPart): GmailBody[] => {
     if (filename || mimeType === 'message/rfc822') return [];

@@ -1,5 +1,5 @@
-// Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history
-// names.
+// Reads new mail from a Google mailbox: at first everything since the first e-mail was sent, then only the
+// changes in the mailbox's history.
 
 import { type InboundMessage, threadOf } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
@@ -7,12 +7,12 @@ import { isAbout } from '../inbox/sent-messages.ts';
 import { GoogleError } from './http.ts';
 import { type GmailMessage, missingBodies, normalize } from './message.ts';
 
-/** Every change up to this place in the mailbox's history is handled. */
+/** The position in the mailbox's history up to which all changes were handled. */
 export interface GmailState {
   historyId: string;
 }
 
-/** Gets something from the mailbox. */
+/** Sends a read request to the Gmail API. */
 export type Get = <Answer>(path: string, parameters?: Record<string, string | undefined>) => Promise<Answer>;
 
 interface Listing {
@@ -27,7 +27,10 @@ interface History {
 }
 
 const CHANGES = ['messagesAdded', 'labelsAdded', 'labelsRemoved'] as const;
-/** Mail in the trash is read: an answer that the user has thrown away still is one. */
+/**
+ * Labels of mail that was not received. The trash is not among them: an answer counts even if the user has
+ * deleted it.
+ */
 const NOT_RECEIVED = ['SENT', 'DRAFT'];
 const PAGE = '100';
 const DAY_S = 86_400;
@@ -36,7 +39,7 @@ export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState
   const { check, commit, resetAttempted } = context;
   const state = { ...context.state };
   if (!state.historyId) {
-    // Taken before anything is listed: whatever comes meanwhile is found again in the history.
+    // Read first, so that mail that arrives while the mailbox is being listed appears in the history later.
     const { historyId } = await get<GmailState>('profile');
     await readAll(get, context);
     state.historyId = historyId;
@@ -51,14 +54,14 @@ export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState
       page = await get<History>('history', { startHistoryId, maxResults: PAGE, pageToken });
     } catch (error) {
       if (!isGone(error) || resetAttempted) throw error;
-      // Google keeps the history only for a while: the mailbox is read anew.
+      // Google has deleted this part of the history, so the whole mailbox is read again.
       commit([], {});
       return syncMailbox(get, { ...context, state: {}, resetAttempted: true });
     }
     const changes = (page.history ?? []).flatMap((record) => CHANGES.flatMap((kind) => record[kind] ?? []));
     const messages = await receive(get, new Set(changes.map(({ message }) => message.id)), context);
     pageToken = page.nextPageToken;
-    // The place moves on after the last page only, so that a sync that breaks off misses nothing.
+    // Saved only with the last page, so that an interrupted sync misses nothing.
     if (!pageToken) state.historyId = page.historyId ?? state.historyId;
     commit(messages, state);
   } while (pageToken);
@@ -77,7 +80,7 @@ async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise
   } while (pageToken);
 }
 
-/** Reads only the headers of most mails. */
+/** Of most mails, only the headers are read. */
 async function receive(
   get: Get,
   messageIds: Set<string>,

@@ -1,5 +1,5 @@
-// The user's grant: short-lived access tokens, and the one that gets new ones. They lie encrypted with the
-// account and are opened only to be used.
+// The user's permission: short-lived access tokens, and the refresh token for new ones. They are stored
+// encrypted with the account, and only decrypted when used.
 
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
@@ -11,7 +11,7 @@ export interface GmailTokenSet {
   refresh_token: string;
   expires_in?: number;
   scope?: string;
-  /** When the access token lapses, in milliseconds since 1970. */
+  /** When the access token expires, in milliseconds since 1970. */
   expires_at: number;
 }
 
@@ -37,7 +37,7 @@ export function createTokens({ store, secrets, configuration, tokenAddress }: To
   async function refresh(accountId: string, sealed: string, tokens: GmailTokenSet): Promise<string> {
     const { refresh_token } = tokens;
     const answer = await exchange({ refresh_token, grant_type: 'refresh_token' });
-    // A user who has disconnected meanwhile does not get the login back.
+    // The user may have disconnected the account in the meantime. Then the new token must not be stored.
     if (store.getAccount(accountId)?.oauth_secret_enc !== sealed) {
       throw new Error('Inbox connection changed. Try again.');
     }
@@ -51,7 +51,7 @@ export function createTokens({ store, secrets, configuration, tokenAddress }: To
   return {
     exchange,
 
-    /** An access token that holds for at least a minute; with `force` a new one. */
+    /** An access token that is valid for at least a minute. With `force`, a new one. */
     async accessToken(accountId: string, force = false): Promise<string> {
       const running = refreshing.get(accountId);
       if (running) return running;
