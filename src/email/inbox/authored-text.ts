@@ -1,5 +1,5 @@
-// What somebody wrote anew in a reply: without the mails that their program quotes below or between the
-// lines. The footer of our own e-mail asks to answer "unsubscribe"; quoted back, it is nobody's wish.
+// Extracts what a person wrote in a reply, without the quoted mails below or between it. This matters because
+// the footer of our own e-mails contains "unsubscribe": quoted back, it is not a request.
 
 const QUOTE_BEGINS = [
   /^\s*[-_]{2,}\s*(?:original|forwarded) message/i,
@@ -14,7 +14,7 @@ export function authoredText(text: string): string {
   const own: string[] = [];
   for (let at = 0; at < lines.length; at++) {
     const introduces = introductionAt(lines, at);
-    // Some write below what they quote, where it is marked line by line.
+    // If the quoted lines are marked one by one, the answer may follow below them, so reading continues.
     if (introduces > 0 && isMarked(lines, at + introduces)) at += introduces - 1;
     else if (introduces > 0 || beginsQuote(lines, at)) break;
     else if (!QUOTED.test(lines[at]) && !OWN_FOOTER.test(lines[at])) own.push(lines[at]);
@@ -22,14 +22,17 @@ export function authoredText(text: string): string {
   return own.join('\n').trim();
 }
 
-/** Whether the next line with a text is quoted. */
+/** Whether the next non-empty line is marked as quoted. */
 function isMarked(lines: string[], from: number): boolean {
   let at = from;
   while (at < lines.length && !lines[at].trim()) at++;
   return at < lines.length && QUOTED.test(lines[at]);
 }
 
-/** How many lines say whose mail follows: long ones are broken. */
+/**
+ * How many lines the introduction of a quote takes, such as "On Monday, Ada wrote:". Long ones are broken
+ * into two.
+ */
 function introductionAt(lines: string[], at: number): number {
   if (!lines[at].trim() || QUOTED.test(lines[at])) return 0;
   return [1, 2].find((count) => isAttribution(lines.slice(at, at + count).join(' '))) ?? 0;
@@ -40,7 +43,9 @@ function beginsQuote(lines: string[], at: number): boolean {
   return QUOTE_BEGINS.some((pattern) => pattern.test(`${lines[at]}\n`)) || isHeaderBlock(lines, at);
 }
 
-/** "Am 5. Januar 2027 um 10:00 schrieb Ada <ada@shop.example>:" and its like in every language. */
+/**
+ * Matches "Am 5. Januar 2027 um 10:00 schrieb Ada <ada@shop.example>:" and similar lines in every language.
+ */
 function isAttribution(line: string): boolean {
   return (
     /^\s*on .{0,300}?wrote:/i.test(line) ||
@@ -52,7 +57,7 @@ function isAttribution(line: string): boolean {
 }
 
 /**
- * "Von: …", "Gesendet: …", "An: …": names of headers in any language, with an address and a date among them.
+ * Matches "Von: …", "Gesendet: …", "An: …": header names in any language that include an address and a date.
  */
 function isHeaderBlock(lines: string[], at: number): boolean {
   if (!isHeader(lines[at])) return false;

@@ -1,11 +1,11 @@
-// Tells a mail that a program wrote by itself.
+// Recognises mail that was written automatically.
 
 import { authoredText } from './authored-text.ts';
 import { type InboundMessage, norm } from './message.ts';
 
 const SUBJECTS = [
   /\bout of (?:the )?office\b|\bautomatic reply\b|\bauto.?reply\b|\baway from (?:the )?office\b/i,
-  // Most programs mark such a mail in its headers as well; these are for those that don't.
+  // Most automatic mail is also marked in its headers. These phrases are for the rest.
   /abwesenheits(?:notiz|assistent|meldung)|automatische (?:antwort|reactie)|automatisch antwoord|nicht im büro/i,
   /réponse automatique|absen(?:ce|te?) du bureau|respuesta automática|fuera de la oficina/i,
   /resposta automática|fora do escritório|risposta automatica|fuori (?:sede|ufficio)/i,
@@ -15,11 +15,11 @@ const SUBJECTS = [
   /رد تلقائي|الرد التلقائي|پاسخ خودکار|自动(?:回复|答复)|自動(?:回覆|返信|応答)|자동 ?(?:회신|응답)|ตอบกลับอัตโนมัติ|trả lời tự động|balasan otomatis/i,
 ];
 
-/** The number under which a help desk keeps a mail: "[Ticket#4711]", "[Case 12-345]". */
+/** A help desk's ticket number: "[Ticket#4711]", "[Case 12-345]". */
 const TICKET =
   /\[[^\]]{0,20}(?:#|\b(?:ticket|case|request|vorgang|anfrage|dossier|caso|zaak)\b)[^\]]{0,12}\d[^\]]{0,20}\]/i;
 
-/** What only programs say of their own texts. */
+/** Phrases that only automatic texts contain. */
 const SAYS_SO = [
   /\b(?:this is an|an) auto(?:mated|matic)(?:ally generated)? (?:e-?mail|message|response|reply|acknowledge?ment)/i,
   /\b(?:automatically generated|do not reply to this (?:e-?mail|message))/i,

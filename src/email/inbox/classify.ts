@@ -1,5 +1,5 @@
-// What one inbound mail means for outreach: a reply, a wish to hear no more, a bounce, or something that
-// the user should see before another e-mail goes out. Values in, values out.
+// Decides what an inbound mail means for outreach: a reply, an opt-out, a bounce, or something that the user
+// should see before another e-mail is sent. Pure functions.
 
 import { authoredText } from './authored-text.ts';
 import { isAutomatic } from './automatic.ts';
@@ -16,22 +16,24 @@ import { isNothingButWish, readWish, type Wish } from './opt-out.ts';
 import { returnAfter } from './return-date.ts';
 import type { SentIndex, SentMessage } from './sent-messages.ts';
 
-/** Clocks differ; a new mail that seems to be older than this before our e-mail does not answer it. */
+/** Clocks differ. A mail without a reference to ours that is older by more than this cannot answer it. */
 const CLOCKS_DIFFER_MS = 300_000;
-/** People answer within this many characters. */
+/** Only this many characters are read of an answer. */
 const LONGEST_TEXT = 100_000;
 
-/** What a mail says, whichever of our e-mails it answers. */
+/** What a mail says, before it is known which of our e-mails it answers. */
 interface Answer {
   from: string;
   isAutomatic: boolean;
   isReport: boolean;
   wish: Wish;
-  /** When its writer is back. */
+  /** When the writer will be back. */
   until: string | null;
 }
 
-/** `ours` is what left through the mailbox. Mail that has nothing to do with it decides nothing. */
+/**
+ * `ours` are the e-mails sent from the mailbox. Mail that has nothing to do with them leads to no decision.
+ */
 export function classify(
   received: InboundMessage,
   ours: SentIndex,
@@ -45,7 +47,7 @@ export function classify(
 
   const answer = read(message, now);
   const thread = inThread(references, answer.from, ours);
-  // The mail's date does not matter: it names our own e-mail, so it was written after that.
+  // The mail's date is not checked here: since it refers to our e-mail, it must be newer.
   return thread ? inOurThread(answer, thread, ours) : withoutThread(message, answer, ours);
 }
 
@@ -71,16 +73,17 @@ function inOurThread(answer: Answer, thread: SentMessage, ours: SentIndex): Repl
         : judge(answer, thread),
     ];
   }
-  // They may write from their phone, or have mail forwarded: neither address gets another e-mail.
+  // The person may have answered from another address, or the mail was forwarded. Neither address gets
+  // another e-mail.
   if (wish === 'clear')
     return [thread, ...(from ? [{ ...thread, email: from, prospect_id: null }] : [])].map(optOut);
   const held = decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.', until);
-  // A colleague to whom we wrote as well has answered for themselves, too.
+  // If the sender is a colleague who also got an e-mail from us, this counts as their own answer too.
   const [own] = isReport ? [] : ours.to(from);
   return own ? [held, judge(answer, own)] : [held];
 }
 
-/** What an answer means for its writer, to whom `sent` went. */
+/** What an answer means for the person who wrote it. `sent` is our e-mail to them. */
 function judge({ isAutomatic, wish, until }: Answer, sent: SentMessage): ReplyDecision {
   if (isAutomatic) {
     const reason = until
@@ -108,7 +111,7 @@ function judgeReport(report: DeliveryReport, references: Set<string>, ours: Sent
   ];
 }
 
-/** The newest e-mail of the thread that went to the sender, else its newest at all. */
+/** The newest e-mail of the thread that was sent to this person, or else the newest of the thread. */
 function inThread(references: Set<string>, from: string, ours: SentIndex): SentMessage | undefined {
   const thread = new Map([...references].flatMap(ours.withId).map((row) => [row.id, row]));
   if (thread.size === 0) return undefined;
@@ -120,12 +123,15 @@ function inThread(references: Set<string>, from: string, ours: SentIndex): SentM
 
 const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 
-/** A new mail from somebody we wrote to, or from a colleague of theirs about what we wrote. */
+/**
+ * For a mail without a reference to ours: it may be from somebody we wrote to, or from their colleague about
+ * our e-mail.
+ */
 function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex): ReplyDecision[] {
   const { subject, listUnsubscribe, isReport } = message;
   const { from, wish, until } = answer;
   const sent = ours.to(from);
-  // Mail programs with a button for it write a mail of their own, with nothing but the wish in its subject.
+  // The unsubscribe button of some mail programs sends a mail that only has the request as its subject.
   const optsOut = isNothingButWish(subject) || (wish === 'clear' && !listUnsubscribe);
   if (sent.length > 0 && !isReport && optsOut) return [optOut(sent[0])];
 
@@ -144,7 +150,7 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
   ];
 }
 
-/** Compares subjects without what mail programs put before them: "RE: FW: Pots". */
+/** Compares subjects without prefixes such as "RE: FW:". */
 function isSameSubject(subject: string, ours: string): boolean {
   const topic = norm(ours).replace(/^(?:re: *)+/, '');
   const theirs = norm(subject);

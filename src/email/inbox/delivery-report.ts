@@ -1,4 +1,4 @@
-// Reads the part of a bounce that is written for programs: one block of lines for each recipient.
+// Reads the machine-readable part of a bounce, which has one block of lines for each recipient.
 
 import { type DeliveryReport, norm } from './message.ts';
 
@@ -22,13 +22,13 @@ export function parseDeliveryStatus(text: string): DeliveryReport[] {
   });
 }
 
-/** The Message-ID in the header of a mail that came back. */
+/** The Message-ID in the header of the returned mail. */
 export const returnedMessageId = (header: string) => field(unfold(header), 'message-id');
 
-/** Long lines go on in the next one. */
+/** Joins header lines that were broken because of their length. */
 const unfold = (text: string) => text.replaceAll('\r', '').replace(/\n[ \t]+(?=\S)/g, ' ');
 
-/** Undefined when there is no such line, or nothing on it. */
+/** Undefined when the line is missing or empty. */
 function field(text: string, name: string): string | undefined {
   return new RegExp(`^${name}:(.*)$`, 'im').exec(text)?.[1].trim() || undefined;
 }

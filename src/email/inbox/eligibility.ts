@@ -1,18 +1,21 @@
-// Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an
-// answer.
+// Decides whether an e-mail may be sent now, from what is known of its recipient and from how recently the
+// inbox was read.
 
 import { type EmailAccount, type ReplyProtection, stopsStep } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
 
-/** A refusal is no failed sending: the e-mail stays as it is. */
+/** A refused e-mail has not failed: it stays as it is. */
 export type SendCheck = { ok: true } | { ok: false; protectionBlocked: true; error: string };
 
 export type CheckedEmail = Pick<AddressedEmail, 'email' | 'campaign_id' | 'sequence_step' | 'scheduled_at'>;
 
-/** How long a look into the inbox counts. */
+/** How long a sync of the inbox counts as recent. */
 export const MAX_SYNC_AGE_MS = 120_000;
 
-/** Whether an answer would be known by now. While the next look lasts, the last one still counts. */
+/**
+ * Whether the inbox was read recently enough to know of an answer. The last sync also counts while the next
+ * one is running.
+ */
 export function isInboxRead(
   { inbox_status: status, inbox_last_sync: lastSync }: Pick<EmailAccount, 'inbox_status' | 'inbox_last_sync'>,
   now = Date.now(),

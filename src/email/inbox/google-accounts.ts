@@ -1,5 +1,5 @@
-// Mailboxes that the user has connected through Google. A new one is allowed first and saved afterwards, so
-// the way into it is kept here for a while, and nowhere on the disk.
+// Mailboxes that the user connects through Google. For a new one, the permission comes before the account is
+// saved. Until then it is only kept in memory.
 
 import { randomUUID } from 'node:crypto';
 import type { EmailAccountForm } from '../../shared/shared.ts';
@@ -32,7 +32,7 @@ export function createGoogleAccounts({ db, secrets, gmail, monitor }: GoogleAcco
     return { email, secret: secrets.encryptSecret(JSON.stringify(tokens)), expires: Date.now() + KEPT_MS };
   }
 
-  /** The user may have removed it while they were at Google. */
+  /** The user may have deleted the account while they were on Google's page. */
   function existing(accountId: string) {
     const account = db.getAccount(accountId);
     if (!account) throw new Error('Account not found.');
@@ -40,7 +40,7 @@ export function createGoogleAccounts({ db, secrets, gmail, monitor }: GoogleAcco
   }
 
   return {
-    /** Connects an account again, or one that had a password so far. */
+    /** Reconnects an account, or changes one from a password to Google. */
     async reconnect(accountId: string): Promise<{ accountId: string; email: string }> {
       existing(accountId);
       const { email, secret } = await askForGrant();
@@ -61,7 +61,7 @@ export function createGoogleAccounts({ db, secrets, gmail, monitor }: GoogleAcco
       return { accountId, email };
     },
 
-    /** For an account that is still to be saved. */
+    /** For an account that is not saved yet. */
     async connect(): Promise<{ connectionId: string; email: string }> {
       const grant = await askForGrant();
       for (const [id, { expires }] of pending) if (expires < Date.now()) pending.delete(id);
@@ -70,7 +70,7 @@ export function createGoogleAccounts({ db, secrets, gmail, monitor }: GoogleAcco
       return { connectionId, email: grant.email };
     },
 
-    /** The id of the saved account; null when the form is not that of a Google account. */
+    /** The id of the saved account; null when the form is not for a Google account. */
     saveGoogleAccount(form: EmailAccountForm): string | null {
       const previous = db.getAccount(form.id);
       const { googleConnectionId = '' } = form;

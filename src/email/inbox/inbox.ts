@@ -1,5 +1,5 @@
-// What comes back: every connected mailbox is read, and people who answered, want no more mail or cannot be
-// reached get none.
+// Handles what comes back: reads every connected mailbox, and makes sure that people who answered, opted out
+// or cannot be reached get no further e-mail.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import type { EmailAccountForm, Handlers } from '../../shared/shared.ts';
@@ -41,7 +41,7 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
           host.emit('outreach-email-updated', {});
           host.broadcastCalendarUpdate();
         });
-        // A mailbox that takes long must not keep the others waiting for the next minute.
+        // Not awaited: a slow mailbox must not delay the next check of the others.
         void monitor.tick();
       },
     },
@@ -54,7 +54,7 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
     handlers,
     jobs,
 
-    /** Saves how the inbox of a mailbox with a password is read. It is read from the beginning then. */
+    /** Saves the settings for reading an inbox with a password. The inbox is then read from the beginning. */
     configureInbox(accountId: string, form: EmailAccountForm): void {
       const account = db.getAccount(accountId);
       if (!account || account.auth_type === 'google') return;

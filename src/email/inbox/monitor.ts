@@ -1,5 +1,6 @@
-// Keeps every connected inbox read, so that no e-mail goes to somebody who has answered, wants no more, or
-// cannot be reached. One sync at a time runs for each mailbox; others who ask meanwhile share its answer.
+// Keeps every connected inbox up to date, so that no e-mail is sent to somebody who has answered, opted out
+// or cannot be reached. Each mailbox runs one sync at a time; if others ask for one meanwhile, they get its
+// result.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
@@ -17,7 +18,7 @@ export interface InboxReader {
 
 export interface MonitorServices {
   store: EmailStore;
-  /** A reader for each way in which an account logs in. */
+  /** One reader for each way to log in. */
   readers: Record<StoredEmailAccount['auth_type'], InboxReader>;
 }
 
@@ -38,10 +39,13 @@ export type Monitor = ReturnType<typeof createMonitor>;
 
 export function createMonitor({ store, readers }: MonitorServices) {
   const jobs = new Map<string, Job>();
-  /** Grows with every cancellation: what began before it has no say any more. */
+  /** Increases whenever a sync is cancelled. A sync that began before must not store anything any more. */
   const revisions = new Map<string, number>();
   const revisionOf = (accountId: string) => revisions.get(accountId) ?? 0;
-  /** Each mailbox's refused login. Many refusals lock a mailbox, for the user's own mail program as well. */
+  /**
+   * The refused login of each mailbox, which is not tried again: many refusals lock a mailbox, also for the
+   * user's own mail program.
+   */
   const refused = new Map<string, string>();
   const isRefused = (account: StoredEmailAccount | null) =>
     account !== null && refused.get(account.id) === inboxLoginOf(account);
@@ -126,7 +130,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
       quietly('inbox', () => {
         if (!isWanted()) return;
-        // Only the error's code is noted: a server may repeat in words what it was told.
+        // Only the error's code is logged: the server's text may repeat the password.
         leaveTrace('inbox', serverResponseCode ?? code ?? 'the sync failed');
         store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
       });
@@ -134,7 +138,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
     }
   }
 
-  /** Syncs again after a sync under way: that one may have passed the folder before an answer came in. */
+  /**
+   * If a sync is already running, another one follows it: the running one may have read the folder before the
+   * answer arrived.
+   */
   async function lookNow(accountId: string): Promise<void> {
     if (isRefused(store.getAccount(accountId))) return;
     const isUnderWay = jobs.has(accountId);
@@ -142,18 +149,21 @@ export function createMonitor({ store, readers }: MonitorServices) {
     if (isUnderWay && ok) await sync(accountId);
   }
 
-  /** A refused login is tried again once it is changed, or when the user asks for a sync. */
+  /**
+   * Mailboxes to read now. A refused login is only tried again after it was changed, or when the user asks
+   * for it.
+   */
   const readableAccounts = () =>
     (quietly('inbox', store.listAccounts) ?? []).filter(
       ({ id, inbox_enabled }) => inbox_enabled && !isRefused(store.getAccount(id)),
     );
 
-  /** Looks into every connected inbox; one that fails does not touch the others. */
+  /** Syncs every connected inbox. A failure does not affect the others. */
   async function tick(): Promise<void> {
     await Promise.all(readableAccounts().map(({ id }) => sync(id)));
   }
 
-  /** Nothing leaves until each inbox has been read anew. */
+  /** Marks all inboxes as out of date, so that nothing is sent until they have been read again. */
   function invalidate(): void {
     for (const { id } of readableAccounts()) {
       quietly('inbox', () => {
@@ -177,8 +187,8 @@ export function createMonitor({ store, readers }: MonitorServices) {
     checkSend,
 
     /**
-     * Reads the inbox first, where there is one. One that takes long keeps its own e-mails back, but no
-     * others.
+     * Reads the inbox before an e-mail is sent, if there is one. A slow inbox only delays the e-mails of its
+     * own mailbox.
      */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
       if (store.getAccount(id)?.inbox_enabled) {
@@ -189,7 +199,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
       return checkSend(message, id);
     },
 
-    /** Removes the logins, and keeps the place reached. A Google account cannot send any more either. */
+    /**
+     * Deletes the login, but keeps the position in the mailbox. A Google account can then no longer send
+     * either.
+     */
     disconnect(accountId: string): void {
       cancel(accountId);
       store.updateInboxAccount(accountId, {
@@ -203,7 +216,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       notify(status(accountId));
     },
 
-    /** To be called once the application runs. Later calls do nothing. */
+    /** Call this once the application is running. Further calls do nothing. */
     start(sink: typeof notify): void {
       if (isStarted) return;
       isStarted = true;
@@ -211,7 +224,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       invalidate();
     },
 
-    /** After the computer has slept. */
+    /** Call this after the computer has slept. */
     woken(): void {
       invalidate();
       tick();
@@ -223,7 +236,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
   };
 }
 
-/** Whether the login itself is wrong: a server that is out of order may refuse everybody for now. */
+/**
+ * Whether the login itself is wrong. A server with a fault may refuse everybody for a while; that does not
+ * count.
+ */
 const isLoginRefused = ({ authenticationFailed, serverResponseCode }: SyncFailure) =>
   authenticationFailed === true && serverResponseCode !== 'UNAVAILABLE';
 

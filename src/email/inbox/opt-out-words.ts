@@ -1,22 +1,25 @@
-// How people ask to get no more e-mail, language by language. Written as they are spelled; accents and
-// capitals are dropped on both sides of a comparison, since many people write without them.
+// How people ask to get no more e-mail, in many languages. Accents and capitals do not matter, since many
+// people leave them out.
 
 interface Wording {
-  /** Phrases that ask for it when nothing else stands between two signs. */
+  /** Phrases that only count when they stand alone between punctuation marks. */
   alone: string;
-  /** Phrases that ask to leave a list, or to have one's data deleted: nobody who is interested says so. */
+  /**
+   * Phrases that ask to be removed from a list, or to have one's data deleted. People who are interested
+   * never write them.
+   */
   off?: string;
-  /** Phrases that ask for it when hardly anything else is said. */
+  /** Phrases that count when the answer contains hardly anything else. */
   anywhere?: string;
-  /** The language puts no blanks between words. */
+  /** The language has no spaces between words. */
   unspaced?: true;
 }
 
-/** What people say beside it without wanting anything else: greetings and refusals. */
+/** Greetings and refusals that people write next to the request. They do not count as other content. */
 export const REFUSALS =
   'hi|hello|hey|dear|regards|(?:best|kind|warm) (?:regards|wishes)|best|cheers|no|nope|(?:not|no longer) interested|no interest|not for (?:us|me)|not now|hallo|guten tag|sehr geehrte(?:r|s)?|(?:mit )?(?:freundliche|beste|viele|liebe)n? grüße?n?|mfg|lg|vg|nein|(?:wir haben |ich habe )?kein interesse|nicht interessiert|bonjour|cordialement|non|pas intéressée?s?|hola|buenos días|(?:un )?saludos?|no me interesa|no estoy interesad[oa]|buongiorno|salve|(?:cordiali |distinti )?saluti|non mi interessa|non (?:sono|siamo) interessat[oai]|dag|(?:met vriendelijke )?groet(?:en)?|nee|(?:heb )?geen interesse|niet geïnteresseerd|olá|bom dia|(?:com os melhores )?cumprimentos|não|não (?:tenho|temos) interesse|hej|hei|(?:med )?vänliga hälsningar|mvh|nej|nei|(?:inte|ikke) (?:intresserad|interessert|interesseret)|dzień dobry|pozdrawiam|nie|nie jestem zainteresowan[ya]|merhaba|hayır|ilgilenmiyorum|saygılarımla|здравствуйте|нет|не интересно|dobrý den|nemám zájem|ei kiitos';
 
-/** Polite words that may stand before and after the request. */
+/** Polite words before and after the request. */
 export const COURTESY =
   'please|pls|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
 

@@ -1,24 +1,27 @@
-// Whether somebody asks to get no more e-mail, in whatever language they answer. An opt-out holds for good,
-// so it takes an answer that says little else; where the words only occur, the user decides.
+// Recognises requests to get no more e-mail, in any language. An opt-out is permanent, so it needs an answer
+// that says little else. If the words only occur somewhere, the user decides.
 
 import { authoredText } from './authored-text.ts';
 import { COURTESY, REFUSALS, WORDINGS } from './opt-out-words.ts';
 import { plainWords } from './plain-words.ts';
 
-/** `mentioned`: the words occur, and may mean something else. */
+/** `mentioned`: the words occur, but may mean something else. */
 export type Wish = 'clear' | 'mentioned' | 'none';
 
-/** People ask within this many characters; what follows is a history that no program marked as quoted. */
+/**
+ * Only the beginning of an answer is checked. Later text is usually quoted mail that was not marked as such.
+ */
 const LONGEST_ANSWER = 20_000;
 
-/** So many other words may stand beside a wish to be taken off a list, and beside any other one. */
+/** How many other words an opt-out may contain: more when it asks to be removed from a list. */
 const BESIDE_OFF = 20;
 const BESIDE_OTHERS = 5;
 
 const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
 const courtesy = `(?:${COURTESY})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
-// Two repetitions in a row never take the same signs: a long row of those would cost seconds.
+// Built so that two repetitions in a row never match the same characters. Otherwise a long row of them would
+// take seconds.
 const ALONE = matcher(
   `^(?:[${QUOTE} ]*${courtesy} *)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ]*${courtesy})?[${QUOTE} ]*$`,
 );
@@ -40,13 +43,16 @@ export function readWish(text: string): Wish {
   return wishes > 0 || weigh(own).wishes > 0 ? 'mentioned' : 'none';
 }
 
-/** For texts that programs write, such as subjects: more words may make it the headline of a newsletter. */
+/**
+ * For generated texts such as subjects, which must contain nothing else: with more words, it may be a
+ * newsletter's headline.
+ */
 export function isNothingButWish(text: string): boolean {
   const { wishes, others } = weigh(text);
   return wishes > 0 && others === 0;
 }
 
-/** How often a text asks for no more e-mail, and how many words say something else. */
+/** Counts the requests to stop, and the words that say something else. */
 function weigh(text: string): { wishes: number; isOff: boolean; others: number } {
   let wishes = 0;
   const found = () => {
@@ -63,7 +69,7 @@ function weigh(text: string): { wishes: number; isOff: boolean; others: number }
   return { wishes, isOff, others };
 }
 
-/** Leaves out the particles and endings of Japanese. */
+/** Leaves out Japanese particles and endings. */
 const countWords = (text: string) =>
   text.trim()
     ? [...words.segment(text)].filter(
@@ -71,14 +77,16 @@ const countWords = (text: string) =>
       ).length
     : 0;
 
-/** Some programs put "Unsubscribe" below every mail, and lawyers much else. */
+/**
+ * Signatures must not count: some programs add "Unsubscribe" to every mail, and companies add legal texts.
+ */
 function withoutSignature(text: string): string {
   const lines = text.split('\n');
   const start = lines.findIndex((line, i) => i > 0 && (/^\s*--\s*$/.test(line) || isName(line)));
   return (start < 0 ? lines : lines.slice(0, start)).join('\n');
 }
 
-/** "Jenny Wu", and neither "Unsubscribe" nor "Kein Interesse". */
+/** Matches "Jenny Wu", but not "Unsubscribe" or "Kein Interesse". */
 function isName(line: string): boolean {
   if (!/^\s*(?:\p{Lu}[\p{L}.'’-]*[ ,]*){1,4}$/u.test(line)) return false;
   const { wishes, others } = weigh(line);
@@ -91,7 +99,7 @@ function phrases(which: 'off' | 'anywhere'): string {
       .flatMap((wording) => (wording[which] ?? '').split('\n').map((line) => line.trim()))
       .filter(Boolean)
       .join('|');
-  // A phrase may be broken over two lines by the program that sent it.
+  // The sender's program may have broken a phrase into two lines.
   return `${inWords(of(false))}|${of(true)}`.replaceAll(' ', '\\s');
 }
 

@@ -1,16 +1,16 @@
-// People who ask by e-mail to be left alone get no messages on LinkedIn either. Only the user's own lists
-// tell for certain who they are there.
+// People who opt out by e-mail get no messages on LinkedIn either. Their profile is only known for certain if
+// the user's own lists contain it.
 
 import { quietly } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 
 export interface OtherSites {
-  /** Puts the profile at an address on the user's do-not-contact list. */
+  /** Puts the profile with this address on the user's do-not-contact list. */
   neverOnLinkedin(url: string, name?: string): unknown;
 }
 
-/** To be called whenever something has come in. */
+/** Call this whenever new mail has been read. */
 export function leaveAlone(db: Pick<EmailStore, 'profilesOfOptedOut'>, { neverOnLinkedin }: OtherSites) {
   let since = isoTime();
   return () =>

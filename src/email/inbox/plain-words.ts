@@ -1,5 +1,5 @@
-// Texts in the form in which words are compared: without accents, which many leave out, without characters
-// that nobody sees, and with one blank for several.
+// Normalises texts for comparing words: removes accents, which many people leave out, invisible characters
+// and repeated spaces.
 
 export function plainWords(text: string): string {
   return text

@@ -1,30 +1,31 @@
-// What the readers of mailboxes share: the sync that they serve, and how they make text of what came.
+// What the readers for all kinds of mailboxes share: the interface of a sync, and the conversion of mail to
+// text.
 
 import addressParser from 'nodemailer/lib/addressparser';
 import type { InboundMessage } from './message.ts';
 import type { SentIndex } from './sent-messages.ts';
 
 /**
- * What a reader gets for one sync. It throws when it cannot go on, with `reconnect` when a login was refused
- * for good.
+ * What a reader gets for one sync. The reader throws when it cannot continue, with `reconnect` when the login
+ * was finally refused.
  */
 export interface InboxSyncContext<State = Record<string, unknown>> {
-  /** How far the mailbox has been read; empty at first. */
+  /** The position up to which the mailbox has been read; empty at first. */
   state: Partial<State>;
-  /** When the first e-mail left. */
+  /** When the first e-mail was sent. */
   since: string;
   sent(): SentIndex;
-  /** Asked before each step: throws when the sync is no longer wanted. */
+  /** Call this before each step. Throws when the sync was cancelled. */
   check(): void;
-  /** Sets what happens at once when the sync is cancelled. */
+  /** Sets a function that is called as soon as the sync is cancelled. */
   onCancel(action: () => void): void;
-  /** Hands over one page of mail with the place reached so far: an empty one only moves on. */
+  /** Stores one page of mails together with the new position. Without mails, it only stores the position. */
   commit(messages: InboundMessage[], state: Partial<State>): void;
-  /** The mailbox had to be read from the beginning once already. */
+  /** The mailbox has already been read again from the beginning once, which must not repeat for ever. */
   resetAttempted?: boolean;
 }
 
-/** Headers that mark an automatic answer. Only the first is a standard. */
+/** Headers that mark an automatic answer. Only the first one is a standard. */
 export const AUTOMATIC_HEADERS = ['auto-submitted', 'x-autoreply', 'x-autorespond'];
 
 export interface Part {
@@ -33,25 +34,25 @@ export interface Part {
   encoding?: string;
 }
 
-/** The kinds of parts that can show an answer or a bounce. */
+/** The content types that can contain an answer or a bounce. */
 export const READ_TYPES = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
 
-/** A mail can have thousands of parts, and each may be a question to the server. */
+/** A mail can have thousands of parts, and each may need a request to the server. */
 export const MOST_PARTS = 50;
 
 /** The largest part that is read, and the most that is read of one mail's text. */
 export const MAX_PART = 512 * 1024;
-/** Answers stand on top, and a long newsletter would hold everybody up. */
+/** Answers are at the top, and long newsletters would take too long to convert. */
 const LONGEST_HTML = 40_000;
 
 const TEXT = { skipTextToHtml: true, skipImageLinks: true };
 
-/** The address without the name before it, which may look like an address as well. */
+/** Reads the address only. The name before it may look like an address too. */
 export function firstAddress(from = ''): string {
   return addressParser(from, { flatten: true })[0]?.address ?? '';
 }
 
-/** The text of one part of a mail, which itself is in HTML when the part is. */
+/** The decoded text of one part of a mail. HTML stays HTML. */
 export async function decodePart({ type, charset, encoding }: Part, bytes: Buffer): Promise<string> {
   const head = [
     `Content-Type: ${type}; charset="${word(charset) ?? 'utf-8'}"`,
@@ -63,7 +64,7 @@ export async function decodePart({ type, charset, encoding }: Part, bytes: Buffe
   return (type === 'text/html' ? html : text) || '';
 }
 
-/** What its author wrote, above and below the mails that it quotes. */
+/** What the author of an HTML mail wrote, above and below the quoted mails. */
 export async function textOfHtml(html: string): Promise<string> {
   const body = html.slice(Math.max(0, html.search(/<body\b/i)));
   const own = withoutQuotes(body).slice(0, LONGEST_HTML);
@@ -75,8 +76,8 @@ export async function textOfHtml(html: string): Promise<string> {
 const QUOTE_MARK = '<p>&gt;</p>';
 
 /**
- * Each quoted mail leaves a mark like that of plain text, which tells the line before it from what somebody
- * wrote.
+ * Replaces each quoted mail by the mark that plain text uses, so that the line that introduces a quote is
+ * recognised.
  */
 function withoutQuotes(html: string): string {
   let own = '';
@@ -88,10 +89,10 @@ function withoutQuotes(html: string): string {
     end = index + tag.length;
   }
   if (depth === 0) own += html.slice(end);
-  // Without any such mark, whatever follows here is quoted.
+  // Some programs quote without `<blockquote>`. Then everything from this element on is quoted.
   const unmarked = own.search(/<div\b[^<>]{0,2000}(?:gmail_quote|\btype\s*=\s*["']?cite\b)/i);
   return unmarked < 0 || own.includes(QUOTE_MARK, unmarked) ? own : own.slice(0, unmarked);
 }
 
-/** A single word, or nothing: these values come from the sender, and could begin headers of their own. */
+/** A single word or nothing. These values come from the sender and could otherwise add headers. */
 const word = (value = '') => /^[\w.:+-]+$/.exec(value)?.[0];

@@ -1,4 +1,4 @@
-// What the pages ask about inboxes: connecting, testing, reading now, and releasing people who are held.
+// Requests of the pages about inboxes: connecting, testing and reading them, and ending holds on people.
 
 import {
   answerTo,
@@ -51,7 +51,7 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
     }
   }
 
-  /** What is on the form counts, and a stored password where none is typed. */
+  /** The values of the form, with the stored password if none was typed. */
   function typed(form: EmailAccountForm, stored: StoredEmailAccount | null, password?: string) {
     const { inboxPassword, clearInboxPassword } = form;
     const inboxSecret = inboxPassword ? secrets.encryptSecret(inboxPassword) : stored?.inbox_secret_enc;

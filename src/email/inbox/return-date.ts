@@ -1,22 +1,26 @@
-// Until when somebody is away, as their automatic answer says it: "until 5 January", "am 7.1. wieder da",
-// "back on Monday".
+// Reads from an automatic answer until when somebody is away: "until 5 January", "am 7.1. wieder da", "back
+// on Monday".
 
 import { DAY } from '../../shared/shared.ts';
 import { authoredText } from './authored-text.ts';
 import { plainWords } from './plain-words.ts';
 
-/** A date without a year means the next such day if it is that near, else one in the past. */
+/**
+ * A date without a year means the next such day if it is at most this far away, and otherwise the last one.
+ */
 const NEAR = 180 * DAY;
-/** Nobody is away for longer. */
+/** A date further away than this is a misreading. */
 const FAR = 400 * DAY;
-/** A date with two readings, such as 3/2, means the later one that is that near. */
+/** For an ambiguous date such as 3/2: the later reading counts if it is at most this far away. */
 const SOON = 60 * DAY;
 
 /** Languages whose names of months and days are known. */
 const LANGUAGES = 'en de fr es it nl pt pl sv da nb fi cs sk hu ro tr ru uk el'.split(' ');
 const WITH_SHORT_NAMES = ['en', 'de', 'nl', 'fr', 'es'];
 
-/** The day after the latest day that a text names, from the day on which it was written; null without one. */
+/**
+ * The day after the latest date in the text, seen from the day on which it was written; null without a date.
+ */
 export function returnAfter(text: string, written: number | Date = Date.now()): string | null {
   const own = plainWords(authoredText(text).slice(0, 5000).toLowerCase());
   const today = Math.floor(Number(written) / DAY) * DAY;
@@ -53,7 +57,7 @@ function datesIn(text: string, today: number): number[] {
   return found.filter((date) => date !== undefined);
 }
 
-/** The day's midnight, UTC. Undefined when there is no such day, or none that can be meant. */
+/** Midnight UTC of that day. Undefined when there is no such day, or when it is implausible. */
 function dateOf(day: string, month: number, year: string | undefined, today: number): number | undefined {
   const thisYear = new Date(today).getUTCFullYear();
   const inYear = (aYear: number) => {
@@ -67,7 +71,7 @@ function dateOf(day: string, month: number, year: string | undefined, today: num
   );
 }
 
-/** The last of the coming days that a text names. */
+/** The last of the named weekdays, counted from today. */
 function nextWeekday(text: string, today: number): number | undefined {
   const named = text.match(/\p{L}+/gu)?.map((word) => names().weekdays.get(word)) ?? [];
   const ahead = named
@@ -77,7 +81,7 @@ function nextWeekday(text: string, today: number): number | undefined {
 }
 
 interface Names {
-  /** From 1 on. */
+  /** Numbers from 1 on. */
   months: Map<string, number>;
   /** Sunday is 0. */
   weekdays: Map<string, number>;
@@ -85,7 +89,7 @@ interface Names {
 
 let known: Names | undefined;
 
-/** Names of months and days as they stand in a date: Russian and others change them there. */
+/** Names of months and weekdays in the form used within a date: Russian and other languages inflect them. */
 function names(): Names {
   if (known) return known;
   const months = new Map<string, number>();
@@ -99,7 +103,7 @@ function names(): Names {
     });
     for (let month = 0; month < 12; month++) {
       const first = new Date(Date.UTC(2027, month, 1)).getUTCDay();
-      // Each month shows another day of the week, so that all are named.
+      // Takes a different weekday from each month, so that all seven occur.
       const date = new Date(Date.UTC(2027, month, 1 + ((month - first + 14) % 7)));
       for (const { type, value } of format.formatToParts(date)) {
         const name = plainWords(value.toLowerCase()).replace(/\.$/, '');

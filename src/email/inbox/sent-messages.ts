@@ -1,4 +1,4 @@
-// The e-mails of ours that an inbound mail can be about.
+// Looks up the e-mails of ours to which an inbound mail can refer.
 
 import { norm } from './message.ts';
 
@@ -14,15 +14,18 @@ export interface SentMessage {
   created_at: string;
 }
 
-/** Looks sent e-mails up one by one, since there may be tens of thousands. Newest first. */
+/** Looks up sent e-mails one by one, since there may be tens of thousands. Returns the newest first. */
 export interface SentIndex {
   to(address: string): SentMessage[];
   withId(messageId: string): SentMessage[];
-  /** To anybody at the company of this address; none where it tells no company. */
+  /** E-mails to anybody at the company of this address; none for addresses at providers such as gmail.com. */
   toCompanyOf(address: string): SentMessage[];
 }
 
-/** Whether a mail can be about one of ours, by its headers. Most are not, and are read no further. */
+/**
+ * Whether a mail can be about one of our e-mails, judging by its headers. Most are not, and no more is read
+ * of them.
+ */
 export const isAbout = (ours: SentIndex, from: string, references: string[]): boolean =>
   ours.to(norm(from)).length > 0 ||
   references.some((id) => ours.withId(id).length > 0) ||

@@ -1,12 +1,12 @@
-// The connection to a mail server. The login travels encrypted or not at all, and a server can neither fill
-// the memory nor keep a sync waiting for ever. Libraries for e-mail are loaded with the first e-mail: they
-// take as long as all the rest of a start.
+// Connects to a mail server. The login is always encrypted, and a server can neither fill the memory nor
+// block a sync for ever. The e-mail libraries are only loaded when needed, since that takes as long as the
+// rest of the application's start.
 
 import { createRequire } from 'node:module';
 import type { ImapFlow } from 'imapflow';
 import type { StoredEmailAccount } from '../../store/store.ts';
 
-/** What a mailbox's row says about reading it. */
+/** The fields of a stored mailbox that are needed to read it. */
 export type ImapAccount = Pick<
   StoredEmailAccount,
   | 'from_email'
@@ -28,7 +28,8 @@ export type DecryptSecret = (record: { secret_enc: string | null }) => string;
 
 export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
   if (!account.imap_host) throw new Error(NO_IMAP_HOST);
-  // Nothing is awaited before this: disconnecting the inbox meanwhile has to find a connection to end.
+  // There must be no `await` before this: if the user disconnects the inbox right now, there must be a
+  // connection to close.
   const { ImapFlow } = load('imapflow') as typeof import('imapflow');
   const secure = Boolean(account.imap_secure);
   return new ImapFlow({

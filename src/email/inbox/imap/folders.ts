@@ -1,6 +1,5 @@
-// Which folders of a mailbox can hold an answer. Spam is among them, since replies and bounces land there
-// too, and so is the trash: a user may read "no, thank you" on the phone and throw it away while this
-// computer sleeps.
+// Decides which folders of a mailbox can hold an answer. Includes spam, where replies and bounces often end
+// up, and the trash: a user may read "no, thank you" on the phone and delete it while this computer is off.
 
 export interface ListedFolder {
   path: string;

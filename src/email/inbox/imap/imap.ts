@@ -1,4 +1,5 @@
-// Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
+// Reads the folders of a mailbox that receive mail, over IMAP. They are opened read-only, so that no mail is
+// marked as seen.
 
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
 import { DAY } from '../../../shared/shared.ts';
@@ -8,13 +9,13 @@ import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts
 import { allowedFolder } from './folders.ts';
 import { normalize } from './message.ts';
 
-/** Per folder: which numbering its mails had, and the highest number that was handled. */
+/** For each folder, its UIDVALIDITY and the highest UID that was handled. */
 export interface ImapState {
   folders: Record<string, { validity: string; uid: number }>;
 }
 
 const CHUNK = 50;
-/** What tells whether a mail is an answer. Most are none, and nothing more is ever read of them. */
+/** The headers that tell whether a mail is an answer. Most mails are not, and no more is read of them. */
 const HEADERS = [
   'from',
   'references',
@@ -28,7 +29,7 @@ const HEADERS = [
   'content-type',
 ];
 const WANTED: FetchQueryObject = { uid: true, bodyStructure: true, headers: HEADERS };
-/** What is asked for instead when a header is longer than anybody reads. */
+/** Requested instead if a mail's headers are too long. Reads only their beginning. */
 const BEGINNINGS: FetchQueryObject = {
   uid: true,
   bodyStructure: true,
@@ -51,7 +52,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       await client.connect();
       return await work(client);
     } catch (error) {
-      // The failed command only knows that the connection is gone; `broken` tells why.
+      // The failed command only reports the lost connection; `broken` has the reason.
       throw broken ?? error;
     } finally {
       client.close();
@@ -59,7 +60,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
   }
 
   return {
-    /** The folders that can be read; throws when there are none, or no way to them. */
+    /** Lists the readable folders. Throws when there are none, or when the server cannot be reached. */
     test: (account: ImapAccount): Promise<string[]> =>
       connected(account, async (client) => {
         const folders = (await readableFolders(client)).map(({ path }) => path);
@@ -84,7 +85,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       try {
         await read(WANTED);
       } catch (error) {
-        // One mail that is too large must not keep the whole mailbox from being read.
+        // Otherwise a single mail with huge headers would stop the sync of the whole mailbox.
         if (!/TooLarge|TooMany/.test(String((error as { code?: string }).code))) throw error;
         await read(BEGINNINGS);
       }
@@ -93,14 +94,15 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
 }
 
 async function readableFolders(client: ImapFlow): Promise<ListResponse[]> {
-  // Some people have a hundred folders. Many servers tell in one answer in which of them something is new.
+  // Some people have a hundred folders. With this, many servers tell in a single answer which of them have
+  // new mail.
   const statusQuery = client.capabilities.has('LIST-STATUS')
     ? { uidNext: true, uidValidity: true }
     : undefined;
   return (await client.list({ statusQuery })).filter(allowedFolder);
 }
 
-/** The inbox itself never counts as unchanged: it is opened each time, whatever the server remembers. */
+/** The inbox itself is always opened, since a server's cached numbers may be out of date. */
 function isUnchanged(status?: StatusObject, read?: ImapState['folders'][string]): boolean {
   if (!status || !read || status.path === 'INBOX') return false;
   return String(status.uidValidity) === read.validity && Number(status.uidNext) - 1 === read.uid;
@@ -119,7 +121,7 @@ async function foldersToRead(client: ImapFlow, account: ImapAccount): Promise<Li
 interface FolderSync {
   client: ImapFlow;
   folder: string;
-  /** How far all folders are read; moves on. */
+  /** How far each folder has been read. Updated during the sync. */
   state: ImapState;
   wanted: FetchQueryObject;
   ownAddress: string;
@@ -144,7 +146,7 @@ async function syncFolder(
   for (let at = 0; at < uids.length; at += CHUNK) {
     check();
     const chunk = uids.slice(at, at + CHUNK);
-    // Fetch all rows before any other command: one that is given in between would wait for ever.
+    // Read all rows before sending another command: a command sent in between would never be answered.
     const rows = await client.fetchAll(chunk, wanted, { uid: true });
     const messages: InboundMessage[] = [];
     for (const row of rows) {
@@ -154,19 +156,19 @@ async function syncFolder(
     }
     moveTo(chunk[chunk.length - 1], messages);
   }
-  // All mail that was there when the folder was opened is done with, also where none of it was for us.
+  // All mail that was in the folder when it was opened is handled, even if none of it concerned us.
   moveTo(uidNext - 1, []);
 }
 
 /**
- * In ascending order. A folder that is new, or has been numbered anew, is read since the day before the first
- * e-mail.
+ * The UIDs of new mails, in ascending order. A new folder, or one whose UIDs were reset, is read from the day
+ * before the first e-mail was sent.
  */
 async function newUids(client: ImapFlow, known: number | undefined, since: string): Promise<number[]> {
   const wanted =
     known === undefined ? { since: new Date(Date.parse(since) - DAY) } : { uid: `${known + 1}:*` };
   const found = await client.search(wanted, { uid: true });
   if (!found) throw new Error('The folder could not be searched.');
-  // The server names its last mail even when that has a lower number.
+  // For a range such as "5:*", a server always returns its last mail, even if its UID is lower.
   return found.filter((uid) => uid > (known ?? 0)).sort((a, b) => a - b);
 }

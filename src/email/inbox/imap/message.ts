@@ -1,4 +1,4 @@
-// Reads one mail of a mailbox, and of that only what tells whether and how somebody answered us.
+// Reads one mail, and only the parts that show whether and how somebody answered us.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
@@ -9,7 +9,7 @@ import { type ListedPart, partsToRead } from './parts.ts';
 
 type Row = Pick<FetchMessageObject, 'uid' | 'headers' | 'bodyStructure'>;
 
-/** Null when it has nothing to do with what we sent, or is our own. */
+/** Null when the mail has nothing to do with our e-mails, or was sent by us. */
 export async function normalize(
   client: Pick<ImapFlow, 'fetchOne'>,
   row: Row,
@@ -54,7 +54,10 @@ async function readParts(
   row: Row,
   message: InboundMessage,
 ): Promise<void> {
-  /** A person may have written what is not read here: marked as automatic, the mail waits for the user. */
+  /**
+   * Some text could not be read, and a person may have written it. Marked as automatic, the mail is left to
+   * the user.
+   */
   const giveUp = () => {
     message.autoSubmitted = 'auto-generated';
   };
@@ -100,7 +103,7 @@ async function fetchPart(
   return found?.get(part) ?? found?.get(part.toLowerCase()) ?? found?.get(part.toUpperCase());
 }
 
-/** The fields of a header by name, unfolded. Most mail is judged by these alone. */
+/** The header fields by name, with broken lines joined. Most mail is judged by these alone. */
 function fieldsOf(header?: Buffer): Map<string, string[]> {
   const lines = (header?.toString() ?? '').replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/);
   const named = lines.filter((line) => line.indexOf(':') > 0);

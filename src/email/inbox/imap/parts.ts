@@ -1,5 +1,5 @@
-// Which parts of a mail are worth reading: its texts, and what a bounce says. Attachments never are, and of a
-// mail that came back only the header.
+// Decides which parts of a mail are worth reading: its texts, and the report of a bounce. Never attachments;
+// of a returned mail, only the header.
 
 import type { MessageStructureObject } from 'imapflow';
 import { type Part, READ_TYPES } from '../reader.ts';
