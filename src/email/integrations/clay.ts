@@ -1,5 +1,5 @@
-// Rows of a list go into a Clay table through its webhook. Each carries its id, so that the table, once
-// exported, can be imported again without anybody coming in twice.
+// Sends rows of a list to a Clay table through its webhook. Each row contains its id, so that the table can
+// later be exported and imported here without creating duplicates.
 
 import { exchange, withoutSecret } from '../../generation/generation.ts';
 import {
@@ -18,11 +18,11 @@ import type { IntegrationStore } from './settings.ts';
 export interface ClayServices {
   db: Pick<EmailStore, 'listRowsPage'>;
   settings: IntegrationStore;
-  /** Between two rows, so that the table never refuses one for coming too soon. */
+  /** The pause between two rows, so that the table does not refuse them for arriving too fast. */
   pauseMs?: number;
 }
 
-/** The table's address, with its token in the clear. */
+/** The table's address, with its decrypted token. */
 export interface ClayTarget {
   webhookUrl: string;
   authToken: string;
@@ -32,7 +32,7 @@ const PAUSE_MS = 250;
 const TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 100_000;
 const MOST_ROWS = 500;
-/** After so many refusals in a row the rest is not tried: each row would take its time to be refused. */
+/** After this many refusals in a row, the rest is not sent, since each refusal takes time. */
 const MOST_REFUSALS = 10;
 
 export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: ClayServices): Handlers {
@@ -59,7 +59,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
     const table = settings.getClayTable(tableId);
     const url = (webhookUrl || table?.webhookUrl || '').trim();
     if (!url) return { ok: false, error: 'Enter a Clay webhook URL first' };
-    // A stored token goes to its own table's address, and to no other.
+    // A stored token is only sent to the address of its own table.
     const isItsOwn = table && (table.id === tableId || table.webhookUrl.trim() === url);
     const token = authToken ?? (isItsOwn ? settings.tokenOf(table) : '');
     const target = { webhookUrl: url, authToken: token.trim() };
@@ -73,7 +73,10 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
   };
 }
 
-/** Sends one row after another. One that fails stops no others, unless the table takes none any more. */
+/**
+ * Sends one row after the other. A failed row does not stop the others, unless the table accepts none any
+ * more.
+ */
 async function pushRowsToClay(
   rows: object[],
   { webhookUrl, authToken }: ClayTarget,
@@ -99,7 +102,7 @@ async function pushRowsToClay(
   return { pushed, failed: rows.length - pushed, errors: errors.slice(0, 3) };
 }
 
-/** A refusal of one row, which says nothing about the next. */
+/** Only this row was refused; the next one may be accepted. */
 class RowRefused extends Error {}
 const OF_ROW = new Set([400, 413, 422]);
 

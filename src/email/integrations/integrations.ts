@@ -1,5 +1,5 @@
-// Other services that the user connects: finders of addresses, Clay tables, and a Postgres database of their
-// own. What they need to know lies in `settings.ts`.
+// Services that the user connects: address finders, Clay tables, and a Postgres database of their own. Their
+// settings are in `settings.ts`.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import type { EmailOutreachConfig, Handlers } from '../../shared/shared.ts';
@@ -37,7 +37,8 @@ export function createIntegrations(host: Host, { db, secrets, ...others }: Integ
     close: postgres.close,
 
     /**
-     * Adds to the settings of a run what the user has connected for it. Changes them, and gives them back.
+     * Adds the services that the user has connected to the settings of a run. Changes `config` itself, and
+     * returns it.
      */
     withIntegrations<Config extends Partial<Connected>>(config: Config): Config & Connected {
       const active = settings.activeEnrichment();

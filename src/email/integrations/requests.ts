@@ -1,4 +1,4 @@
-// What the user sees and changes of the address finders, the Clay tables and the look at LinkedIn profiles.
+// Requests to show and change address finders, Clay tables and the reading of LinkedIn profiles.
 
 import {
   type AnswerOf,
@@ -56,7 +56,7 @@ export function settingsRequests(services: SettingsServices): Handlers {
         dailyCap: capOf(dailyCap) || setup?.dailyCap || DEFAULT_ENRICHMENT_CAP,
       };
       settings.save({ ...stored, enrichment: { provider, providers } });
-      // What was wrong with the earlier key says nothing about this one.
+      // Deletes the earlier key's error.
       if (apiKey) quietly('new key of an address finder', () => noteLookupTrouble(db, provider, ''));
       return { ok: true };
     }),
@@ -102,7 +102,7 @@ export function settingsRequests(services: SettingsServices): Handlers {
 
 const capOf = (cap: unknown) => Math.max(Math.trunc(Number(cap) || 0), 0);
 
-/** Two tables may be added within a millisecond. */
+/** Two tables may be added within the same millisecond. */
 function newId(tables: ClayTable[]): string {
   let at = Date.now();
   while (tables.some(({ id }) => id === `clay-${at}`)) at++;
@@ -112,14 +112,14 @@ function newId(tables: ClayTable[]): string {
 const LOST_CONNECTION =
   'The stored connection string cannot be read on this computer. Paste it again, or disconnect.';
 
-/** Without any secret: of a key only its last characters, by which the user tells it from others. */
+/** Contains no secrets. Of a key, only the last characters are shown, so that the user recognises it. */
 function viewOf(stored: IntegrationSettings, { settings, db }: SettingsServices): IntegrationsView {
   const { provider, providers } = stored.enrichment;
   const useOf = (id: string) => {
     try {
       return { callsToday: db.enrichmentCallsToday(id), trouble: lookupTrouble(db, id) };
     } catch {
-      return { callsToday: 0, trouble: '' }; // the rest can be shown all the same
+      return { callsToday: 0, trouble: '' }; // everything else can still be shown
     }
   };
   const { connEnc, hostHint, tables, autoSync, intervalMinutes, lastSyncAt, lastError } = stored.supabase;

@@ -1,5 +1,5 @@
-// What the user has connected, as it lies in the defaults of `config.json`: read afresh each time, and
-// written whole. Keys and tokens lie there sealed; they are opened only where they are used.
+// The services that the user has connected, stored in the defaults of `config.json`. They are read anew each
+// time, and written as a whole. Keys and tokens are stored encrypted, and only decrypted where they are used.
 
 import type {
   AgentDefaults,
@@ -18,7 +18,10 @@ export function createIntegrationStore(
   store: Pick<Store, 'loadDefaults' | 'saveDefaults'>,
   secrets: MailSecrets,
 ) {
-  /** Empty also when this computer can no longer open it: one lost key must not stop everything else. */
+  /**
+   * Empty also when this computer can no longer decrypt the value: one lost key must not stop everything
+   * else.
+   */
   function opened(sealed: string | undefined, plain = ''): string {
     if (!sealed) return plain;
     try {
@@ -60,13 +63,13 @@ export function createIntegrationStore(
     connectionOf: ({ supabase }: IntegrationSettings) => opened(supabase.connEnc),
     ...secrets,
 
-    /** The table with this id, else the first one. */
+    /** The table with this id, or else the first one. */
     getClayTable(tableId: string | undefined): ClayTable | null {
       const { tables } = load().clay;
       return tables.find(({ id }) => id === tableId) ?? tables[0] ?? null;
     },
 
-    /** The provider that looks addresses up now, if there is one with a key. */
+    /** The service that currently looks up addresses, if one is chosen and has a key. */
     activeEnrichment(): { provider: EnrichmentProvider; apiKey: string; dailyCap: number } | null {
       const { provider, providers } = load().enrichment;
       const setup = provider ? providers[provider] : undefined;
@@ -76,7 +79,7 @@ export function createIntegrationStore(
   };
 }
 
-/** With every default filled in, and what earlier versions wrote in the present form. */
+/** Fills in all defaults, and converts what earlier versions stored. */
 function settingsOf({ integrations = {}, enrichment: single }: AgentDefaults): IntegrationSettings {
   const { enrichment, linkedinResearch, supabase } = integrations;
   const providers = Object.fromEntries(

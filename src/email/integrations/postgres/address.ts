@@ -1,6 +1,5 @@
-// Reads a connection string as its owner pasted it, also with a password whose characters should have been
-// escaped. Most of what stands behind the question mark is left out: nothing there may switch the encryption
-// off.
+// Reads a connection string as the user pasted it, even if special characters in the password are not
+// escaped. Most parameters after the question mark are ignored, since they could switch off encryption.
 
 export interface Address {
   host: string;
@@ -8,9 +7,9 @@ export interface Address {
   user: string;
   password: string;
   database: string;
-  /** The certificate of the authority that vouches for the server, where that is none of the usual ones. */
+  /** The certificate of the server's authority, if that is not one of the usual ones. */
   certificateFile?: string;
-  /** What the user sets for each connection, such as the schema in which their tables are. */
+  /** Options that the user sets for the connection, such as the schema with their tables. */
   options?: string;
 }
 
@@ -21,7 +20,7 @@ export function readAddress(connString: string): Address {
   if (!url?.hostname) throw new Error('The connection string names no server. Copy it once more.');
   const user = decoded(url.username) || 'postgres';
   const password = decoded(url.password);
-  // Online services offer connection strings to copy that have this in place of the password.
+  // Online services offer connection strings with this placeholder instead of the password.
   if (/^\[your[- ]password\]$/i.test(password)) {
     throw new Error(`Put the password of your database in the place of ${password}.`);
   }
@@ -32,16 +31,19 @@ export function readAddress(connString: string): Address {
     user,
     password,
     database: decoded(url.pathname.slice(1)) || user,
-    // "system" stands for the authorities that this computer trusts anyway.
+    // "system" means the authorities that this computer trusts anyway.
     certificateFile: certificateFile === 'system' ? undefined : certificateFile || undefined,
     options: url.searchParams.get('options') || undefined,
   };
 }
 
-/** The server's name; empty when it cannot be told. */
+/** The server's name; empty when it cannot be read. */
 export const hostOf = (connString: string) => urlOf(connString)?.hostname ?? '';
 
-/** What stands between the user and the last @ before the server; it may hold any character. */
+/**
+ * The password: everything between the user name and the last @ before the server. It may contain any
+ * character.
+ */
 const PASSWORD = /^(\w+:\/\/[^:@/]*:)(.*?)@([^@?#]*(\?\w+=.*)?)$/s;
 
 const urlOf = (connString: string) =>

@@ -1,5 +1,4 @@
-// The way into the user's database: always encrypted, and only to the server that the connection string
-// names.
+// The connection to the user's database: always encrypted, and only to the server in the connection string.
 
 import { readFileSync } from 'node:fs';
 import { getCACertificates } from 'node:tls';
@@ -9,9 +8,9 @@ import { readAddress } from './address.ts';
 
 export interface Patience {
   connectMs: number;
-  /** The longest that a statement may take. The server sees to it. */
+  /** The time limit for one statement, enforced by the server. */
   statementMs: number;
-  /** A server that has said nothing for so long counts as gone. */
+  /** After this long without an answer, the connection counts as lost. */
   silenceMs: number;
 }
 
@@ -25,17 +24,17 @@ export async function connect(connString: string, patience?: Partial<Patience>):
     : [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
   const client = new pg.Client({
     ...address,
-    // A function, since the driver would look for an empty password elsewhere on this computer.
+    // A function, because with an empty string the driver would search this computer for another password.
     password: () => password,
     ssl: { ca, rejectUnauthorized: true },
     connectionTimeoutMillis: connectMs,
     query_timeout: silenceMs,
     keepAlive: true,
-    // Sends a statement before the one ahead of it is answered.
+    // Sends the next statement without waiting for the answer to the one before.
     pipeline: true,
     application_name: 'Tarvo AI',
   });
-  // Handled where the query under way fails with the same error.
+  // The current query fails with the same error, which is handled there.
   client.on('error', () => {});
   await client.connect();
   await client.query(`SET statement_timeout = ${statementMs}`);
@@ -57,10 +56,10 @@ const UNKNOWN_AUTHORITY = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ]);
 
-/** Postgres's code for a right that is missing. */
+/** Postgres's error code for a missing permission. */
 const NOT_ALLOWED = '42501';
 
-/** What the driver and the network say, in words. */
+/** Messages for the errors of the driver and the network. */
 const IN_WORDS: [RegExp, string][] = [
   [/^timeout expired$/, 'The database did not answer in time.'],
   [/^Query read timeout$/, 'The database has stopped answering.'],
@@ -69,9 +68,9 @@ const IN_WORDS: [RegExp, string][] = [
   [/ECONNREFUSED/, 'No database answers at this address.'],
 ];
 
-/** Why it did not work, for the user. */
+/** The reason for a failure, as a message for the user. */
 export function reasonOf(error: unknown): string {
-  // There is one error for each address of the server.
+  // There is one error for each IP address of the server.
   if (error instanceof AggregateError && error.errors.length > 0) return reasonOf(error.errors[0]);
   const message = messageOf(error);
   const { code = '' } = (error ?? {}) as NodeJS.ErrnoException;
@@ -79,7 +78,7 @@ export function reasonOf(error: unknown): string {
     return `The database refuses this user: ${message}. It needs the right to create tables there, or to read and write those that are there for it.`;
   }
   if (UNKNOWN_AUTHORITY.has(code)) {
-    // Advice for programmers follows after the semicolon.
+    // The text after the semicolon is advice for programmers.
     const [what] = message.split(';');
     return `The server's certificate comes from an authority that this computer does not know (${what}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
   }

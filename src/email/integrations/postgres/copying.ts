@@ -1,4 +1,5 @@
-// Starts the thread that copies, keeps what it reports, and ends it when nobody wants it any more.
+// Starts the thread that copies, stores the progress that it reports, and ends it when the user no longer
+// wants the copy.
 
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../../shared/shared.ts';
@@ -8,11 +9,11 @@ import type { CopyTask, Report } from './worker.ts';
 export interface Copying {
   /** Never rejects. */
   ended: Promise<{ pushed: number; error?: string }>;
-  /** Nothing more is sent from then on; `reason` is the error with which it ends. */
+  /** Stops sending at once. `reason` becomes the error of the copy. */
   stop(reason: string): void;
 }
 
-/** For the thread to say good-bye to the server. */
+/** Time for the thread to close its connection properly. */
 const FAREWELL_MS = 5_000;
 
 export function startCopying(
@@ -41,7 +42,7 @@ export function startCopying(
     try {
       keep(report);
     } catch (error) {
-      // The progress cannot be noted, so the next copy would begin at the same place.
+      // The progress could not be stored, so every further copy would start from here again.
       fail(messageOf(error));
       void worker.terminate();
     }

@@ -1,5 +1,5 @@
-// What is copied, in pieces: e-mails from where the last copy ended, direct messages whole, and what agents
-// did since.
+// What is copied, in portions: e-mails from where the last copy ended, all direct messages, and what agents
+// have done since.
 
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -22,23 +22,26 @@ export type DataSet = keyof SupabaseSettings['tables'];
 export interface Piece {
   table: Table;
   rows: object[];
-  /** Where the next copy goes on once these rows are there. */
+  /** Where the next copy continues once these rows are written. */
   cursors?: Record<string, string>;
 }
 
 export interface Sources {
   emails: EmailStore;
-  /** When the copy began: earlier changes are all in the database by now, later ones may still be missing. */
+  /**
+   * When the copy began. Changes before that are already in the local database; later ones may still be
+   * missing.
+   */
   begun: Iso;
   userDataDir: string;
-  /** Holds the states of the agents. */
+  /** The folder with the agents' state files. */
   dataDir: string;
 }
 
 /** All cursors begin with it. */
 export const CURSOR_PREFIX = 'supabase:';
 
-/** Tables that are filled bit by bit, with what the cursors begin with that say how far. */
+/** Tables that are copied step by step, and the prefix of the cursors that store how far. */
 export const CONTINUED: [Table, string][] = [
   [EMAIL_PROSPECTS, `${CURSOR_PREFIX}email_prospects:`],
   [EMAIL_MESSAGES, `${CURSOR_PREFIX}email_messages:`],
@@ -75,7 +78,7 @@ export const dataSets: Record<DataSet, (sources: Sources) => Generator<Piece>> =
       const [countKey, lastKey] = [`${CURSOR_PREFIX}social:${file}`, `${CURSOR_PREFIX}social-last:${file}`];
       const idAt = (index: number) => socialRow(owner, log[index], index).id;
       let done = Number(emails.getSyncMeta(countKey)) || 0;
-      // A log can begin anew and be just as long again.
+      // Also compares the last copied entry: a log can be reset and grow to the same length again.
       if (done > log.length || (done > 0 && idAt(done - 1) !== emails.getSyncMeta(lastKey))) done = 0;
       if (done === log.length) continue;
       yield {
@@ -99,7 +102,7 @@ function* changedRows(
 ): Generator<Piece> {
   const key = `${CURSOR_PREFIX}${table.name}:cursor`;
   let { u, i } = cursorOf(emails.getSyncMeta(key));
-  // The clock was set back: whatever has changed since then would be passed over.
+  // The clock was set back. Without a reset, everything changed since then would be skipped.
   if (u > begun) u = i = '';
   for (;;) {
     const rows = emails.listChangedSince(source, u, i, PAGE);

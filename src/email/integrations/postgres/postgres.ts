@@ -1,6 +1,6 @@
-// Copies what agents did, and whom they wrote to, into the user's own Postgres database: when the user asks
-// for it, soon after an agent has worked, and now and then. It goes one way, and each copy goes on where the
-// last one ended.
+// Copies what agents did, and whom they wrote to, into the user's own Postgres database: on request, soon
+// after an agent has worked, and regularly. It never reads data back, and each copy continues where the last
+// one ended.
 
 import type { TimedJob } from '../../../engine/engine.ts';
 import {
@@ -23,7 +23,7 @@ import { type Copying, startCopying } from './copying.ts';
 export interface PostgresServices {
   db: Pick<EmailStore, 'getSyncMeta' | 'setSyncMeta' | 'forgetSyncMeta'>;
   settings: IntegrationStore;
-  /** How long to wait for the server; the usual times when absent. */
+  /** How long to wait for the server. Absent: the usual times. */
   patience?: Partial<Patience>;
 }
 
@@ -46,7 +46,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     { tablePrefix: prefix, tables }: Pick<SupabaseSettings, 'tablePrefix'> & Partial<SupabaseSettings>,
     onProgress?: (pushed: number) => void,
   ) => {
-    // The thread can only open a file that is there.
+    // Creates the database file if it is missing, since the thread can only open an existing one.
     db.getSyncMeta('');
     const sets = SETS.filter((set) => tables?.[set]);
     const task = { connString, prefix, sets, patience, begun: isoTime(), userDataDir, dataDir };
@@ -75,7 +75,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       return { ok: true, pushed };
     } catch (cause) {
       const error = messageOf(cause);
-      // A copy that the user ended is no failure to tell about later.
+      // A copy that the user stopped is not reported as an error later.
       if (!stopped) quietly('failure of the copy on file', () => change({ lastError: error }));
       tell({ phase: 'error', pushed, error });
       return { ok: false, error, pushed };
@@ -96,7 +96,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     return { ok: true, host: hostOf(connString) };
   }
 
-  /** Ends a copy that is under way. */
+  /** Stops a running copy. */
   function stop(reason: string): void {
     if (!running) return;
     stopped = true;
@@ -122,7 +122,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
         tables: wanted,
         autoSync: autoSync === undefined ? supabase.autoSync : Boolean(autoSync),
       });
-      // Data that the user no longer wants copied must not go on arriving there.
+      // The user no longer wants this data copied, so a running copy must stop too.
       if (isOther || SETS.some((set) => supabase.tables[set] && !wanted[set])) {
         stop('The settings were changed during the sync.');
       }
@@ -141,14 +141,14 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     },
   };
 
-  /** Without a connection string that this computer can open, each copy would only fail. */
+  /** Needs a readable connection string. Without one, every copy would fail. */
   const syncsByItself = (stored: IntegrationSettings) =>
     stored.supabase.autoSync && settings.connectionOf(stored) !== '';
   const isDue = (stored: IntegrationSettings) => {
     if (running || !syncsByItself(stored)) return false;
     const { lastSyncAt, intervalMinutes } = stored.supabase;
     const age = Date.now() - Date.parse(lastSyncAt ?? '');
-    // A negative age means that the clock was set back: then a copy is due, too.
+    // A negative age means that the clock was set back; then a copy is due as well.
     return !(age >= 0 && age < intervalMinutes * 60_000);
   };
   const jobs: TimedJob[] = [
@@ -163,13 +163,15 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     handlers,
     jobs,
 
-    /** After an agent has worked: once for all that work shortly after one another. */
+    /**
+     * Call this after an agent has worked. Agents that end shortly after one another lead to a single copy.
+     */
     syncSoon(delayMs = AFTER_RUN_MS): void {
       const isWanted = () => syncsByItself(settings.load());
       if (!isWanted()) return;
       clearTimeout(soon);
       soon = setTimeout(() => {
-        // The user may have changed their mind meanwhile.
+        // The user may have changed the settings in the meantime.
         if (isWanted()) void syncNow();
       }, delayMs).unref();
     },

@@ -1,5 +1,5 @@
-// What an agent did, as rows. An action has no number of its own, so its id comes from what it was: copied
-// twice, it is still one row.
+// Converts what an agent did to rows. An action has no id of its own, so its id is a hash of its content. An
+// action that is copied twice is still one row.
 
 import { createHash } from 'node:crypto';
 import type { StateLogEntry } from '../../../shared/shared.ts';
@@ -15,7 +15,7 @@ export interface LogOwner {
   agentId: string;
 }
 
-/** Whose state a file of the data folder holds, if it holds one. */
+/** The agent to which a state file in the data folder belongs; undefined for other files. */
 export function ownerOf(file: string): LogOwner | undefined {
   const [, platform, agentId] = STATE_FILE.exec(file) ?? [];
   return platform ? { platform, agentId } : undefined;
@@ -42,7 +42,10 @@ export function socialRow({ platform, agentId }: LogOwner, entry: StateLogEntry,
   };
 }
 
-/** The whole entry; what is too long for that loses the ends of its texts, then all but its plain members. */
+/**
+ * The whole entry as JSON. If it is too long, its texts are shortened, and then everything but simple values
+ * is dropped.
+ */
 function metaOf(entry: Record<string, unknown>): string {
   const whole = JSON.stringify(entry);
   if (whole.length <= LONGEST_META) return whole;

@@ -1,11 +1,11 @@
-// The tables in the user's database, and the statements that make and fill them. Names stand in SQL only
-// here, quoted; values never do.
+// The tables in the user's database, and the statements that create and fill them. Names appear only here in
+// SQL, and are quoted; values are always passed as parameters.
 
 import type { Kind } from './values.ts';
 
 export interface Table {
   name: string;
-  /** The first column is the key. */
+  /** The first column is the primary key. */
   columns: [name: string, kind: Kind][];
   index?: [name: string, columns: string[]];
 }
@@ -122,7 +122,7 @@ const TYPES: Record<Kind, string> = {
   json: 'jsonb',
 };
 
-/** Postgres cuts longer names, and the tables would become one. */
+/** Postgres cuts longer names, and two tables would get the same name. */
 const LONGEST_NAME = 63;
 
 export function quoted(name: string): string {
@@ -130,14 +130,10 @@ export function quoted(name: string): string {
   return `"${name.replaceAll('"', '""').replaceAll('\0', '')}"`;
 }
 
-/**
- * Two programs that make the same table at once both find it missing, and one of them fails. Any number does.
- */
+/** A lock: if two programs create the same table at once, one of them would fail. The number is arbitrary. */
 const ONE_AT_A_TIME = 'SELECT pg_advisory_xact_lock(7235862)';
 
-/**
- * Makes tables and indexes that are missing. With `areHidden` only their owner may read new tables at first.
- */
+/** Creates missing tables and indexes. With `areHidden`, only the owner can read new tables at first. */
 export function creation(prefix: string, missing: string[], areHidden = false): string {
   const statements = TABLES.flatMap(({ name, columns, index }) => {
     const table = quoted(prefix + name);
@@ -156,7 +152,10 @@ export function creation(prefix: string, missing: string[], areHidden = false): 
   return [ONE_AT_A_TIME, ...statements.filter(Boolean)].join(';\n');
 }
 
-/** Writes so many rows, and replaces those with the same key. With 0 rows it only tests whether it could. */
+/**
+ * Inserts this number of rows, and replaces those with the same key. With 0 rows it only tests whether
+ * writing is allowed.
+ */
 export function insertion(prefix: string, { name, columns }: Table, rows: number): string {
   const table = quoted(prefix + name);
   const [key, ...others] = columns.map(([column]) => quoted(column));

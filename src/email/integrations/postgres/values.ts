@@ -1,12 +1,12 @@
-// Brings values into a form that Postgres takes. One that it refused would stop every later copy at the same
-// row, so what has no such form becomes the nearest one, or nothing.
+// Converts values to a form that Postgres accepts. A refused value would stop every later copy at the same
+// row, so a value without such a form is replaced by a similar one, or by nothing.
 
-/** `key` is a text that an index holds. */
+/** `key` is a text in an index. */
 export type Kind = 'key' | 'text' | 'integer' | 'real' | 'boolean' | 'time' | 'json';
 
 export type Value = string | null;
 
-/** An index takes 2,704 bytes; a character may need four. */
+/** An index accepts 2,704 bytes, and a character can need four. */
 const LONGEST_KEY = 600;
 const LARGEST_INTEGER = 2 ** 31 - 1;
 
@@ -31,10 +31,10 @@ const FORMS: Record<Kind, (value: unknown) => Value> = {
   json,
 };
 
-/** Half of a character that takes two, and the character 0, can be stored nowhere. */
+/** Replaces lone surrogates and the character 0, which Postgres cannot store. */
 const readable = (text: string) => text.toWellFormed().replaceAll('\0', '\uFFFD');
 
-/** Without a zone, as SQLite writes them. */
+/** A time without a zone, as SQLite writes it. */
 const BARE_TIME = /^(\d{4}-\d\d-\d\d) (\d\d:\d\d(:\d\d(\.\d+)?)?)$/;
 
 function time(value: unknown): Value {
@@ -47,7 +47,7 @@ function json(value: unknown): Value {
   try {
     const text = String(value);
     const parsed: unknown = JSON.parse(text);
-    // JSON can also hold both characters as escapes.
+    // JSON can contain both as escapes too.
     return text.isWellFormed() && !text.includes('\\u') ? text : JSON.stringify(readableAll(parsed));
   } catch {
     return null;

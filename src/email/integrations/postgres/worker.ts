@@ -1,5 +1,5 @@
-// The thread that copies into the user's database, or tries out the way there. Only here is anything of
-// Postgres loaded.
+// The thread that copies into the user's database, or tests the connection. The Postgres driver is only
+// loaded here.
 
 import { createHash } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
@@ -14,18 +14,18 @@ import { writePieces } from './writing.ts';
 export interface CopyTask extends Omit<Sources, 'emails'> {
   connString: string;
   prefix: string;
-  /** What to copy, in this order; if empty, the way is only tried out. */
+  /** What to copy, in this order. If empty, only the connection is tested. */
   sets: DataSet[];
   patience?: Partial<Patience>;
 }
 
 export type Report =
   | { pushed: number; cursors: Record<string, string> }
-  /** The thread waits for an answer once these are forgotten. */
+  /** Asks the main thread to delete these cursors, and waits for the confirmation. */
   | { forget: string[]; cursors: Record<string, string> }
   | { ended: { pushed: number; error?: string } };
 
-/** Between two reports: each costs the main thread a write. */
+/** The time between two progress reports: each makes the main thread write to the disk. */
 const REPORT_MS = 200;
 const DATABASE_KEY = `${CURSOR_PREFIX}database`;
 
@@ -38,7 +38,7 @@ try {
   client = await connect(connString, patience);
   await makeTables(client);
   if (sets.length > 0) await copy(client);
-  // Writes nothing, but tells a user without the right to write so now.
+  // Writes nothing, but fails now if the user has no permission to write.
   else for (const table of TABLES) await client.query(insertion(prefix, table, 0));
   report({ ended: { pushed: finished } });
 } catch (error) {
@@ -47,8 +47,8 @@ try {
 await client?.end().catch(() => {});
 
 /**
- * Where the database belongs to an online service that shows its tables to every visitor of a web site unless
- * told otherwise, a new table is told so: it holds people's addresses and what was written to them.
+ * Some online services make every table public through a web API, unless told otherwise. There, new tables
+ * are created hidden, since they contain people's addresses and messages.
  */
 async function makeTables(client: Client): Promise<void> {
   const names = TABLES.flatMap(({ name, index }) => [name, ...(index ? [index[0]] : [])]);
@@ -57,7 +57,7 @@ async function makeTables(client: Client): Promise<void> {
      FROM unnest($1::text[], $2::text[]) AS wanted (name, quoted) WHERE to_regclass(quoted) IS NULL`,
     [names, names.map((name) => quoted(prefix + name))],
   );
-  // A login that may write into the tables need not have the right to make any.
+  // A login that may write to the tables may lack the permission to create any.
   if (rows.length === 0) return;
   const missing = rows.map(({ name }) => name);
   await client.query(creation(prefix, missing, rows[0].isOpen));
@@ -89,7 +89,7 @@ async function copy(client: Client): Promise<void> {
   }
 }
 
-/** Cursors count neither for another database than last time, nor for a table that its owner has emptied. */
+/** Resets the cursors if this is another database than last time, or if a table was emptied. */
 async function beginAnew(client: Client, earlier: string | null): Promise<void> {
   const { host, port, user, database, options } = readAddress(connString);
   const known = createHash('sha256')

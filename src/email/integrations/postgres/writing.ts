@@ -1,5 +1,5 @@
-// Writes pieces of rows, 200 with one statement, which happens whole or not at all. While the server is at
-// one, the next is on its way.
+// Writes rows in batches of 200, each with one statement that succeeds or fails as a whole. While the server
+// works on one batch, the next is already sent.
 
 import type { Client } from 'pg';
 import type { Piece } from './data-sets.ts';
@@ -7,13 +7,13 @@ import { insertion, type Table } from './tables.ts';
 import { toValue, type Value } from './values.ts';
 
 const BATCH = 200;
-/** More would still arrive after the user has taken the database away. */
+/** With more, too much would still arrive after the user has stopped the copy. */
 const UNDER_WAY = 2;
 
 interface Batch {
   table: Table;
   rows: Value[][];
-  /** The cursors of the piece that ends with this batch. */
+  /** The new cursors, if this batch completes a portion. */
   cursors?: Piece['cursors'];
 }
 
@@ -43,7 +43,7 @@ export async function writePieces(
   };
   for (const batch of inBatches(pieces)) {
     const result = batch.rows.length > 0 ? client.query(statementFor(batch), batch.rows.flat()) : undefined;
-    result?.catch(() => {}); // heard when its turn comes
+    result?.catch(() => {}); // the error is handled when its turn comes
     sent.push({ result, batch });
     if (sent.length === UNDER_WAY) await settleFirst();
   }
@@ -66,7 +66,9 @@ function* inBatches(pieces: Iterable<Piece>): Generator<Batch> {
   }
 }
 
-/** Postgres takes no statement that writes a row twice: the last one stands in the place of the first. */
+/**
+ * Postgres refuses a statement that writes the same row twice, so only the last version of each row is kept.
+ */
 function oneForEachKey(rows: Value[][]): Value[][] {
   const byKey = new Map(rows.map((row) => [row[0], row]));
   byKey.delete(null);
