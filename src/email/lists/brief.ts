@@ -1,5 +1,5 @@
-// A few documents of the user's, condensed into the brief that a campaign's e-mails are written from. The
-// page shows it for editing; nothing is stored here.
+// Summarises the user's documents into a brief for a campaign's e-mails. The page shows it for editing;
+// nothing is stored here.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { type LlmChat, withoutFence } from '../../generation/generation.ts';
@@ -15,7 +15,7 @@ export interface BriefServices extends Pick<ImportServices, 'pickFiles'> {
 }
 
 const MOST_DOCUMENTS = 3;
-/** 300 words, in any language. */
+/** Enough for 300 words in any language. */
 const LONGEST_ANSWER = 1_000;
 
 export function briefRequests(host: Host, { chat, buildAgentContext, pickFiles }: BriefServices): Handlers {

@@ -1,4 +1,4 @@
-// Reads lists as spreadsheets and other programs write them.
+// Parses CSV files as spreadsheets and other programs write them.
 
 import type { CsvError } from '../../shared/shared.ts';
 
@@ -7,16 +7,16 @@ export const MAX_ROWS = 2000;
 
 export interface ParsedCsv {
   headers: string[];
-  /** As many cells as there are headers. */
+  /** Each row has as many cells as there are headers. */
   rows: string[][];
-  /** Warnings, as long as there are rows. */
+  /** Only warnings, if there are rows. */
   errors: CsvError[];
 }
 
 interface CsvRecord {
-  /** Without the space around them. */
+  /** Trimmed. */
   cells: string[];
-  /** The line on which the record begins, from 1. */
+  /** The line on which the record begins, counted from 1. */
   line: number;
   isUnterminated: boolean;
 }
@@ -24,8 +24,8 @@ interface CsvRecord {
 const SEPARATORS = [',', ';', '\t'] as const;
 
 /**
- * `hasTabs`: its name says that tabs part the cells. `skipsEmpty`: spreadsheets write rows without any word,
- * too.
+ * `hasTabs`: the file's name says that it is separated by tabs. `skipsEmpty`: leaves out rows without any
+ * text, which spreadsheets also write.
  */
 export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false } = {}): ParsedCsv {
   const failed = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
@@ -61,8 +61,8 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
 }
 
 /**
- * Where a comma stands in numbers, spreadsheets part cells by semicolons, and what is copied from one has
- * tabs. Some name the separator in a first line of its own. `line` is that of the columns' names.
+ * Finds the separator. Spreadsheets use semicolons in countries that write numbers with a comma, and tabs for
+ * copied cells; some name the separator in an extra first line. `line` is the line with the column names.
  */
 function separated(text: string, hasTabs: boolean): { text: string; separator: string; line?: number } {
   const named = /^"?sep=([,;\t])"?(?:\r\n?|\n)/i.exec(text);
@@ -79,7 +79,7 @@ interface Start extends CsvRecord {
 
 const LOOKED_AT = 6;
 
-/** The first record, or the one below a title and remarks, which stand alone in their lines. */
+/** The first record, or the first one after a title and remarks, which have only one cell. */
 function headerIn(text: string, separators: readonly string[]): Start | undefined {
   const starts = separators.map((separator) =>
     readRecords(text, separator)
@@ -100,9 +100,10 @@ function headerIn(text: string, separators: readonly string[]): Start | undefine
   return header;
 }
 
-/** Blank lines are no records; lines of separators are. */
+/** Skips blank lines, but not lines with nothing but separators. */
 function* readRecords(text: string, separator: string): Generator<CsvRecord, undefined> {
-  // Cells are long: to look for the next of each sign is much quicker than to look at every character.
+  // Searching for the next special character is much faster than looking at each character, since cells are
+  // long.
   const next = nextOf(text, separator);
   const nextLineFeed = nextOf(text, '\n');
   const nextReturn = nextOf(text, '\r');
@@ -132,7 +133,8 @@ function* readRecords(text: string, separator: string): Generator<CsvRecord, und
 }
 
 /**
- * Finds the next place of a sign from a place on that only moves forward; the text's end when there is none.
+ * Returns a search for the next place of a character. `from` must never decrease between calls. Gives the
+ * text's length when there is none.
  */
 function nextOf(text: string, sign: string): (from: number) => number {
   let found = -1;
@@ -145,7 +147,7 @@ function nextOf(text: string, sign: string): (from: number) => number {
   };
 }
 
-/** From behind the opening quote to behind the closing one. */
+/** Reads from after the opening quote to after the closing one. */
 function readQuoted(text: string, start: number) {
   let cell = '';
   let from = start;

@@ -1,4 +1,4 @@
-// Text files of other programs, in the encoding that each of them writes.
+// Decodes text files of other programs, whatever their encoding.
 
 import { inOldEncoding } from './old-encodings.ts';
 
@@ -8,17 +8,17 @@ const MARKED: [bytes: number[], encoding: string][] = [
   [[0xfe, 0xff], 'utf-16be'],
 ];
 
-/** A character that no text has in the middle. */
+/** A character that never occurs within a text. */
 const NUL = '\0';
 const LOOKED_AT = 1_000;
 
-/** Undefined for what is no text, such as a workbook or a picture whatever its name says. */
+/** Undefined for files that are not text, such as workbooks or pictures, whatever their name says. */
 export function decodeText(bytes: Uint8Array): string | undefined {
   const text = decoded(bytes);
   return text.slice(0, LOOKED_AT).includes(NUL) ? undefined : text;
 }
 
-/** Without a mark it is UTF-8, or what spreadsheets write that are older or set so. */
+/** Without a byte order mark, the text is in UTF-8 or in the older encoding that many spreadsheets write. */
 function decoded(bytes: Uint8Array): string {
   const as = (encoding: string) => new TextDecoder(encoding).decode(bytes);
   const marked = MARKED.find(([mark]) => mark.every((byte, at) => bytes[at] === byte));
@@ -28,7 +28,8 @@ function decoded(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    // Files that were put together of several hold a few broken letters among many whole ones.
+    // In files that were combined from several others, a few characters may be broken. That is still UTF-8 if
+    // most are fine.
     const text = as('utf-8');
     const count = (signs: RegExp) => text.match(signs)?.length ?? 0;
     return count(/\uFFFD/g) * 2 < count(/\P{ASCII}/gu) ? text : inOldEncoding(bytes);

@@ -1,4 +1,4 @@
-// The plain text of documents that the user adds to a campaign.
+// Extracts the plain text of documents that the user adds to a campaign.
 
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
@@ -17,7 +17,7 @@ export interface DocumentText {
   truncated: boolean;
 }
 
-/** Fails with the first document that cannot be read, so that nobody guesses which of them counted. */
+/** Fails if any document cannot be read, so that the user need not guess which ones were used. */
 export async function extractDocs(filePaths: string[]): Promise<DocumentText[]> {
   const documents: DocumentText[] = [];
   for (const path of filePaths) documents.push(await extractDoc(path));

@@ -1,5 +1,5 @@
-// What an import makes of the rows of a file. None is left out: one that cannot be worked on says why, and
-// the user can mend it.
+// Converts the rows of a file for import. No row is left out: one that cannot be used gets a reason, and the
+// user can correct it.
 
 import {
   ANONYMOUS_ROW,
@@ -20,7 +20,7 @@ export interface ChosenColumns {
 
 type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
 
-/** Each row as the chosen columns tell it. */
+/** Reads each row with the chosen columns. */
 async function eachRow({ headers, rows }: Rows, mapping: ColumnMapping, take: (row: ListRowInput) => void) {
   let index = 0;
   await inTurns(rows, (row) => take(mapCsvRow(row, headers, mapping, index++)));
@@ -31,7 +31,7 @@ const isAddress = (email: string | null | undefined): email is string => EMAIL_S
 
 const hasNobody = ({ contactName, contactEmail }: ListRowInput) => !contactName && !isAddress(contactEmail);
 
-/** Tells whether a row with the same key came before; rows without any key are all different. */
+/** Detects rows with the same key as an earlier one. Rows without a key are never repeats. */
 function createRepeats() {
   const seen = new Set<string>();
   return (row: ListRowInput) => {
@@ -42,7 +42,7 @@ function createRepeats() {
   };
 }
 
-/** A row can count in several places; `importable` are those without any problem. */
+/** A row can count for several problems; `importable` are the rows without any. */
 export async function countProblems(
   file: Rows,
   { mapping, listType }: ChosenColumns,
@@ -77,7 +77,7 @@ export async function countProblems(
   return counts;
 }
 
-/** The rows to store; those that need no work have their state already. */
+/** The rows to store. Those that cannot be worked on already have their final status. */
 export async function rowsToImport(
   file: Rows,
   { mapping, listType }: ChosenColumns,

@@ -1,5 +1,5 @@
-// A file of the user's becomes a campaign: it is read, its columns are matched, and its rows are taken over.
-// Between the steps it is kept here, so that thousands of rows need not travel through the window.
+// Imports a file as a campaign: the file is read, its columns are assigned, and its rows are stored. Between
+// these steps the rows are kept here, so that the window need not handle thousands of them.
 
 import { basename } from 'node:path';
 import {
@@ -24,7 +24,7 @@ import { readAside } from './reading.ts';
 
 export interface ImportServices {
   db: EmailStore;
-  /** Paths of the files that the user chose; none when they changed their mind. */
+  /** The paths of the chosen files; none when the user cancelled. */
   pickFiles(options: { extensions: string[]; multiple?: boolean }): Promise<string[]>;
   defaultSendingAccountId(agent: Agent): string | null;
 }
@@ -45,7 +45,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
   const csvImports = new Map<string, HeldImport>();
 
   async function parse(): Promise<AnswerOf<'email-csv-parse'>> {
-    // Workbooks can be picked, too: the user is then told what to do with them.
+    // Workbooks can be chosen too, so that the user is told how to convert them.
     const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls', 'ods'] });
     if (!filePath) return { ok: false, cancelled: true, errors: [] };
     host.trackEvent('outreach_list_import_started');
@@ -67,7 +67,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       sampleRows,
       suggestedMapping,
       listTypeGuess: guessListType(suggestedMapping, sampleRows),
-      // The last error may say that the file was cut.
+      // Keeps the last error, which may say that the file was too long and was cut.
       errors:
         errors.length > SHOWN_ERRORS
           ? [...errors.slice(0, SHOWN_ERRORS - 1), errors[errors.length - 1]]
@@ -89,7 +89,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     const error = objectionToMailbox(campaign.emailAccountId, db);
     if (error) return { ok: false, error };
 
-    // A second request for the same file imports nothing.
+    // Removed at once, so that a second request cannot import the same file again.
     csvImports.delete(filePath);
     try {
       const rows = await rowsToImport(held, payload);
@@ -116,7 +116,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     }
   }
 
-  /** What the user left open comes from their business profile. */
+  /** Fields that the user left empty are taken from their business profile. */
   function describe(
     agent: Agent,
     { fileName, rows }: HeldImport,

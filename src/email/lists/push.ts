@@ -1,4 +1,4 @@
-// Lists of people that other programs of the user hand over, and how far each list is.
+// Lists of people that other programs of the user send, and the progress of each list.
 
 import {
   type Agent,
@@ -30,7 +30,7 @@ const isList = (campaign: StoredCampaign | null): campaign is StoredCampaign =>
   campaign?.source === 'csv' || campaign?.source === 'mcp';
 
 export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushServices): Handlers {
-  /** Pushes run one after the other, so that two with the same people do not both take them. */
+  /** Pushes run one after the other, so that two of them cannot both add the same people. */
   let last: Promise<unknown> = Promise.resolve();
 
   function profileOf(id: unknown): Agent {
@@ -51,7 +51,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
 
     const campaignId = 'id' in list ? list.id : await db.createList(list, rows);
     if (stored) {
-      // The campaign stays as active or paused as the user left it.
+      // The campaign's status does not change: it stays active or paused as before.
       if (described) db.updateCampaign(campaignId, { settings: settingsWith(stored, processing) });
       await db.addListRows(campaignId, profile.id, rows);
     }
@@ -133,7 +133,10 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
     };
   }
 
-  /** People who are known already, or must not be written to, get no e-mail; the row keeps the reason. */
+  /**
+   * Marks people who are already known or must not be written to. They get no e-mail, and the row stores the
+   * reason.
+   */
   async function screened(people: PushedRow[]): Promise<PushedRow[]> {
     const seen = new Set<string>();
     const rows: PushedRow[] = [];
@@ -201,7 +204,7 @@ const signsOf = (row: ListRowInput) => ({
   externalId: row.externalRef ?? null,
 });
 
-/** A campaign's own `researchSchedule` counts alone; without one, its other settings tell the hours. */
+/** The times come from `researchSchedule` if there is one, and otherwise from the campaign's other fields. */
 function processingIn(campaign: Record<string, unknown> = {}): Processing {
   const { researchSchedule } = campaign;
   const isOwn = typeof researchSchedule === 'object' && researchSchedule !== null;

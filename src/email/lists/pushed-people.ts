@@ -1,5 +1,5 @@
-// People as programs outside hand them over. Each is brought into the form of a list's row; what cannot be
-// used is kept as well, with the reason.
+// People as programs outside send them. Each is converted to a row of a list. Unusable ones are stored as
+// well, with the reason.
 
 import { EMAIL_SYNTAX, given, isRecord, type ResearchSchedule } from '../../shared/shared.ts';
 import { researchSchedule } from '../campaigns/settings-reader.ts';
@@ -9,7 +9,7 @@ import { addressesInCell } from './cell-addresses.ts';
 const MOST_PEOPLE = 500;
 const LONGEST_SIGNALS = 4_000;
 
-/** With every key by which the person may be known already, the surest first. */
+/** `identityKeys` are all keys under which the person may already be known, the most reliable first. */
 export type PushedRow = ListRowInput & { identityKeys: string[] };
 
 export function normalizePeople(people: unknown): PushedRow[] {
@@ -94,7 +94,7 @@ function signalsIn(value: unknown): string | null {
   return given.text(isText ? value : JSON.stringify(value), LONGEST_SIGNALS) || null;
 }
 
-/** When the people are worked on, and how many of them; throws what is wrong, as a sentence. */
+/** When the people are worked on, and how many of them. Throws a message about anything invalid. */
 export function schedule(input: Record<string, unknown> = {}) {
   const whole = (name: string, fallback: number, least: number, most: number) => {
     const value = Number(input[name] ?? fallback);
@@ -106,7 +106,7 @@ export function schedule(input: Record<string, unknown> = {}) {
   const intervalMinutes = whole('intervalMinutes', 30, 5, 1440);
   const batchSize = whole('batchSize', 1, 1, 25);
   const dailyProspectQuota = whole('dailyProspectQuota', 10, 1, 100);
-  // Seconds are cut off.
+  // Seconds are ignored.
   const [windowStart, windowEnd] = [input.windowStart, input.windowEnd].map((time) => given.text(time, 5));
   const hours = researchSchedule({ windowStart, windowEnd });
   if (!hours) throw new Error('windowStart and windowEnd must use 24-hour HH:MM format');

@@ -1,4 +1,4 @@
-// The thread in which picked files are read; `reading.ts` starts one for each task.
+// The thread that reads chosen files. `reading.ts` starts one for each task.
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
@@ -12,7 +12,7 @@ import { withHeader } from './without-header.ts';
 const tasks = {
   extractDocs,
   async readList(path: string): Promise<ParsedCsv> {
-    // In UTF-16 a text takes up to twice the room.
+    // Twice the limit for text, since UTF-16 takes up to twice the space.
     if ((await stat(path)).size > 2 * MAX_BYTES + 2) return refused('File is larger than 5 MB');
     const hasTabs = extname(path).toLowerCase() === '.tsv';
     const bytes = await readFile(path);
@@ -22,17 +22,17 @@ const tasks = {
   },
 };
 
-/** How the files of spreadsheet programs begin, new and old ones, whatever they are called. */
+/** The first bytes of spreadsheet files, new and old ones, whatever their name is. */
 const WORKBOOKS = ['PK\x03\x04', '\xd0\xcf\x11\xe0'];
 const WORKBOOK =
   'This is a workbook. Open it in your spreadsheet program, save it as CSV, and choose that file.';
 
-/** The user looks at each column; a file with more is no list of people. */
+/** The user has to look at each column. A file with more is not a list of people. */
 const MOST_COLUMNS = 500;
 
 const refused = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
 
-/** Spreadsheets also write columns that once held something. */
+/** Spreadsheets also export columns that were emptied. */
 function withoutEmptyColumns(list: ParsedCsv): ParsedCsv {
   const { headers, rows, errors } = list;
   const isUsed = headers.map((header, column) => header !== '' || rows.some((row) => row[column] !== ''));

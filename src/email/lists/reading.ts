@@ -1,10 +1,10 @@
-// Reads files that the user picked in a thread of its own: a large or hostile one holds nobody up, and takes
-// nothing down with it.
+// Reads the chosen files in a separate thread, so that a large or malicious file can neither block nor crash
+// the application.
 
 import { Worker } from 'node:worker_threads';
 import type { ReadingTask, ReadingTasks } from './reading-worker.ts';
 
-/** For the slowest computer; a file that takes longer was made to. */
+/** Enough for the slowest computer. A file that takes longer is malicious. */
 const LONGEST_MS = 60_000;
 const MOST_MEMORY_MB = 1024;
 const LOOK_MS = 50;
@@ -20,7 +20,8 @@ export function readAside<Name extends keyof ReadingTasks>(
   });
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   const late = setTimeout(() => reject(new Error('The file takes too long to read.')), LONGEST_MS);
-  // What a file is unpacked into lies beside the heap, where its limit does not hold.
+  // Unpacked files are stored outside the thread's heap, so the limit of the heap does not apply. The memory
+  // of the whole process is watched instead.
   const before = process.memoryUsage.rss();
   const look = setInterval(() => {
     const isFull = process.memoryUsage.rss() - before > MOST_MEMORY_MB * 2 ** 20;

@@ -1,14 +1,14 @@
-// The rows of an imported list, one by one, and the pause of the whole list.
+// Requests about single rows of an imported list, and for pausing the whole list.
 
 import { type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 
-/** Work on a list that the user asked for. */
+/** Work on a list at the user's request. */
 export interface ListDrain {
-  /** The work ends after the row under way. */
+  /** The work ends after the current row. */
   cancelled: boolean;
-  /** Only these rows are worked on, in the order in which they were asked for; absent: the whole list. */
+  /** Only these rows, in the order in which they were requested. Absent: the whole list. */
   rows?: string[];
 }
 
@@ -17,14 +17,14 @@ export type ListDrains = Map<string, ListDrain>;
 
 export interface ListRowServices {
   db: EmailStore;
-  /** Ends what a campaign has under way; nothing more of it leaves. */
+  /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;
 }
 
 export function listRowRequests(host: Host, { db, stopCampaign }: ListRowServices): Handlers {
   return {
     'email-list-rows': orRefusal(
-      // Rows that need the user may stand far down in a long list.
+      // A large limit, since rows that need the user may be far down in a long list.
       ({ campaignId, ...wanted }) => ({
         ok: true,
         ...db.listRowsPage(campaignId, { ...wanted, limit: 500 }),
