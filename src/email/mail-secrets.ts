@@ -1,4 +1,5 @@
-// Passwords of mailboxes lie in the database sealed with the computer's keychain, and in no other form.
+// Passwords of mailboxes are stored in the database, always encrypted with a key from the computer's
+// keychain.
 
 import type { SecretBox } from '../platform/platform.ts';
 
@@ -28,5 +29,5 @@ export function createMailSecrets(box: SecretBox) {
   };
 }
 
-/** Fails a login as a refusal of the mail server does. */
+/** The error for a password that cannot be decrypted. It is treated like a refusal by the mail server. */
 const unreadable = (message: string) => Object.assign(new Error(message), { code: 'EAUTH' });
