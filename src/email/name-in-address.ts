@@ -1,10 +1,10 @@
-// Whether an address bears somebody's name.
+// Whether an e-mail address contains somebody's name.
 
 const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
-/** German addresses write the dots as "e"; elsewhere they are left out. */
+/** German addresses write "ü" as "ue"; others as "u". */
 const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
 
-/** Null when the word has letters that no address would have. */
+/** Null when the word has letters that cannot occur in an address. */
 export function asLocalPart(word: string, domain: string): string | null {
   const letters = /\.(de|at|ch)$/.test(domain) ? { ...PLAIN, ...GERMAN } : PLAIN;
   const plain = word
@@ -15,20 +15,23 @@ export function asLocalPart(word: string, domain: string): string | null {
   return /^[a-z]*$/.test(plain) ? plain : null;
 }
 
-/** Beside one name, only another one or its beginning may stand: "p.weber@" is not Anna Weber's. */
+/**
+ * Besides one of the person's names, the address may only contain another one or its beginning: "p.weber@" is
+ * not Anna Weber's.
+ */
 export function isNamedAfter(email: string, name: string): boolean {
   const [local, domain = ''] = email.toLowerCase().split('@');
   const words = name
     .toLowerCase()
     .split(/[\s-]+/)
     .filter(Boolean);
-  // Müller is "mueller" in some addresses and "muller" in others.
+  // Müller is "mueller" in some addresses, and "muller" in others.
   const spellings = words
     .flatMap((word) => [asLocalPart(word, domain), asLocalPart(word, ''), asLocalPart(word, '.de')])
     .filter((word) => word !== null && word !== '') as string[];
   const whole = spellings.filter((word) => word.length > 2).sort((one, other) => other.length - one.length);
   const rest = whole.reduce((left, word) => left.replace(word, '.'), local);
-  // A name of two letters has to stand alone: "bo" occurs in many words.
+  // A name of two letters must be a separate part of the address: "bo" occurs within many words.
   const isShort = (part: string) => part.length === 2 && spellings.includes(part);
   if (rest === local && !local.split(/[^a-z]+/).some(isShort)) return false;
   const initials = spellings.map((word) => word[0]);
