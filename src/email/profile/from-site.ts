@@ -1,4 +1,4 @@
-// A business profile as a company's own web site tells it. The user reads it before it is stored.
+// Creates a business profile from a company's own web site. The user checks it before it is stored.
 
 import {
   type Llm,
@@ -86,7 +86,7 @@ const TEXTS = [
   'contactQualityRules',
 ] as const satisfies (keyof ProfileFields)[];
 
-/** Undefined when the answer lacks what a profile cannot do without. */
+/** Undefined when the answer lacks an essential part. */
 export function readProfile(answer: string): Drafted | undefined {
   const { value, raw } = parseTaggedBlock(answer, 'OUTREACH_PROFILE');
   const found = recordIn(value) ?? readJsonObject(raw ?? answer);
@@ -99,7 +99,7 @@ export function readProfile(answer: string): Drafted | undefined {
 
 const recordIn = (value: unknown) => (isRecord(value) ? value : undefined);
 
-/** Models like to write rules as a list. */
+/** Models often write rules as a list. */
 const linesIn = (value: unknown): string =>
   (Array.isArray(value) ? value : [value])
     .filter((line) => typeof line === 'string')

@@ -1,5 +1,5 @@
-// The business profile: whom all e-mails speak for. It is stored as an agent that never runs by itself; the
-// first one of its kind is the profile.
+// The business profile in whose name all e-mails are written. It is stored as an agent that never runs by
+// itself. If there are several, the first one is the profile.
 
 import { type CompanyWriter, customerOf, refreshIcpInBackground } from '../../generation/generation.ts';
 import {
@@ -21,7 +21,7 @@ import { profileFromSite, type SiteServices } from './from-site.ts';
 
 export interface ProfileServices extends SiteServices {
   company: Pick<CompanyWriter, 'generateIcpProfile'>;
-  /** Ends what the agent is at, too. */
+  /** Also stops a run of the agent. */
   stopAgentScheduler(agentId: string): void;
 }
 
@@ -42,7 +42,7 @@ export function profileRequests(
     const stored = agents.find(isProfile);
     const profile: Agent = {
       ...stored,
-      // A key belongs to its provider: both come from the same place.
+      // Provider and key must come from the same place.
       ...(!stored?.aiProvider && startingModel()),
       ...settingsOf(fields, stored),
       id: stored?.id ?? `outreach-profile-${Date.now()}`,
