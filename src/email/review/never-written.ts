@@ -1,4 +1,4 @@
-// The user's own additions to the addresses that never get an e-mail.
+// Addresses that the user has added to those that never get an e-mail.
 
 import { EMAIL_SYNTAX, type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -8,9 +8,10 @@ export function suppressionRequests(host: Pick<Host, 'emit'>, db: EmailStore): H
   return {
     'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
     'email-add-suppression': orRefusal(({ email }) => {
-      // "@acme.com" would stand there and keep nobody at Acme from getting e-mails.
+      // Only whole addresses: an entry such as "@acme.com" would have no effect.
       if (!EMAIL_SYNTAX.test(email.trim())) return { ok: false, error: 'Enter a valid email address.' };
-      // Planned e-mails are stopped, or they would leave once the address is off the list, however late.
+      // Planned e-mails to this address are cancelled. Otherwise they would be sent if the address is removed
+      // from the list one day.
       if (db.neverWriteTo(email) > 0) {
         host.emit('outreach-email-updated', {});
         host.emit('calendar-updated', {});

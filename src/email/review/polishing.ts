@@ -1,5 +1,5 @@
-// A copy edit of what the user wrote by hand, in their own voice. The text comes back to the editor and is
-// stored by the user alone.
+// Corrects what the user wrote by hand, in their own style. The result is shown in the editor, and only the
+// user saves it.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
 import { editedText, type LlmChat } from '../../generation/generation.ts';
@@ -32,7 +32,7 @@ export function polishingRequests(host: Host, { chat, buildAgentContext }: Polis
       { role: 'system' as const, content: systemPrompt(instruction ?? POLISH_MODES.grammar) },
       { role: 'user' as const, content: bodyText },
     ];
-    // An answer that was cut off would take the end of the e-mail with it.
+    // Enough for the whole text: a truncated answer would cut off the end of the e-mail.
     const maxTokens = Math.max(500, bodyText.length);
     const edited = editedText(await chat(messages, config, { maxTokens }));
     if (!edited) return { ok: false, error: 'The model returned an empty result — try again.' };

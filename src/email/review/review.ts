@@ -1,5 +1,5 @@
-// The user's look at drafted e-mails: reading the queue, changing texts and recipients, and signing off.
-// Nothing is sent here, and a text that is on its way or out stays as it was sent.
+// The user's review of drafted e-mails: listing them, changing texts and recipients, and approving them.
+// Nothing is sent here. An e-mail that is being sent or was sent cannot be changed.
 
 import { type EmailQueueItem, type Handlers, orRefusal, type SkippedMessages } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -16,7 +16,7 @@ type Verdict = string | undefined;
 export function reviewRequests(host: Host, { db, sending }: ReviewServices): Handlers {
   const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
 
-  /** As `owned`, for what can still be changed. */
+  /** Like `owned`, but only for e-mails that can still be changed. */
   function draft(agentId: string, messageId: string): ReturnType<typeof owned> {
     const found = owned(agentId, messageId);
     const status = found.ok ? found.msg.status : '';
@@ -24,7 +24,7 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
     return status === 'sent' ? { ok: false, error: 'This email has been sent already.' } : found;
   }
 
-  /** Each e-mail is judged alone; `decide` gives the reason why one stays as it is. */
+  /** Decides on each e-mail separately. `decide` returns the reason if one must stay unchanged. */
   function judge(
     payload: { agentId: string; messageIds?: unknown; messageId?: unknown },
     decide: (message: AddressedEmail) => Verdict,
@@ -210,7 +210,7 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
 
 const NO_IDS = { ok: false, error: 'No message ids given' } as const;
 
-/** Each once, in the order given; one alone is a list of one. */
+/** Removes duplicates and keeps the order. Also accepts a single id. */
 function normalizeEmailIds(messageIds: unknown, messageId?: unknown): string[] {
   const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
   return [...new Set(given.map((id) => String(id ?? '').trim()).filter(Boolean))];
