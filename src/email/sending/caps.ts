@@ -1,11 +1,11 @@
-// How many e-mails a mailbox may send in a day. A new one begins with a few: providers block those that do
-// not.
+// How many e-mails a mailbox may send in a day. A new mailbox begins with a few, since providers block those
+// that send many at once.
 
 import { DAY, type EmailAccount } from '../../shared/shared.ts';
 
 type Capped = Pick<EmailAccount, 'daily_cap' | 'warmup_started_at'>;
 
-/** How many e-mails a day a new mailbox may send, until so many days after its first one. */
+/** The daily limits of a new mailbox, each valid until this number of days after its first e-mail. */
 const WARM_UP = [
   { days: 3, cap: 10 },
   { days: 7, cap: 20 },
@@ -19,7 +19,7 @@ function warmupCap({ daily_cap: cap, warmup_started_at: start }: Capped, now = D
   return WARM_UP.find(({ days }) => day <= days)?.cap ?? cap;
 }
 
-/** What the user reads once a mailbox has sent all that it may today. */
+/** The message for a mailbox that has sent its e-mails for today. */
 export const capReached = (account: Capped & Pick<EmailAccount, 'from_email'>): string =>
   `Daily send cap reached for ${limitOf(account)}`;
 

@@ -1,12 +1,12 @@
-// How many e-mails a mailbox may still send on a day. What is planned for it keeps its place: a list that is
-// sent at nine takes nothing from those who get their e-mail at eleven.
+// How many e-mails a mailbox may still send on a day. Planned e-mails keep their place: a list that is sent
+// at nine cannot use up the room of e-mails planned for eleven.
 
 import { type EmailAccount, type Ms, todayKey } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 
-/** A user with e-mails planned for longer thinks again before the last of them leave. */
+/** Nothing is planned further ahead than this. */
 const MOST_DAYS = 365;
 
 type Mailbox = Pick<EmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>;
@@ -16,13 +16,16 @@ export type DailyRoom = ReturnType<typeof createDailyRoom>;
 export function createDailyRoom(
   db: Pick<EmailStore, 'accountSentToday' | 'plannedEmails'>,
   mailboxes: Pick<MailboxChoice, 'resolveSendingAccount'>,
-  /** Tells why an e-mail could not go out by itself now. */
+  /** Returns a function that tells why an e-mail could not be sent automatically now. */
   reasonsToWait: () => (messageId: string) => string | undefined,
 ) {
   const remainingToday = (account: Mailbox) =>
     Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
 
-  /** Planned e-mails by mailbox and day. Overdue ones take their place today, unless they are held back. */
+  /**
+   * The number of planned e-mails for each mailbox and day. Overdue ones count for today, unless they are
+   * held back.
+   */
   function planned(): Map<string, number> {
     const now = Date.now();
     const reasonOf = reasonsToWait();
@@ -42,12 +45,12 @@ export function createDailyRoom(
   return {
     remainingToday,
 
-    /** The room today for e-mails that have no time of their own. */
+    /** How many e-mails without a planned time can still be sent today. */
     unplannedToday: (account: Mailbox): number =>
       remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
 
     /**
-     * For several e-mails one after the other: gives each the first day from `time` on that has room, at that
+     * Finds times for several e-mails in a row: each gets the first day from `time` on with room, at the same
      * hour.
      */
     spread() {

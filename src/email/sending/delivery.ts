@@ -1,5 +1,5 @@
-// Hands one e-mail over, and never twice: once its text may have reached the mail server, only the server's
-// own refusal says that nothing went out. All else is for the user to look up.
+// Sends one e-mail, and never twice. Once the mail server may have received the text, only the server's own
+// refusal proves that it was not sent. In all other cases the user has to check.
 
 import { messageOf, quietly } from '../../shared/shared.ts';
 import { NO_SUCH_MAILBOX } from '../inbox/delivery-report.ts';
@@ -19,23 +19,23 @@ import type { Handed, WaysOut } from './ways-out.ts';
 
 export interface EmailSendResult {
   ok: boolean;
-  /** A sentence for the user. */
+  /** A message for the user. */
   error?: string;
-  /** The draft was cancelled: nobody at this address may get it. */
+  /** The draft was cancelled, since nobody with this address may get it. */
   cancelled?: boolean;
   capReached?: boolean;
-  /** What the mailbox may still send today is kept for planned e-mails. */
+  /** The rest of today's limit is reserved for planned e-mails. */
   isKeptForPlanned?: boolean;
-  /** Something else than the mail server keeps it back for now. */
+  /** It is held back for now, for a reason that is not the mail server. */
   protectionBlocked?: boolean;
-  /** The mail server refused the login, or could not be reached: every e-mail of the mailbox would fail. */
+  /** The mail server refused the login or could not be reached, so all e-mails of the mailbox would fail. */
   isMailboxFault?: boolean;
-  /** The login would be refused again: many refused logins lock a mailbox. */
+  /** The login would be refused again. It is not retried, since many refusals lock a mailbox. */
   isLoginRefused?: boolean;
-  /** The e-mail may have gone out all the same. */
+  /** The e-mail may have been sent nevertheless. */
   isUncertain?: boolean;
   messageIdHeader?: string;
-  /** The e-mail is out, but not all of that could be noted. */
+  /** The e-mail was sent, but this could not be stored completely. */
   warning?: string;
 }
 
@@ -44,22 +44,22 @@ export interface DeliveryServices {
   inbox: Pick<Inbox, 'checkSend'>;
   ways: WaysOut;
   mailboxes: MailboxChoice;
-  /** Why an e-mail must not leave, as things stand now. */
+  /** Why an e-mail must not be sent at the moment. */
   heldBack(message: AddressedEmail): string | undefined;
 }
 
-/** The longest that a submission may take. */
+/** The time limit for sending one e-mail. */
 const SEND_TIMEOUT_MS = 90_000;
 
-/** Keeps an e-mail back without a fault of its own. */
+/** The e-mail was held back, although nothing is wrong with it. */
 class Withheld extends Error {}
-/** The user or an answer has changed the e-mail meanwhile, and that counts. */
+/** The user or an answer has changed the e-mail in the meantime. That change is kept. */
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
   const { db, inbox, ways, mailboxes, heldBack } = services;
 
-  /** Throws when an e-mail must not go out as it was when it was taken up. */
+  /** Throws when the e-mail has changed since `taken` was read, or must not be sent any more. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
     const now = db.getMessage(taken.id);
     if (now?.status !== taken.status) throw new Changed('This draft was stopped while checking replies.');
@@ -76,7 +76,9 @@ export function createDelivery(services: DeliveryServices) {
     if (!answer.ok) throw new Withheld(answer.error);
   }
 
-  /** E-mails that left while the disk was full, with their Message-IDs, to be noted as sent later. */
+  /**
+   * E-mails that were sent while the disk was full, with their Message-IDs. They are marked as sent later.
+   */
   const unnoted = new Map<string, string>();
 
   function noteSent(): void {
@@ -87,7 +89,10 @@ export function createDelivery(services: DeliveryServices) {
     }
   }
 
-  /** The e-mail with the subject that it was sent with: the user may have given a follow-up another one. */
+  /**
+   * The e-mail with the subject with which it was really sent. For a follow-up, that can differ from the
+   * stored one.
+   */
   function asSent(id: string | null): AddressedEmail | null {
     const message = id ? db.getMessage(id) : null;
     if (!message) return null;
@@ -104,7 +109,7 @@ export function createDelivery(services: DeliveryServices) {
     let handed: Handed;
     try {
       recheck(taken, account);
-      // Noted before the e-mail is handed over, so that an answer that comes at once is known as one.
+      // Stored before the e-mail is sent, so that even an immediate answer is recognised.
       db.setStatus(id, 'sending', { accountId: account.id, messageIdHeader: letter.messageId });
       taken = { ...draft, status: 'sending' };
       handed = await handOver(letter, account, () => recheck(taken, account));
@@ -128,7 +133,7 @@ export function createDelivery(services: DeliveryServices) {
     }
   }
 
-  /** An error says with `uncertain` that the e-mail may have gone out. */
+  /** An error with `uncertain` means that the e-mail may have been sent nevertheless. */
   async function handOver(letter: Letter, account: StoredEmailAccount, mayGo: () => void): Promise<Handed> {
     const giveUp = new AbortController();
     const { signal } = giveUp;
@@ -156,7 +161,7 @@ export function createDelivery(services: DeliveryServices) {
     const isUncertain = Boolean((failure as { uncertain?: boolean }).uncertain);
     const error = protectionBlocked ? failure.message : friendlySmtpError(failure);
     if (isUncertain) {
-      // The hold is noted first: a failed e-mail without one could be sent again.
+      // The hold is stored first. Without it, a failed e-mail could be sent again.
       db.recordReplyDecision({
         ...IN_DOUBT,
         email: normEmail(taken.email),
@@ -164,16 +169,17 @@ export function createDelivery(services: DeliveryServices) {
         prospectId,
         messageId: id,
       });
-      // The provider counts it if it arrived.
+      // The provider's daily limit includes this e-mail if it arrived.
       db.bumpAccountSent(account.id);
     }
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
-      // An e-mail that the user has planned or sent waits until its mailbox works again.
+      // An e-mail that was planned or sent by the user waits until its mailbox works again.
       const waits = protectionBlocked || isMailboxFault(failure);
-      // Nobody would find the e-mail again in a deleted campaign.
+      // In a deleted campaign, nobody would find a waiting e-mail again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
-      // A hold is the better reason to show: the trouble of a mail server passes by itself.
+      // If the e-mail is also held back, that reason is shown: it does not go away by itself, unlike a mail
+      // server's trouble.
       const reason = (waits && heldBack(taken)) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }

@@ -1,5 +1,6 @@
-// Planned e-mails whose time has come join the queue, and so do those that the user sent and that could not
-// leave then. One that is kept back stays planned, says why, and is looked at again next time.
+// Puts planned e-mails into the queue when their time has come, and also e-mails that the user sent but that
+// could not leave at that moment. One that is held back stays planned, says why, and is checked again next
+// time.
 
 import type { TimedJob } from '../../engine/engine.ts';
 import { HOUR, mayLeaveLate } from '../../shared/shared.ts';
@@ -20,7 +21,7 @@ export interface DueEmailServices {
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   inbox: Pick<Inbox, 'checkSend'>;
-  /** The reasons that keep e-mails back, read once for each look. */
+  /** The reasons that hold e-mails back, read once for each check. */
   heldNow(): HeldBack;
 }
 
@@ -38,7 +39,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     return answer.ok ? undefined : answer.error;
   }
 
-  /** Tells the user why an e-mail waits, but not while the inbox is only being read for a moment. */
+  /** Tells the user why an e-mail waits, but not if it only waits briefly for a sync of the inbox. */
   function tell(message: AddressedEmail, reason: string): void {
     const { id: messageId, agent_id: agentId, scheduled_at, asked_at, error } = message;
     const since = Date.parse(scheduled_at ?? asked_at ?? '');
@@ -73,5 +74,5 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   };
 }
 
-/** Whether an e-mail was held up for so long that this is no longer the hour that it was planned for. */
+/** Whether an e-mail has been delayed too long to still be sent at a sensible hour. */
 const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > LATE;

@@ -1,6 +1,6 @@
-// What forbids an e-mail to leave beside the answers of its recipient: nobody is signed in who could stop it,
-// the user has paused what goes out by itself, or an earlier one may be out. It is asked again right before
-// the text leaves.
+// Reasons to hold back an e-mail, other than answers of its recipient: nobody is signed in who could stop it,
+// automation is paused, or an earlier e-mail may have been sent. Checked again right before the e-mail is
+// sent.
 
 import { AGENT_PAUSED, PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
 import { SENDING_STOPPED } from '../../shared/shared.ts';
@@ -9,16 +9,19 @@ import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface HoldingServices {
   db: Pick<EmailStore, 'getCampaign' | 'holdOn' | 'lostMailbox'>;
-  /** Automation waits until the user resumes it. */
+  /** The user has paused all automation. */
   isPaused(): boolean;
   isSignedOut(): boolean;
-  /** The user is editing the text right now. */
+  /** The user is editing the text at the moment. */
   isTextOpen(agentId: string, textId: string): boolean;
 }
 
 export const NO_TEXT = 'This email has no text.';
 
-/** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
+/**
+ * The reason as a message; undefined when the e-mail may be sent. `isAsked`: the user pressed "Send" on this
+ * e-mail.
+ */
 export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
 
 type Agents = { store: Pick<Host['store'], 'loadAgents'> };
@@ -34,7 +37,7 @@ type Held = Pick<
   | 'stopped_at'
 >;
 
-/** For a whole list of e-mails: the agents are read only once. */
+/** The same for a whole list of e-mails, which reads the agents only once. */
 export function holdForNow({ store }: Agents, services: HoldingServices): HeldBack {
   const agents = store.loadAgents();
   return createHold({ store: { loadAgents: () => agents } }, services);
@@ -45,7 +48,7 @@ export function createHold(
   { db, isPaused, isSignedOut, isTextOpen }: HoldingServices,
 ): HeldBack {
   return (message, isAsked = false) => {
-    // Checked first: any other reason would hide this one, and pass.
+    // Checked first, because it does not go away by itself. A temporary reason would hide it.
     if (!isAsked && message.scheduled_at && message.stopped_at) return SENDING_STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;

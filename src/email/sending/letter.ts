@@ -1,5 +1,5 @@
-// An e-mail as it leaves. Names and subjects come from strangers and from models: each stays inside its
-// header, and there is never more than one recipient.
+// Builds the e-mail that is sent. Names and subjects come from strangers and models, so they cannot add
+// header lines, and there is only ever one recipient.
 
 import { emailFooter } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredCampaign, StoredEmailAccount } from '../store/store.ts';
@@ -13,7 +13,7 @@ export interface Letter {
   inReplyTo?: string;
   references?: string;
   headers: Record<string, string>;
-  /** The conversation that it continues in Gmail. */
+  /** The Gmail conversation that the e-mail continues. */
   gmailThreadId?: string | null;
 }
 
@@ -23,9 +23,9 @@ interface Correspondent {
 }
 
 /**
- * What stands under every e-mail of a mailbox, with the empty line before it. The business profile has a
- * signature for mailboxes without one, which a campaign keeps as it was when it began. Nobody writes without
- * a name.
+ * The text at the end of every e-mail of a mailbox, including the empty line before it. A mailbox without a
+ * signature uses the one of the business profile, as it was when the campaign began, and otherwise the
+ * sender's name.
  */
 export function buildFooter(account: Footed, campaign: Signed | null = null): string {
   const footer = emailFooter({
@@ -43,7 +43,7 @@ type Footed = Pick<
 >;
 type Signed = Pick<StoredCampaign, 'contextSnapshot'>;
 
-/** `parent` is the e-mail that a follow-up refers to, with the subject that it had when it left. */
+/** `parent` is the e-mail before a follow-up, with the subject with which it was sent. */
 export function writeLetter(
   message: AddressedEmail,
   account: StoredEmailAccount,
@@ -71,21 +71,21 @@ export function writeLetter(
   };
 }
 
-/** A follow-up keeps the subject of the e-mail before it, unless its own says that it is an answer. */
+/** The subject of a follow-up: that of the e-mail before it, unless its own already begins with "Re:". */
 export const subjectAfter = (before: string, own: string): string =>
   /^re:/i.test(own) ? own : `Re: ${oneLine(before).replace(/^re:\s*/i, '')}`;
 
-/** The whole message as it goes over the line. */
+/** The complete message in the format that mail servers expect. */
 export async function composeLetter({ gmailThreadId: _, ...letter }: Letter): Promise<Buffer> {
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer');
   const composer = new MailComposer({ ...letter, disableFileAccess: true, disableUrlAccess: true });
   return composer.compile().build();
 }
 
-/** An address as people have it: one, and nothing that a mail server could read as more. */
+/** Accepts only a plain single address, and nothing that a mail server could read as several. */
 export const isOneAddress = (address: string) => /^[^\s@,;:<>()"\\]+@[^\s@,;:<>()"\\]+$/.test(address);
 
-/** For a sender whose address names none. */
+/** Used when the sender's address has no domain. */
 const NO_DOMAIN = 'mail.invalid';
 
 const oneLine = (text: string | null) =>

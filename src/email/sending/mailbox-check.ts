@@ -1,4 +1,4 @@
-// Whether e-mails could leave a mailbox now, and whose fault it is when they cannot.
+// Checks whether a mailbox can send at the moment, and classifies the errors of mail servers.
 
 import { isOutOfReach } from '../gmail/http.ts';
 import { isNoSuchMailbox } from '../inbox/delivery-report.ts';
@@ -18,7 +18,7 @@ export interface MailboxCheckServices {
 
 export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
   return {
-    /** Notes the success on a stored mailbox. */
+    /** If the login works, this is stored for a saved mailbox. */
     async verifyAccount(account: MailboxLogin, password?: string): Promise<MailboxCheckResult> {
       try {
         await ways[account.auth_type ?? 'password'].verify(account, password);
@@ -36,7 +36,10 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
   };
 }
 
-/** Whether the mailbox is at fault, so that all its e-mails would fail. Never for one that may be out. */
+/**
+ * Whether the error concerns the whole mailbox, so that all its e-mails would fail. Never true for an e-mail
+ * that may have been sent.
+ */
 export function isMailboxFault(error: unknown): boolean {
   const failure = (error ?? {}) as SmtpFailure;
   return (
@@ -44,13 +47,13 @@ export function isMailboxFault(error: unknown): boolean {
   );
 }
 
-/** Whether a login is refused for good, as with a wrong password, and not just for a moment. */
+/** Whether a login is refused permanently, as with a wrong password, and not only for the moment. */
 export function isLoginRefused(error: unknown): boolean {
   const { code, responseCode = 0 } = (error ?? {}) as SmtpFailure;
   return code === 'EAUTH' && responseCode >= 500;
 }
 
-/** The server has refused the recipient at once, as others do by mail an hour later. */
+/** The server refused the recipient immediately. Other servers report this later, with a bounce. */
 export function isBounce(error: unknown): boolean {
   const { command, response = '' } = (error ?? {}) as SmtpFailure;
   const [, status] = /^55\d[ -](\d\.\d+\.\d+)?/.exec(response) ?? [];
@@ -63,24 +66,24 @@ export function isBounce(error: unknown): boolean {
 interface SmtpFailure {
   code?: string;
   responseCode?: number;
-  /** What the server was told before it refused. */
+  /** The SMTP command that the server refused. */
   command?: string;
   response?: string;
   uncertain?: boolean;
 }
 
-/** The server takes nothing for now. It may say so at any point, also of the text. */
+/** The server accepts no more e-mails for now. It can say so at any step, even after the text. */
 const hadEnough = ({ command, response = '' }: SmtpFailure) =>
   FOR_NOW.test(response) && (command === 'MAIL FROM' || !OF_RECIPIENT.test(response));
 
-/** Some servers call the limits of an hour or a day final. */
+/** Some servers report hourly or daily limits as permanent errors. */
 const FOR_NOW =
   /^4\d\d|^5\d\d[ -]5\.4\.5|\b(?:hourly|daily) [\w ]*(?:limit|quota)|\be?mails per (?:hour|day)\b/i;
 
-/** Refusals of one recipient: others get their e-mails all the same. */
+/** Errors that concern only one recipient. */
 const OF_RECIPIENT = /^45\d[ -](?:4\.1\.[1-6]|4\.2\.|.*mailbox.*(?:full|unavailable)|.*over ?quota)/i;
 
-/** The server was not reached or not willing to talk, or it refused the login. */
+/** Errors for which the server could not be reached, refused to talk, or refused the login. */
 const MAILBOX_FAULTS: ReadonlySet<string | undefined> = new Set([
   'EAUTH',
   'ECONNECTION',

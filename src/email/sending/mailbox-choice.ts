@@ -1,5 +1,5 @@
-// From which mailbox an e-mail goes out. One that has none gets it when it is sent; nobody but the user
-// changes it.
+// Chooses the mailbox from which an e-mail is sent. An e-mail without one gets it when it is sent. After
+// that, only the user can change it.
 
 import type { Agent, EmailAccount } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -11,7 +11,7 @@ export function createMailboxChoice(
   { store }: Pick<Host, 'store'>,
   db: Pick<EmailStore, 'getAccount' | 'successorOf' | 'listAccounts' | 'getCampaign'>,
 ) {
-  /** The only mailbox that comes into question; among several the user chooses. */
+  /** The only possible mailbox. If there are several, the user has to choose. */
   function onlyAccount(): EmailAccount | undefined {
     const accounts = db.listAccounts();
     const verified = accounts.filter(({ verified_at: at }) => at);
@@ -19,12 +19,12 @@ export function createMailboxChoice(
     return accounts.length === 1 ? accounts[0] : undefined;
   }
 
-  /** The mailbox that the user has chosen for the e-mail, or for its campaign. */
+  /** The mailbox that the user chose for the e-mail or its campaign. */
   const chosenFor = (message: Sent) =>
     message.account_id || orNothing(() => db.getCampaign(message.campaign_id)?.settings?.emailAccountId);
 
   return {
-    /** The mailbox that was chosen, else the agent's or the only one. */
+    /** The chosen mailbox, or else the agent's, or else the only one. */
     resolveSendingAccount(message: Sent): StoredEmailAccount | null {
       const chosen = chosenFor(message);
       if (chosen) return db.successorOf(chosen);
@@ -32,13 +32,13 @@ export function createMailboxChoice(
       return db.successorOf(ofAgent) ?? db.getAccount(onlyAccount()?.id);
     },
 
-    /** Why an e-mail has no mailbox, as a sentence. */
+    /** Why an e-mail has no mailbox, as a message. */
     whyNone(message: Sent): string {
       if (db.listAccounts().length === 0) return NO_MAILBOX;
       return chosenFor(message) ? REMOVED : CHOOSE_MAILBOX;
     },
 
-    /** For a new campaign whose creator chose none. */
+    /** For a new campaign without a chosen mailbox. */
     defaultSendingAccountId: (agent: Agent | null | undefined): string | null =>
       orNothing(() => db.getAccount(agent?.emailAccountId)?.id ?? onlyAccount()?.id) ?? null,
   };
@@ -51,7 +51,7 @@ const REMOVED = 'The mailbox of this email was removed. Pick another one in the 
 const CHOOSE_MAILBOX =
   'This campaign has no sending account set, and you have more than one mailbox. Pick one in the campaign settings.';
 
-/** What cannot be read names no mailbox. */
+/** Unreadable data names no mailbox. */
 function orNothing<T>(read: () => T): T | undefined {
   try {
     return read();

@@ -1,6 +1,6 @@
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
-/** Requests name the agent as well, so that a mix-up of two drafts is refused. */
+/** Requests also contain the agent's id, so that a mix-up between drafts is noticed. */
 export function ownedEmailMessage(
   db: Pick<EmailStore, 'getMessage'>,
   agentId: string,

@@ -1,5 +1,5 @@
-// Which places keep which time, for telling a person's clock from what they say about where they live. Names
-// are in lower case, without accents and punctuation.
+// Time zones of places, to find a person's local time from what they say about where they live. Names are in
+// lower case, without accents or punctuation.
 
 const table = (zones: Record<string, string>): ReadonlyMap<string, string> =>
   new Map(Object.entries(zones).flatMap(([zone, names]) => names.split(', ').map((name) => [name, zone])));
@@ -79,7 +79,9 @@ export const CITY_ZONES = table({
   'Pacific/Auckland': 'auckland, wellington',
 });
 
-/** The zone of most people of a state. "la" is Los Angeles, and "new york" the city. */
+/**
+ * The zone of most people in a state. "la" and "new york" are missing, since they usually mean the cities.
+ */
 export const US_STATE_ZONES = table({
   'America/New_York':
     'connecticut, ct, delaware, de, florida, fl, georgia, ga, kentucky, ky, maine, me, maryland, md, massachusetts, ma, new hampshire, nh, new jersey, nj, new york state, ny, north carolina, nc, ohio, oh, pennsylvania, pa, rhode island, ri, south carolina, sc, vermont, vt, virginia, va, west virginia, wv',
@@ -120,8 +122,8 @@ export const COUNTRY_CODES: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * The zone of the business capital. Countries that span many zones are missing: their name alone tells
- * nothing.
+ * The zone of the business capital. Countries with many zones are missing, since their name alone does not
+ * tell the time.
  */
 export const COUNTRY_ZONES = table({
   'Europe/London': 'uk, united kingdom, england, scotland, wales',

@@ -1,4 +1,4 @@
-// What mail servers and connections say when something is wrong, in words that help the user.
+// Translates errors of mail servers and connections into messages that help the user.
 
 const SENTENCES: [RegExp, string][] = [
   [/missing credentials/i, 'Enter the username and the password of this mailbox.'],
@@ -25,7 +25,7 @@ const SENTENCES: [RegExp, string][] = [
 
 export function friendlySmtpError(error: unknown): string {
   const { message, code } = (error ?? {}) as { message?: unknown; code?: unknown };
-  // Some failures have a code alone, such as one for each address of a host.
+  // Some errors have only a code, such as those with one error for each IP address.
   const text = String(message || code || (typeof error === 'object' ? '' : (error ?? '')));
   return SENTENCES.find(([pattern]) => pattern.test(text))?.[1] ?? text;
 }
@@ -40,7 +40,7 @@ const CODES: [RegExp, string][] = [
   [/already/, 'duplicate'],
 ];
 
-/** For usage events, which carry no texts. */
+/** A code for usage events, which must not contain texts. */
 export function emailFailureCode(text: string | null | undefined): string {
   const lower = (text ?? '').toLowerCase();
   return CODES.find(([pattern]) => pattern.test(lower))?.[1] ?? 'unknown';

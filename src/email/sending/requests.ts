@@ -1,4 +1,4 @@
-// The requests that send e-mails now or at a time, and take them back.
+// Requests to send e-mails now or later, and to cancel them.
 
 import { type Handlers, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
@@ -11,7 +11,7 @@ import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
 
-/** A planned e-mail leaves no sooner, so that the user has time to think again. */
+/** A planned e-mail waits at least this long, so that the user can change their mind. */
 const EARLIEST = 2 * 60_000;
 const MAY_BE_SENT: readonly string[] = ['pending_review', 'approved', 'failed'];
 const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } as const;
@@ -33,7 +33,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     host.emit('calendar-updated', {});
   };
 
-  /** What would keep an e-mail here at its turn, whatever happens until then. */
+  /** Why an e-mail could not be sent at its planned time, if nothing changes until then. */
   function refusalOf(message: AddressedEmail): string | undefined {
     const reason = heldBack(message, true);
     if (reason) return reason;
@@ -45,7 +45,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
   function schedule(agentId: string, messageId: string, whenMs: unknown): PlannedEmail {
     const earliest = Date.now() + EARLIEST;
     const scheduledAt = isoTime(Math.max(earliest, Number.isFinite(whenMs) ? Number(whenMs) : earliest));
-    // The e-mail may be in the queue already.
+    // The e-mail may already be in the queue.
     queue.withdraw(messageId);
     db.setSchedule(messageId, scheduledAt);
     tellOfChange(agentId, messageId);

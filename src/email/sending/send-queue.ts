@@ -1,5 +1,5 @@
-// The one way in which e-mails leave: one at a time, with a pause that a person would need for the next. Each
-// is read again at its turn, and goes out only if it is still approved.
+// The only way to send e-mails: one at a time, with pauses as if a person were writing them. Each is read
+// again when its turn comes, and only sent if it is still approved.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
@@ -17,7 +17,7 @@ import type { Sender } from './sender.ts';
 export interface Waiting {
   agentId: string;
   messageId: string;
-  /** The user has sent this very one, and waits for it. */
+  /** The user pressed "Send" on this e-mail and is waiting. */
   isAsked?: boolean;
 }
 
@@ -30,7 +30,10 @@ export interface EmailQueueServices {
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 
-/** How long a mailbox sends nothing by itself after its server let nobody in, took nothing or broke off. */
+/**
+ * How long a mailbox sends nothing automatically after its server refused the login, accepted nothing or
+ * broke the connection.
+ */
 const MAILBOX_REST = 15 * 60_000;
 
 const LONGEST_PAUSE_MS = 90_000;
@@ -39,12 +42,12 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   const { db, sender, mailboxes, heldBack } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
-  /** The next e-mail leaves no earlier, also when the queue was empty in between. */
+  /** When the next e-mail may be sent. Also applies if the queue was empty in between. */
   let restsUntil = 0;
   let underWay: Promise<unknown> | undefined;
   let isEnding = false;
   const resting = new Map<string, { state: string; until: number; trouble: string }>();
-  /** When an e-mail was the last one before its mailbox had to rest. */
+  /** E-mails whose failure made their mailbox pause, and when that was. */
   const failedAt = new Map<string, number>();
 
   const tell = (progress: EmailSendProgress) =>
@@ -55,7 +58,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     isDraining = true;
     let isDone = false;
     try {
-      // A longer rest was begun before the clock was set back.
+      // If the remaining pause is longer than possible, the clock was set back.
       const rest = Math.min(restsUntil - Date.now(), LONGEST_PAUSE_MS);
       if (rest > 0) {
         tellOfPause(rest);
@@ -69,7 +72,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       isDraining = false;
       host.emit('outreach-email-progress', { phase: 'idle' });
     }
-    // Some e-mails may have come while the queue was ending.
+    // More e-mails may have been added just as the queue ended.
     if (isDone && queue.waiting().length > 0) await drain();
   }
 
@@ -80,7 +83,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     tell({ phase: 'waiting', ...idsOf(next), email, waitMs, resumeAt: Date.now() + waitMs });
   }
 
-  /** Sends one e-mail, and gives the pause after it. */
+  /** Sends one e-mail. Returns how long to pause after it. */
   async function sendNext(entry: Waiting): Promise<number> {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
@@ -90,7 +93,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       giveBack([entry], reason);
       return 0;
     }
-    // A planned e-mail joins the queue again after its mailbox's rest.
+    // The mailbox is pausing. The planned e-mail is put into the queue again after that.
     if (message.scheduled_at && restOf(accountOf(messageId))) return 0;
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
@@ -102,7 +105,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (result.ok) enterSent(entry, message, result);
     else enterFailure(entry, message, result);
     host.emit('outreach-email-updated', { agentId, messageId });
-    // An e-mail that may be out counts as sent: a pause follows.
+    // An e-mail that may have been sent counts as sent, so a pause follows.
     if (!result.ok && !result.isUncertain) return 0;
     const waitMs = 30_000 + Math.floor(Math.random() * (LONGEST_PAUSE_MS - 30_000));
     restsUntil = Date.now() + waitMs;
@@ -152,7 +155,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       error_code: emailFailureCode(error),
     });
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
-    // The mailbox's other e-mails would fail alike or be in doubt, too, and many refused logins lock it.
+    // The mailbox's other e-mails would fail or become uncertain too, and many refused logins lock a mailbox.
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
     const until = result.isLoginRefused ? Number.POSITIVE_INFINITY : Date.now() + MAILBOX_REST;
     resting.set(account.id, { state: stateOf(account), until, trouble });
@@ -160,7 +163,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (result.isMailboxFault) block(ofAccount(), error);
   }
 
-  /** What went wrong with a mailbox a moment ago, if the user has changed nothing since. */
+  /** The mailbox's last error, if it is recent and the user has not changed the mailbox since. */
   function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
     if (!rest || rest.until <= Date.now() || rest.state !== stateOf(account)) return undefined;
@@ -169,7 +172,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       : `Your mailbox is tried again once its login is changed. Last time: ${rest.trouble}`;
   }
 
-  /** Takes e-mails back that the user has to send again, and says why, unless the reason passes by itself. */
+  /**
+   * Removes e-mails from the queue and stores the reason. The user has to send them again, unless the reason
+   * is temporary.
+   */
   function giveBack(entries: Waiting[], error: string): void {
     if (!isEnding && !PASSING.includes(error))
       for (const { messageId } of entries) db.endAsking(messageId, error);
@@ -185,7 +191,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  /** Moves a planned e-mail to the same time of another day. */
+  /** Moves a planned e-mail to the same time on another day. */
   function postpone(messageId: string): void {
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved' || !message.scheduled_at) return;
@@ -195,13 +201,16 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   return {
-    /** Stops all e-mails, also the one in hand if its text has not left. Gives the number of the others. */
+    /**
+     * Stops all e-mails, including the current one if its text has not been sent yet. Returns the number of
+     * the others.
+     */
     cancel(): number {
       const current = queue.inHand();
       const dropped = queue.stop();
       db.forgetAsked();
       const taken = new Set((current ? [current, ...dropped] : dropped).map(({ messageId }) => messageId));
-      // Planned e-mails that are due are stopped, too, or the next look would send them after all.
+      // Planned e-mails that are due are stopped too. Otherwise they would be put into the queue again.
       for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
         const message = db.getMessage(messageId);
         if (!message?.scheduled_at || !['approved', 'sending'].includes(message.status)) continue;
@@ -212,14 +221,15 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return dropped.length;
     },
     /**
-     * Before the application ends: nothing more leaves, and what is on its way learns whether it has arrived.
+     * Call this before the application ends. Stops the queue, and waits until it is known whether the current
+     * e-mail was delivered.
      */
     async close(): Promise<void> {
       isEnding = true;
       queue.stop();
       await underWay;
     },
-    /** False when the e-mail waits already or is being sent. */
+    /** False when the e-mail is already waiting or being sent. */
     add(entry: Waiting): boolean {
       const known = [queue.inHand(), ...queue.waiting()].find((one) => one?.messageId === entry.messageId);
       if (known && entry.isAsked) known.isAsked = true;
@@ -228,7 +238,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
       tell({ phase: 'queued', agentId, messageId, email: email ?? undefined });
     },
-    /** For a page that was not open when the e-mails were sent. */
+    /** Tells a newly loaded page which e-mails are being sent. */
     tellSends(): void {
       if (!isDraining) return;
       for (const entry of queue.waiting()) tell({ phase: 'queued', ...idsOf(entry) });
@@ -236,10 +246,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       if (current) tell({ phase: 'sending', ...idsOf(current) });
       else tellOfPause(Math.max(0, restsUntil - Date.now()));
     },
-    /** Begins to send, unless that goes on already. */
+    /** Starts sending, unless that is already happening. */
     start: () => void drain(),
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
-    /** The user has paused or ended the campaign: nothing more of it leaves, not even what they sent. */
+    /**
+     * The user has paused or ended the campaign: none of its e-mails is sent any more, not even those that
+     * the user sent one by one.
+     */
     withdrawCampaign(campaignId: string): void {
       const isOfIt = ({ messageId }: Waiting) => db.getMessage(messageId)?.campaign_id === campaignId;
       const current = queue.inHand();
@@ -249,32 +262,35 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       block(queue.withdraw(isOfIt), CAMPAIGN_ENDED);
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
-    /** Why the e-mail in hand must not leave any more. */
+    /** Why the current e-mail must not be sent any more. */
     heldBack(message: AddressedEmail): string | undefined {
       if (isEnding) return ENDING;
       return queue.isStopped() ? SENDING_STOPPED : heldBack(message, queue.inHand()?.isAsked);
     },
-    /** Pauses included. */
+    /** Also true during pauses. */
     isSending: () => isDraining,
     restOf,
     postpone,
     holds: (messageId: string) =>
       [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
-    /** Failed e-mails come last, the latest at the end: its mail server may never take it. */
+    /**
+     * E-mails that failed come last, the most recent failure at the very end, since its mail server may never
+     * accept it.
+     */
     byFailure: (a: { id: string }, b: { id: string }) =>
       (failedAt.get(a.id) ?? 0) - (failedAt.get(b.id) ?? 0),
   };
 }
 
-/** Planned and sent e-mails go out after the next start. */
+/** Such e-mails are sent after the next start. */
 const ENDING = 'The application was closed before this email left.';
 const CAMPAIGN_ENDED = 'The campaign of this email was paused or ended.';
-/** Reasons that end by themselves. */
+/** Temporary reasons. */
 const PASSING: readonly string[] = [ENDING, TEXT_OPEN];
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 
-/** This changes as well when the user finds out that the same login works again. */
+/** Also changes when the user has tested the same login again successfully. */
 const stateOf = (account: StoredEmailAccount) => `${loginOf(account)} ${account.verified_at}`;
 
 const campaignOf = (message: AddressedEmail) => ({

@@ -1,12 +1,12 @@
-// A good hour for an e-mail: the morning of the next day where the recipient lives, if that can be told, else
-// where the user does.
+// Suggests a good time for an e-mail: the next morning in the recipient's time zone if that is known, and
+// otherwise in the user's.
 
 import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
 import { CITY_ZONES, COUNTRY_CODES, COUNTRY_ZONES, PROVINCE_ZONES, US_STATE_ZONES } from './places.ts';
 
 export interface SendTimeSuggestion {
   whenMs: number;
-  /** The recipient's time zone; null in the user's own time. */
+  /** The recipient's time zone; null means the user's own time. */
   zone: string | null;
   basis: 'prospect' | 'user';
   localLabel: string;
@@ -24,7 +24,8 @@ interface Wall {
 }
 
 /**
- * The time zone of a place as people write it, such as "Austin TX startup scene"; null when nobody can tell.
+ * The time zone of a place as people write it, such as "Austin TX startup scene"; null when it cannot be
+ * told.
  */
 export function inferZone(location: string | null | undefined): string | null {
   const text = normalize(location);
@@ -40,7 +41,7 @@ export function inferZone(location: string | null | undefined): string | null {
     const place = candidates.find((candidate) => zones.has(candidate));
     if (place) return zones.get(place) ?? null;
   }
-  // In running text "in", "me" and "or" are no states.
+  // Within a sentence, "in", "me" and "or" are not abbreviations of states.
   const words = text
     .replaceAll(',', ' ')
     .split(' ')
@@ -59,16 +60,16 @@ export function inferZone(location: string | null | undefined): string | null {
 
 const REGIONS = [US_STATE_ZONES, PROVINCE_ZONES, COUNTRY_ZONES];
 
-/** Where a town named like a famous city lies: Athens in Georgia, London in Ontario. */
+/** For towns that have the name of a famous city: Athens in Georgia, London in Ontario. */
 function regionAfter(parts: string[], cityZone: string | null): string | undefined {
-  // "Berlin, DE" does not lie in Delaware.
+  // "DE" in "Berlin, DE" means Germany, not Delaware.
   const region = parts.find(
     (part) => COUNTRY_CODES.get(cityZone ?? '') !== part && REGIONS.some((zones) => zones.has(part)),
   );
   return region && REGIONS.find((zones) => zones.has(region))?.get(region);
 }
 
-/** "athens ga" as two parts. */
+/** Splits "athens ga" into city and state. */
 function cityAndState(part: string): string[] {
   const [, city = '', state = ''] = /^(.+) ([a-z]{2})$/.exec(part) ?? [];
   const isBoth = CITY_ZONES.has(city) && (US_STATE_ZONES.has(state) || PROVINCE_ZONES.has(state));
@@ -85,7 +86,7 @@ const normalize = (location: string | null | undefined) =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** How far the clocks of a zone are ahead of UTC at an instant. */
+/** The offset of a time zone from UTC at a given instant. */
 function zoneOffsetMinutes(zone: string, instant: number): number {
   const parts = new Intl.DateTimeFormat('en-US', {
     timeZone: zone,
@@ -109,15 +110,15 @@ function zoneOffsetMinutes(zone: string, instant: number): number {
   return Math.round((wall - instant) / 60_000);
 }
 
-/** The instant at which the clocks of a zone show this time. */
+/** The instant at which clocks in the zone show this time. */
 export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, hour: number, minute: number) {
   const asUtc = Date.UTC(year, month - 1, day, hour, minute);
   const before = (instant: number) => asUtc - zoneOffsetMinutes(zone, instant) * 60_000;
-  // The second look lands on the right side of a change to summer time.
+  // Calculated twice, because the offset may change to or from summer time in between.
   return before(before(asUtc));
 }
 
-/** The next time to come at the planned hour, also when the clocks change before it. */
+/** The next occurrence of the planned hour. Also right when the clocks change before it. */
 export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
   const first = Math.max(1, Math.floor((now - planned) / DAY));
   for (let days = first; ; days++) {
@@ -164,7 +165,7 @@ export function defaultSendTime(
   const at = (day: Wall) => zonedWallTimeToUtcMs(zone, day, hour, minute);
   const today = wallOf(now, zone);
   const days = [{ ...today, day: today.day + 1 }];
-  // The campaign begins when its first day has come for both.
+  // The campaign's first day must have begun both for the user and for the recipient.
   if (earliest) {
     const midnight = new Date(earliest.year, earliest.month - 1, earliest.day).getTime();
     const first = wallOf(midnight, zone);
@@ -194,7 +195,7 @@ function wallOf(instant: number, zone: string): Wall {
 function clock(instant: number, timeZone?: string): string {
   const inWords = (options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat('en-US', { timeZone, ...options }).format(instant);
-  // Newer tables put a narrow space before AM, which not every font has.
+  // Newer versions of Node put a narrow space before "AM", which some fonts lack.
   const time = inWords({ hour: 'numeric', minute: '2-digit' }).replace(/\s/g, ' ');
   return `${time} ${inWords({ weekday: 'short' })}`;
 }

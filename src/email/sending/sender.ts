@@ -1,4 +1,4 @@
-// One drafted e-mail on its way out: who gets it, from which mailbox, and everything that can keep it back.
+// Sends one drafted e-mail: finds its recipient and mailbox, and checks everything that can hold it back.
 
 import { mayWriteAgain } from '../campaigns/recontact.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -32,7 +32,10 @@ export function createSender(services: SenderServices) {
   return {
     noteSent,
 
-    /** Quick checks come first, then inbox and mail server. `isAsked`: the user has sent this very one. */
+    /**
+     * Quick checks come first, then those that ask the inbox and the mail server. `isAsked`: the user pressed
+     * "Send" on this e-mail.
+     */
     async sendOne(messageId: string, isAsked = false): Promise<EmailSendResult> {
       const message = db.getMessage(messageId);
       if (!message) return refused('Draft not found');

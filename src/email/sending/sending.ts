@@ -1,4 +1,4 @@
-// E-mails on their way out, from the click or the hour that sends them to the user's mail server.
+// Everything about sending e-mails, from the click or the planned time to the user's mail server.
 
 import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -31,7 +31,7 @@ export function createSending(host: Host, options: SendingOptions) {
   const { db, inbox } = options;
   const heldBack = createHold(host, options);
   const heldNow = () => holdForNow(host, options);
-  /** Tells why e-mails could not go out by themselves now. */
+  /** Returns a function that tells why an e-mail could not be sent automatically now. */
   const reasonsToWait = () => {
     const reasonOf = heldNow();
     return (messageId: string): string | undefined => {
@@ -55,17 +55,17 @@ export function createSending(host: Host, options: SendingOptions) {
   return {
     handlers: sendingRequests(host, { db, queue, mailboxes, room, heldBack }),
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
-    /** An e-mail is under way, or the pause after it. */
+    /** An e-mail is being sent, or the pause after it is running. */
     isSending: queue.isSending,
     tellSends: queue.tellSends,
     close: queue.close,
     /** Takes an e-mail out of the queue. */
     withdraw: queue.withdraw,
     withdrawCampaign: queue.withdrawCampaign,
-    /** The mailbox that an e-mail leaves from, as things stand. */
+    /** The mailbox from which an e-mail would be sent now. */
     mailboxOf: mailboxes.resolveSendingAccount,
     reasonsToWait,
-    /** Planned e-mails, each with what would keep it here now. */
+    /** Planned e-mails, each with the reason that would hold it back now. */
     listScheduled(agentId: string) {
       const reasonOf = heldNow();
       return db

@@ -1,5 +1,6 @@
-// One e-mail over one connection to the user's mail server, encrypted before the password is given. Up to the
-// moment in which the text is handed over nothing can have left; after it, only the server's answer tells.
+// Sends one e-mail over one connection to the user's mail server, which is encrypted before the password is
+// sent. Until the text is sent, an error means that nothing was sent. After that, only the server's answer
+// tells.
 
 import { Readable } from 'node:stream';
 import type SMTPConnection from 'nodemailer/lib/smtp-connection';
@@ -8,7 +9,7 @@ import { tlsOfPort } from '../../shared/shared.ts';
 export interface SmtpLogin {
   host: string;
   port: number;
-  /** What the user chose, for ports that do not tell by themselves. */
+  /** The user's choice, for ports that can be used both ways. */
   secure: boolean;
   username: string;
   password: string;
@@ -18,22 +19,22 @@ export interface Submission {
   from: string;
   to: string;
   message: Buffer;
-  /** Called right before the text leaves; an error thrown here keeps it back. */
+  /** Called right before the text is sent. An error thrown here prevents that. */
   release(): void;
-  /** Ends the attempt, at whatever step it is. */
+  /** Aborts the attempt at any step. */
   signal: AbortSignal;
 }
 
 type Connection = SMTPConnection;
 
 const CONNECT_MS = 20_000;
-/** For every step but the server's examination of the text, which may take long. */
+/** For every step except the server's check of the text, which may take long. */
 const STEP_MS = 30_000;
 
 /** Connects and logs in, and sends nothing. */
 export const tryLogin = (login: SmtpLogin): Promise<void> => loggedIn(login, async () => {});
 
-/** Gives the Message-ID with which the server has replaced the e-mail's own; most leave it. */
+/** Returns the new Message-ID if the server replaced the e-mail's own, which few do. */
 export function submit(login: SmtpLogin, submission: Submission): Promise<string | undefined> {
   const { from, to, message, release, signal } = submission;
   const handOver = async (connection: Connection) => {
@@ -80,7 +81,7 @@ async function loggedIn<T>(
     tls: { minVersion: 'TLSv1.2' },
     connectionTimeout: CONNECT_MS,
     greetingTimeout: STEP_MS,
-    // Steps are timed here one by one.
+    // A high limit, since each step has its own time limit here.
     socketTimeout: 10 * STEP_MS,
     socketCloseTimeout: 0,
   });
@@ -106,7 +107,10 @@ async function loggedIn<T>(
   }
 }
 
-/** Some servers repeat a command that they do not understand. Errors are shown and stored. */
+/**
+ * Some servers repeat a command that they do not understand, including the password, and errors are shown and
+ * stored.
+ */
 function withoutSecrets(error: Error & { response?: string }, { username, password }: SmtpLogin): Error {
   const base64 = (text: string) => Buffer.from(text).toString('base64');
   const secrets = [base64(`\0${username}\0${password}`), base64(password), password].filter(Boolean);

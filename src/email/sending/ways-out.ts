@@ -1,4 +1,4 @@
-// How an e-mail leaves a mailbox, by the way in which the mailbox logs in.
+// How to send from a mailbox, for each way in which mailboxes log in.
 
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
@@ -6,7 +6,7 @@ import type { StoredEmailAccount } from '../store/store.ts';
 import type { Letter } from './letter.ts';
 import { type SmtpLogin, type Submission, submit, tryLogin } from './smtp.ts';
 
-/** What a login needs: a stored mailbox, or what the user has typed so far. */
+/** The data for a login: from a stored mailbox, or from the form. */
 export type MailboxLogin = Pick<
   StoredEmailAccount,
   'smtp_host' | 'smtp_port' | 'smtp_secure' | 'username' | 'secret_enc'
@@ -14,15 +14,17 @@ export type MailboxLogin = Pick<
   Partial<StoredEmailAccount>;
 
 export interface Handed {
-  /** The Message-ID that the server has put in the place of the e-mail's own. */
+  /** The new Message-ID, if the server replaced the e-mail's own. */
   messageIdHeader?: string;
   google?: { id: string; threadId?: string | null };
 }
 
 interface WayOut {
-  /** Throws when nothing could leave the mailbox now. The typed password counts before the stored one. */
+  /**
+   * Throws when the mailbox cannot send at the moment. A typed password is used instead of the stored one.
+   */
   verify(account: MailboxLogin, password?: string): Promise<void>;
-  /** An error says with `uncertain` that the e-mail may have gone out. */
+  /** An error with `uncertain` means that the e-mail may have been sent nevertheless. */
   handOver(
     account: StoredEmailAccount,
     letter: Letter,
@@ -86,7 +88,7 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
           signal.addEventListener('abort', () => reject(signal.reason));
         });
         const google = await Promise.race([inbox.gmail.send(account, message, letter, release), late]);
-        // The e-mail is out, even if this request fails.
+        // The e-mail has been sent, even if this request fails.
         const messageIdHeader = await inbox.gmail.messageIdOf(account, google).catch(() => undefined);
         return { google, messageIdHeader };
       },
@@ -95,8 +97,8 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
 }
 
 /**
- * A server that hands e-mails on has lost the one behind it, or closes without a word of why: neither says
- * what became of the text.
+ * The server lost its connection to the next server, or closed ours without a reason. In both cases the
+ * e-mail may have been sent.
  */
 const LINE_LOST = /^(?:4\d\d[ -]4\.4\.|421(?![ -]4\.))/;
 
