@@ -1,4 +1,4 @@
-// The mailboxes that e-mails are sent from. Passwords come and lie here encrypted; this file cannot read
+// The mailboxes from which e-mails are sent. Passwords are already encrypted here; this file cannot read
 // them.
 
 import { randomUUID } from 'node:crypto';
@@ -12,14 +12,17 @@ export interface StoredEmailAccount extends EmailAccount {
   secret_enc: string | null;
   oauth_secret_enc: string | null;
   inbox_secret_enc: string | null;
-  /** JSON: how far the inbox has been read. */
+  /** JSON: the position up to which the inbox has been read. */
   inbox_state_json: string;
   imap_last_uid: number | null;
   updated_at: string;
   deleted_at: string | null;
 }
 
-/** The login with which a mailbox sends. Once it changes, earlier successes and refusals count no more. */
+/**
+ * Identifies the login with which a mailbox sends. When it changes, earlier successes and refusals no longer
+ * count.
+ */
 export const loginOf = (account: StoredEmailAccount): string =>
   JSON.stringify([
     account.auth_type,
@@ -31,7 +34,7 @@ export const loginOf = (account: StoredEmailAccount): string =>
     account.oauth_secret_enc,
   ]);
 
-/** A mailbox as it is saved; what is absent gets its usual value. */
+/** A mailbox to be saved. Absent fields get their default values. */
 export interface EmailAccountInput {
   id?: string | null;
   label?: string | null;
@@ -54,7 +57,7 @@ export interface EmailAccountInput {
 }
 
 export function createAccounts({ getDb }: Connection) {
-  /** Live campaigns whose settings name the mailbox, here or in something that they hold. */
+  /** Campaigns whose settings contain the mailbox's id, at any depth. */
   const campaignsNaming = (accountId: string) =>
     getDb().all<{ id: string; name: string; settings_json: string }>(
       'SELECT id, name, settings_json FROM campaigns WHERE deleted_at IS NULL AND instr(settings_json, ?) > 0',
@@ -62,7 +65,7 @@ export function createAccounts({ getDb }: Connection) {
     );
 
   return {
-    /** The account's id. */
+    /** Returns the account's id. */
     saveAccount(account: EmailAccountInput): string {
       const id = account.id || randomUUID();
       getDb().run(SAVE, {
@@ -88,7 +91,7 @@ export function createAccounts({ getDb }: Connection) {
       return id;
     },
 
-    /** Without any secret, so that pages may see them. */
+    /** Contains no secrets, so pages may see it. */
     listAccounts: () =>
       getDb().all<EmailAccount>(
         `SELECT ${LISTED} FROM email_accounts WHERE deleted_at IS NULL ORDER BY created_at, rowid`,
@@ -100,7 +103,7 @@ export function createAccounts({ getDb }: Connection) {
         id,
       ) ?? null,
 
-    /** The mailbox, or after its removal one with the same address, such as one that was added again. */
+    /** The mailbox itself, or if it was deleted, another one with the same address. */
     successorOf: (id: string | null | undefined): StoredEmailAccount | null =>
       getDb().get<StoredEmailAccount>(SUCCESSOR, id) ?? null,
 
@@ -108,7 +111,7 @@ export function createAccounts({ getDb }: Connection) {
       getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
     },
 
-    /** Notes whether the mailbox's login works, whatever an earlier one did. */
+    /** Stores whether the mailbox's current login works. */
     setAccountVerified(id: string, isVerified = true): void {
       getDb().run(
         'UPDATE email_accounts SET verified_at = ?, updated_at = ? WHERE id = ?',
@@ -118,7 +121,7 @@ export function createAccounts({ getDb }: Connection) {
       );
     },
 
-    /** Warm-up begins with the first e-mail and never again. */
+    /** The warm-up begins with the first e-mail, and only once. */
     setAccountWarmupStarted(id: string): void {
       getDb().run(
         `UPDATE email_accounts SET warmup_started_at = coalesce(warmup_started_at, ?1), updated_at = ?1
@@ -128,7 +131,7 @@ export function createAccounts({ getDb }: Connection) {
       );
     },
 
-    /** What would be left without a mailbox if this one were deleted. */
+    /** What would lose its mailbox if this one were deleted. */
     accountUsage: (id: string): AccountUsage => ({
       campaigns: campaignsNaming(id).map(({ id, name }) => ({ id, name })),
       draftCount:

@@ -1,5 +1,5 @@
-// E-mail campaigns, the steps of their sequences, and the people linked to them. Deleted ones are gone for
-// everybody but the history: what they sent still counts.
+// E-mail campaigns, the steps of their sequences, and the people linked to them. Deleted campaigns only
+// remain in the history, where their sent e-mails still count.
 
 import { randomUUID } from 'node:crypto';
 import {
@@ -42,7 +42,7 @@ export interface NewCampaign {
   templateJson?: EmailTemplate | null;
   allowRecontact?: boolean;
   recontactCooldownDays?: number | null;
-  /** The usual three when there are none. */
+  /** If empty, the usual three steps. */
   steps?: Partial<EmailSequenceStep>[] | null;
   source?: CampaignSource | null;
   listMeta?: ListMeta | null;
@@ -50,7 +50,7 @@ export interface NewCampaign {
   settings?: Partial<CampaignSettings> | null;
 }
 
-/** What is absent stays; what is given as an object takes the place of the whole stored one. */
+/** Absent fields stay unchanged. An object replaces the whole stored one. */
 export type CampaignChange = Partial<Omit<NewCampaign, 'agentId' | 'steps' | 'source'>>;
 
 export function createCampaigns({ getDb }: Connection, { replyProtection }: Protection) {
@@ -121,7 +121,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       return row ? complete(row) : null;
     },
 
-    /** Every e-mail belongs to a campaign: this is the one for an agent that was given none. */
+    /** Every e-mail needs a campaign. This creates one for an agent without any. */
     ensureDefaultCampaign({
       agentId,
       name,
@@ -177,22 +177,22 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     },
 
     /**
-     * The user has chosen another mailbox. Follow-ups stay where their conversation is, unless that mailbox
-     * is gone.
+     * Moves e-mails that were not sent yet to another mailbox that the user chose. Follow-ups stay with the
+     * mailbox of their conversation, unless it was deleted.
      */
     moveUnsent: (campaignId: string, accountId: string) =>
       getDb().run(MOVE_UNSENT, { campaignId, accountId, now: isoTime() }).changes,
 
     deleteCampaign,
 
-    /** For an agent that is gone: what it has scheduled stays where it is. */
+    /** For a deleted agent. Deletes all its campaigns. */
     deleteCampaignsOf(agentId: string): void {
       getDb().transaction(() => {
         for (const { id } of listCampaigns(agentId)) deleteCampaign(id);
       });
     },
 
-    /** How far each campaign of an agent is; active ones first, and the latest changed of them. */
+    /** The progress of an agent's campaigns. Active ones come first, then the most recently changed. */
     campaignOverview: (agentId: string): CampaignOverview[] =>
       getDb()
         .all<CampaignRow & Counts>(OVERVIEW, agentId)
@@ -222,7 +222,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
-    /** 500 people: those who answered, then the latest changed. */
+    /** Up to 500 people: first those who answered, then the most recently changed. */
     listCampaignProspects: (campaignId: string): CampaignProspect[] =>
       getDb()
         .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, { campaignId, now: isoTime() })
@@ -291,8 +291,9 @@ const ACTIVE_ORGANIC = `
   ORDER BY created_at, rowid`;
 
 /**
- * Drafts of a deleted campaign cannot be reviewed any more: they would take up the room of new ones for good,
- * and keep their people from ever getting one. What may have arrived stays in doubt.
+ * Cancels the drafts of a deleted campaign. They could not be reviewed any more, would use up the room for
+ * new drafts, and would keep their recipients from getting any other e-mail. Those that may have been sent
+ * keep their hold.
  */
 const WITHDRAW = `
   UPDATE messages SET status = 'cancelled', scheduled_at = NULL, error = 'The campaign of this email was deleted.',
@@ -324,7 +325,7 @@ const LINKED_PROSPECTS = `
     ORDER BY sent_at DESC LIMIT 1)
   ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC`;
 
-/** Failed e-mails wait for the user, until they are cleared from the queue. */
+/** Failed e-mails count as waiting for the user, until they are removed from the queue. */
 const OVERVIEW = `
   SELECT c.*,
     (SELECT count(*) FROM (

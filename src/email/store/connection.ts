@@ -1,5 +1,5 @@
-// The one connection to `email-outreach.db`. It opens with the first operation, so that the application
-// starts without the file and a failed opening is tried again by the next operation.
+// The one connection to `email-outreach.db`. Opened by the first operation, so that the application starts
+// without the file, and a failed attempt is repeated by the next operation.
 
 import { join } from 'node:path';
 import { type Database, keepDatabase } from '../../store/store.ts';
@@ -14,7 +14,8 @@ export interface Connection {
 }
 
 /**
- * Without the application's data folder: a file that `TARVO_EMAIL_DB` names, or one for trying things out.
+ * The path of the database outside the application's data folder: the file named by `TARVO_EMAIL_DB`, or one
+ * for experiments.
  */
 export function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'email-outreach.db');
@@ -26,14 +27,15 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     readOnly,
     setUp: setUpTables,
     holds: 'what can no longer be read of the e-mails and the people they went to',
-    // People who are forgotten would get a first e-mail again, also after asking for no more.
+    // If the data were lost, people would get a first e-mail again, even those who opted out.
     protects: true,
   });
   let isSettled = readOnly;
   return {
     getDb() {
       const db = getDb();
-      // Only before the first operation has this process nothing under way itself.
+      // Done with the first operation only: later, e-mails that look interrupted may be in progress in this
+      // process.
       if (!isSettled) {
         settleInterruptedSends(db);
         settleInterruptedLists(db);

@@ -1,4 +1,5 @@
-// What agents, mailboxes and paid look-ups did today. A new day of the user begins with zeros.
+// Counts what agents, mailboxes and paid look-ups did today. The counters start from zero at the user's
+// midnight.
 
 import { todayKey } from '../../shared/shared.ts';
 import { localDay } from '../../store/store.ts';
@@ -39,7 +40,7 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
-    /** The people whom a campaign has found today: follow-ups take nobody's place. */
+    /** The people whom a campaign found today. Follow-ups do not count. */
     draftedToday(agentId: string, campaignId: string): number {
       const { from, to } = localDay();
       const row = getDb().get<{ n: number }>(
@@ -64,8 +65,7 @@ export function createCounters({ getDb }: Connection) {
     },
 
     /**
-     * Providers count by address: a mailbox that was removed and added again, or added twice, begins no new
-     * day.
+     * Counted by address, as providers do. Deleting a mailbox and adding it again does not reset its limit.
      */
     accountSentToday: (accountId: string): number =>
       getDb().get<{ sent: number | null }>(

@@ -1,4 +1,4 @@
-// The people and businesses that each agent has judged, under every key by which they may turn up again.
+// The people and businesses that each agent has judged, under every key by which they may be found again.
 
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';

@@ -1,5 +1,5 @@
-// Which e-mails have been without an answer for long enough that the next one of their sequence is due.
-// Nothing is sent or drafted by the clock: agents ask here when they run.
+// Finds e-mails that have been unanswered long enough for the next one of their sequence. Nothing happens by
+// the clock: agents ask for this when they run.
 
 import { DAY, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
@@ -8,13 +8,13 @@ import { ADDRESSED, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP } from './protection.ts';
 import { sqlList } from './values.ts';
 
-/** An e-mail that was sent, and the step that comes after it. */
+/** An e-mail that was sent, and the step that follows it. */
 export interface DueFollowUp extends AddressedEmail {
   next_step_id: string;
   next_step_index: number;
   next_wait_days: number;
   next_prompt_hint: string | null;
-  /** How often it could not be written. */
+  /** How often writing it has failed. */
   tries: number;
 }
 
@@ -23,11 +23,14 @@ interface Whose {
   campaignId?: string | null;
 }
 
-/** Nobody who was written to that long ago remembers it: a step that the user adds later is not for them. */
+/**
+ * After this long, people no longer remember the e-mail. So a step that the user adds later does not apply to
+ * them.
+ */
 const LATEST = 60 * DAY;
 
 export function createFollowUps({ getDb }: Connection) {
-  /** The first people who may get another e-mail. Each is looked up alone, since only a few are asked for. */
+  /** The first people who may get another e-mail. Checked one by one, since only a few are needed. */
   function first(most: number, waiting: string, whose: Whose, { isDue = false } = {}) {
     const now = isoTime();
     const oldest = isoTime(Date.now() - LATEST);
@@ -42,22 +45,21 @@ export function createFollowUps({ getDb }: Connection) {
   }
 
   return {
-    /** The longest without an answer first. */
+    /** Those who have waited longest come first. */
     dueFollowUps: (agentId: string, cap = 5): DueFollowUp[] =>
       first(cap, LONGEST_WAITING, { agentId }, { isDue: true }).map(({ followUp }) => followUp),
 
-    /** When the next one of a campaign is due; null when nobody waits for one. */
+    /** When the campaign's next follow-up is due; null when there is none. */
     nextFollowUp: (agentId: string, campaignId: string): string | null =>
       first(1, NEXT_DUE, { agentId, campaignId })[0]?.dueAt ?? null,
 
-    /** A follow-up that could not be written is due again in a day. */
+    /** Tries a follow-up that could not be written again after a day. */
     putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
       getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));
     },
 
     /**
-     * What comes next in an agent's sequences, or in one campaign's: how many there are, and the first of
-     * them.
+     * The next e-mails of an agent's sequences, or of one campaign's: their number, and the first of them.
      */
     sequenceOverview(agentId: string, campaignId?: string | null): Omit<SequenceOverview, 'activity'> {
       const whose = { agentId, campaignId: campaignId || null };
@@ -92,14 +94,14 @@ const upcomingRow = (followUp: DueFollowUp, dueAt: string): SequenceOverview['up
 });
 
 interface Waiting {
-  /** The last e-mail that was sent to the person in its campaign, by its row. */
+  /** The rowid of the last e-mail to this person in the campaign. */
   message: number;
-  /** The step after it, and after those that the user skipped since. */
+  /** The next step, after those that the user has skipped. */
   step: string;
   due_at: string;
 }
 
-/** Reads nothing but indexes: most people have been through their whole sequence. */
+/** Uses only indexes, since it has to pass over the many people who have completed their sequence. */
 const STILL_TO_COME = `
   SELECT m.rowid AS message, next.id AS step, strftime('%Y-%m-%dT%H:%M:%fZ', m.sent_at, CASE person.furthest
     WHEN person.reached THEN next.wait_days
@@ -128,7 +130,7 @@ const SAID = `SELECT count(*) FROM messages said WHERE said.prospect_id = m.pros
 const MEANT = `SELECT count(*) FROM sequence_steps s WHERE s.campaign_id = m.campaign_id
   AND s.prompt_hint = next.prompt_hint AND s.step_index < next.step_index AND s.deleted_at IS NULL`;
 
-/** When a step is taken out and put back, people who got the last e-mail do not get it again. */
+/** If the user deletes a step and adds it again, people who already got its e-mail do not get it twice. */
 const MAY_GET_IT = `
   NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
     AND e.type IN ${sqlList(protectionsThat((facts) => !facts.isHold))})

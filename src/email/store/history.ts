@@ -1,4 +1,4 @@
-// What became of the e-mails, counted and listed for the workspace, the calendar and the activity log.
+// Counts and lists what became of the e-mails, for the workspace, the calendar and the activity log.
 
 import { randomUUID } from 'node:crypto';
 import type { SentEmail } from '../../engine/engine.ts';
@@ -18,7 +18,7 @@ export interface EmailEventInput {
   meta?: object | null;
 }
 
-/** An e-mail as the calendar shows it, beside direct messages. */
+/** An e-mail as the calendar shows it, next to direct messages. */
 export type EmailActivity = Omit<MessageActivity, 'id' | 'actionType' | 'platform' | 'status'> & {
   id: string;
   platform: 'email-outreach';
@@ -31,7 +31,7 @@ export function createHistory({ getDb }: Connection) {
   return {
     addEvent: (event: EmailEventInput): void => enterEvent(getDb(), event),
 
-    /** How many e-mails of an agent, or of one of its campaigns, are in each state, and what came back. */
+    /** The number of e-mails of an agent or campaign in each state, and of the different answers. */
     funnel(
       agentId: string,
       campaignId?: string | null,
@@ -55,7 +55,7 @@ export function createHistory({ getDb }: Connection) {
       };
     },
 
-    /** E-mails sent per UTC day, the earliest first. */
+    /** The number of e-mails sent on each UTC day, the earliest first. */
     sentActivity: (agentId: string, days = 140, campaignId?: string | null): SequenceOverview['activity'] =>
       getDb().all(PER_DAY, {
         agentId,
@@ -67,7 +67,7 @@ export function createHistory({ getDb }: Connection) {
     /** The sent e-mails of every agent, the earliest first. */
     listSentForAnalytics: (since = '') => getDb().all<SentEmail>(ALL_SENT, since),
 
-    /** What an agent drafted or sent between two times, both included; the oldest draft first. */
+    /** What an agent drafted or sent between two times (inclusive), the oldest draft first. */
     listActivity: (agentId: string | null | undefined, from: string, to: string): EmailActivity[] =>
       agentId ? getDb().all<EmailActivity>(ACTIVITY, { agentId, from, to }) : [],
   };
@@ -90,7 +90,8 @@ const counts = <Name extends string>(rows: { name: Name; n: number }[]) =>
 
 const COUNTED = `m.agent_id = :agentId AND (:campaignId IS NULL OR m.campaign_id = :campaignId) AND m.deleted_at IS NULL`;
 
-// The plus sign keeps SQLite from reading whole e-mails, only because an index has them in this order.
+// The plus sign prevents SQLite from using an index on the status, for which it would have to read every
+// whole e-mail.
 const BY_STATUS = `SELECT m.status AS name, count(*) AS n FROM messages m WHERE ${COUNTED} GROUP BY +m.status`;
 
 const BY_EVENT = `
