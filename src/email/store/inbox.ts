@@ -1,4 +1,4 @@
-// What came into the mailboxes: how far each has been read, and what its e-mails meant.
+// What was read from the mailboxes: up to which position, and what the mails meant.
 
 import { isoTime } from '../../store/store.ts';
 import { classify } from '../inbox/classify.ts';
@@ -27,8 +27,8 @@ export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)
 
 export function createInbox({ getDb }: Connection, { recordReplyDecision }: Protection) {
   /**
-   * Finds what went out, the newest first, from whichever mailbox: some are forwarded to each other, and
-   * people may ask for no more e-mail at another address of the user.
+   * Finds sent e-mails, the newest first. Searches all mailboxes: some forward to each other, and people may
+   * opt out by writing to another address of the user.
    */
   const inboxSentMessages = (): SentIndex => ({
     to: (address) => getDb().all<SentMessage>(SENT_TO, { address }),
@@ -39,12 +39,15 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     },
   });
 
-  /** Whether a mail comes from the user's own mailboxes. Only people to whom we wrote answer from there. */
+  /**
+   * Whether a mail was sent from one of the user's own mailboxes. If we also wrote to that address, the mail
+   * counts as an answer.
+   */
   const isOwn = ({ from, messageId }: InboundMessage, sent: SentIndex) =>
     sent.withId(norm(messageId)).length > 0 ||
     (getDb().get(IS_MAILBOX, norm(from)) !== undefined && sent.to(norm(from)).length === 0);
 
-  /** Only what concerns the inbox; other members are ignored. */
+  /** Changes only the fields about the inbox; others are ignored. */
   function updateInboxAccount(accountId: string, patch: InboxPatch): void {
     const changed = Object.keys(patch).filter((key) => (INBOX_COLUMNS as readonly string[]).includes(key));
     if (changed.length === 0) return;
@@ -58,7 +61,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
   return {
     updateInboxAccount,
 
-    /** What Gmail calls an e-mail that it has sent. */
+    /** Stores Gmail's id for a sent e-mail. */
     setGoogleDelivery(
       messageId: string,
       { id, threadId }: { id?: string | null; threadId?: string | null },
@@ -73,15 +76,15 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 
     inboxSentMessages,
 
-    /** The address at which answers to an e-mail arrive, if no mailbox of the user is read there any more. */
+    /** If nobody reads the mailbox to which an e-mail's answers are sent any more, its address. */
     lostMailbox: (messageId: string | null): string | undefined =>
       getDb().get<{ sent_from: string }>(LOST, messageId)?.sent_from,
 
-    /** When the first e-mail went out from a mailbox; now when none did. */
+    /** When the first e-mail was sent from a mailbox. Without one, the current time. */
     inboxSince: (accountId: string): string =>
       getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime(),
 
-    /** Acts on one page of incoming e-mails and notes how far the mailbox is read: all of it or nothing. */
+    /** Applies one page of incoming mails and stores the new position in the mailbox, in one transaction. */
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
       const db = getDb();
       return db.transaction(() => {
@@ -113,27 +116,30 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 const IS_MAILBOX = 'SELECT 1 FROM email_accounts WHERE lower(from_email) = ?';
 
 /**
- * A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same
- * address.
+ * All mailboxes with the same address. One that was deleted and added again, for example to sign in with
+ * Google, has a new id.
  */
 const MAILBOXES = `
   SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = :accountId
   WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
 
-/** Whether a mail is judged already: reading it anew does not hold people whom the user has released. */
+/**
+ * Whether a mail was already handled. If the mailbox is read again, people whose hold the user has ended must
+ * not be held again.
+ */
 const IS_DECIDED = `
   SELECT 1 FROM inbox_events WHERE account_id IN (${MAILBOXES}) AND provider_id IN (:providerId, :byImap)`;
 
 /**
- * E-mails that may have arrived count as well: an answer tells that they did. The plus sign keeps SQLite from
- * looking through all that was sent.
+ * Also includes e-mails that may have been sent: an answer proves that they were. The plus sign prevents
+ * SQLite from using an index that would return all sent e-mails.
  */
 const HAS_LEFT = `(+m.status IN ('sent', 'sending') OR m.id IN (
   SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND in_doubt))`;
 
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.subject, m.message_id_header, m.sent_at, m.created_at';
 
-/** People may answer from the address that they have by now. */
+/** Includes the person's current address, from which they may answer. */
 const SENT_TO = `
   SELECT ${FOUND}, :address AS email FROM messages m
   WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))
@@ -151,8 +157,8 @@ const SENT_AS = `
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
 /**
- * An e-mail's own mailbox is not lost while only its inbox is not connected. Another mailbox that has its
- * address by now has to be read: one that lets nobody in shows no answers.
+ * An e-mail's own mailbox does not count as lost just because its inbox is not connected. If the address now
+ * belongs to another mailbox, that one must be readable; otherwise its answers would stay unknown.
  */
 const LOST = `
   SELECT m.sent_from FROM messages m

@@ -1,4 +1,4 @@
-// Whether somebody on a new list is known from an earlier one, or was found by an agent.
+// Finds out whether somebody on a new list is already known from an earlier list, or was found by an agent.
 
 import type { ListRowStatus } from '../../shared/shared.ts';
 import type { SqlValue } from '../../store/store.ts';
@@ -39,7 +39,7 @@ export function createListDuplicates({ getDb }: Connection) {
     );
 
   return {
-    /** The surest sign counts first. */
+    /** Checks the most reliable matches first. */
     findListDuplicate(person: ListedPerson): ListDuplicate | null {
       const { identityKeys, linkedinUrl, contactName } = person;
       const email = normEmail(person.contactEmail);

@@ -1,5 +1,5 @@
-// The people and companies of imported lists, worked through one by one. A row is claimed before any slow
-// work begins, so that two workers never take the same one.
+// The people and companies of imported lists, which are worked through one by one. A row is claimed before
+// any slow work begins, so that two workers never get the same one.
 
 import { randomUUID } from 'node:crypto';
 import type {
@@ -15,12 +15,12 @@ import { deleteListRows } from './campaigns.ts';
 import type { Connection } from './connection.ts';
 import { normDomain, normEmail, parsed } from './values.ts';
 
-/** A row of `list_rows`. */
+/** A row of the table `list_rows`. */
 export interface StoredListRow {
   id: string;
   campaign_id: string;
   agent_id: string;
-  /** The row's place in the list, from 0. */
+  /** The position in the list, from 0. */
   row_index: number;
   /** The row as it was imported. */
   raw_json: string;
@@ -42,7 +42,7 @@ export interface StoredListRow {
   icp_score: number | null;
   prospect_id: string | null;
   message_id: string | null;
-  /** 1: a draft is written however badly the person fits. */
+  /** 1: a draft is written even if the person does not fit. */
   force_draft: number;
   attempts: number;
   claimed_at: string | null;
@@ -66,12 +66,12 @@ export interface ListRowInput {
   identityKey?: string | null;
   signals?: string | null;
   location?: string | null;
-  /** For rows that need no work. */
+  /** Only for rows that are finished from the start. */
   status?: ListRowStatus | null;
   failReason?: string | null;
 }
 
-/** What became of a row; what is absent stays as an earlier attempt found it, but for the reason. */
+/** The result for a row. Absent fields keep the value of an earlier attempt, except the reason. */
 export interface ListRowResult {
   status: ListRowStatus;
   failReason?: string | null;
@@ -103,7 +103,7 @@ export function createListRows({ getDb }: Connection) {
   return {
     listRowFunnel,
 
-    /** The number of rows. */
+    /** Returns the number of rows. */
     insertListRows(campaignId: string, agentId: string, rows: ListRowInput[]): number {
       const db = getDb();
       db.transaction(() => {
@@ -131,7 +131,7 @@ export function createListRows({ getDb }: Connection) {
         campaignId,
       )?.next ?? 0,
 
-    /** The first rows that wait, or one certain row if it does. */
+    /** The first waiting rows, or one particular row if it is waiting. */
     claimListRows(campaignId: string, k: number, { only }: { only?: string | null } = {}): StoredListRow[] {
       const db = getDb();
       return db.transaction(() => {
@@ -159,7 +159,7 @@ export function createListRows({ getDb }: Connection) {
       });
     },
 
-    /** Rows whose worker is gone wait again; gives their number. */
+    /** Puts rows back whose worker has crashed. Returns their number. */
     resetStaleProcessing: (minutes = 30): number =>
       getDb().run(
         `UPDATE list_rows SET status = 'pending', claimed_at = NULL, updated_at = ?
@@ -192,7 +192,7 @@ export function createListRows({ getDb }: Connection) {
     getListRow: (id: string): StoredListRow | null =>
       getDb().get<StoredListRow>('SELECT * FROM list_rows WHERE id = ? AND deleted_at IS NULL', id) ?? null,
 
-    /** The rows in one of the states, among the first ones of the list, at most 500. */
+    /** The rows with one of these statuses, among the first 500 at most. */
     listRows(
       campaignId: string,
       { statuses, limit }: { statuses?: ListRowStatus[] | null; limit?: number } = {},
@@ -205,7 +205,10 @@ export function createListRows({ getDb }: Connection) {
       return rows.filter(({ status }) => !statuses?.length || statuses.includes(status)).map(listRow);
     },
 
-    /** Rows in one of the states, from the cursor on; what is asked for may come from a program outside. */
+    /**
+     * The rows with one of these statuses, from the cursor on. The arguments are unchecked, since they may
+     * come from programs outside.
+     */
     listRowsPage(
       campaignId: string,
       { statuses, limit, cursor }: { statuses?: unknown; limit?: unknown; cursor?: unknown } = {},
@@ -227,7 +230,7 @@ export function createListRows({ getDb }: Connection) {
       };
     },
 
-    /** The list goes, its campaign stays in the archive. */
+    /** Deletes the list, but keeps its campaign in the archive. */
     deleteListCampaign(campaignId: string): void {
       const db = getDb();
       db.transaction(() => {

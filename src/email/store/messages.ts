@@ -1,5 +1,5 @@
-// E-mails from draft to sent. Which step is allowed from where is for the callers to say; a step answers how
-// many messages it changed, and 0 means that nothing was written.
+// E-mails from draft to sent. The callers decide which change is allowed when. The functions return the
+// number of changed messages; 0 means that nothing was changed.
 
 import { randomUUID } from 'node:crypto';
 import type { EmailStatus, SentEmailText } from '../../shared/shared.ts';
@@ -8,26 +8,26 @@ import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
 import { NO_SENDING, type Protection } from './protection.ts';
 
-/** A row of `messages`. */
+/** A row of the table `messages`. */
 export interface EmailMessage {
   id: string;
   campaign_id: string;
   agent_id: string;
   prospect_id: string;
-  /** Null: chosen when it is sent. */
+  /** Null: the mailbox is chosen when the e-mail is sent. */
   account_id: string | null;
   /** 0 is the first e-mail, 1 the first follow-up. */
   sequence_step: number;
   parent_message_id: string | null;
   subject: string;
-  /** Without what is put under it when it is sent. */
+  /** Without the footer, which is added when the e-mail is sent. */
   body_text: string;
   status: EmailStatus;
   message_id_header: string | null;
   in_reply_to_header: string | null;
   open_token: string | null;
   error: string | null;
-  /** With `approved`: when it goes out by itself. */
+  /** For the status `approved`: when the e-mail is sent automatically. */
   scheduled_at: string | null;
   created_at: string;
   updated_at: string;
@@ -36,21 +36,23 @@ export interface EmailMessage {
   deleted_at: string | null;
   gmail_message_id: string | null;
   gmail_thread_id: string | null;
-  /** The address that it went to; the person may have another by now. */
+  /** The address to which the e-mail was sent. The person's current one may differ. */
   sent_to: string | null;
-  /** The address that it left from; its mailbox may have another by now. */
+  /** The address from which the e-mail was sent. The mailbox's current one may differ. */
   sent_from: string | null;
-  /** With a time to send: the user has stopped it, until they send it or plan it anew. */
+  /**
+   * For planned e-mails: the user has stopped this one. It stays stopped until they send it or plan it again.
+   */
   stopped_at: string | null;
-  /** When the user has sent it; it leaves by itself as soon as it can. */
+  /** When the user pressed "Send". The e-mail is sent as soon as that is possible. */
   asked_at: string | null;
-  /** 1: they have sent this very one, and not a whole list. */
+  /** 1: the user sent just this e-mail; 0: it was part of a list. */
   asked_alone: number;
-  /** What the step of the sequence was about when it was drafted. */
+  /** What this step of the sequence was about when the e-mail was drafted. */
   step_hint: string | null;
 }
 
-/** With its recipient. */
+/** A message together with its recipient. */
 export interface AddressedEmail
   extends EmailMessage,
     Pick<
@@ -82,14 +84,17 @@ export interface EmailDraftInput {
   prospectId: string;
   accountId?: string | null;
   sequenceStep?: number;
-  /** For a follow-up, the e-mail before it. */
+  /** Only for a follow-up: the e-mail before it. */
   parentMessageId?: string | null;
   stepHint?: string | null;
   subject: string;
   bodyText: string;
 }
 
-/** What is known of an e-mail once it is on its way; what is absent stays as it is, but for the error. */
+/**
+ * Details that are stored with a new status. Absent fields keep their value, except `error`, which is
+ * cleared.
+ */
 export interface StatusDetails {
   messageIdHeader?: string | null;
   inReplyToHeader?: string | null;
@@ -123,7 +128,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     getDb().run(sql, { ...values, now: isoTime() }).changes;
 
   return {
-    /** The new message's id. Fails while the same step to the same person is open. */
+    /** Returns the new message's id. Throws if another draft of the same step to the same person exists. */
     insertDraft({ sequenceStep = 0, ...draft }: EmailDraftInput): string {
       const id = randomUUID();
       change(INSERT, { id, sequenceStep, ...draft });
@@ -132,7 +137,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
 
     getMessage: (id: string): AddressedEmail | null => getDb().get<AddressedEmail>(ONE, id) ?? null,
 
-    /** What somebody got in a campaign, the first e-mail first. */
+    /** All e-mails to a person in a campaign, the oldest first. */
     sentTo: (campaignId: string, prospectId: string) =>
       getDb().all<SentEmailText>(SENT_TO, { campaignId, prospectId }),
 
@@ -143,11 +148,11 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         { id, subject, bodyText },
       ),
 
-    /** A time that was set before a failure counts no more once the draft is approved again. */
+    /** If a failed draft is approved again, its former planned time no longer counts. */
     setStatus: (id: string, status: EmailStatus, details: StatusDetails = {}) =>
       change(SET_STATUS, { id, status, ...details }),
 
-    /** With null the draft goes back to review. */
+    /** Null puts the draft back into review. */
     setSchedule: (id: string, scheduledAt: string | null) =>
       change(
         scheduledAt
@@ -158,7 +163,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         { id, scheduledAt },
       ),
 
-    /** The user has sent it. That holds until it leaves, fails or is taken back, also after a restart. */
+    /**
+     * Stores that the user pressed "Send". This stays valid, even after a restart, until the e-mail is sent,
+     * fails or is taken back.
+     */
     askToSend: (id: string, isAlone: boolean) =>
       change(
         `UPDATE messages SET asked_at = :now, asked_alone = :isAlone, error = NULL, updated_at = :now
@@ -166,10 +174,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         { id, isAlone },
       ),
 
-    /** What the user has sent and is still here, the longest waiting first. */
+    /** E-mails that the user has sent but that are still waiting, the oldest first. */
     askedEmails: () => getDb().all<{ id: string; agent_id: string }>(ASKED),
 
-    /** The e-mail no longer leaves by itself; `error` says why the user has to send it again. */
+    /** The e-mail is no longer sent automatically. `error` tells why the user has to send it again. */
     endAsking: (id: string, error: string) =>
       change(
         `UPDATE messages SET asked_at = NULL, error = :error, updated_at = :now
@@ -177,10 +185,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         { id, error },
       ),
 
-    /** The user has stopped all that is on its way. */
+    /** Call this when the user has stopped everything that is being sent. */
     forgetAsked: () => change('UPDATE messages SET asked_at = NULL WHERE asked_at IS NOT NULL', {}),
 
-    /** The user has stopped a planned e-mail at its time; `error` tells them so. */
+    /** The user has stopped a planned e-mail. `error` is the message that they see on it. */
     stopPlanned: (id: string, error: string) =>
       change('UPDATE messages SET stopped_at = :now, error = :error, updated_at = :now WHERE id = :id', {
         id,
@@ -191,20 +199,21 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
 
     /**
-     * What is due to go out, the longest due first. What is kept back comes again once nothing is in its way,
-     * and what was tried before comes last: it may be why its mailbox had to rest.
+     * E-mails that are due, the longest overdue first. Held-back ones are included again once nothing
+     * prevents them. Those that were tried before come last, since one of them may be the reason why its
+     * mailbox had to pause.
      */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
 
-    /** The planned e-mails of every agent, with what tells from which mailbox they go. */
+    /** The planned e-mails of all agents, with the data that determines their mailbox. */
     plannedEmails: () => getDb().all<PlannedEmail>(PLANNED),
 
     /** The earliest first. */
     listScheduled: (agentId: string) => getDb().all<ScheduledEmail>(SCHEDULED, agentId),
 
     /**
-     * Takes what is sent, skipped, cancelled or failed out of the review queue: of a campaign, an agent, or
-     * all.
+     * Removes sent, skipped, cancelled and failed e-mails from the review queue: those of a campaign, of an
+     * agent, or all.
      */
     archiveResolved: (agentId?: string | null, campaignId?: string | null) =>
       change(
@@ -214,7 +223,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         { agentId, campaignId },
       ),
 
-    /** The user has seen an answer that the inbox does not know of. */
+    /** For an answer that the user has seen but the inbox has not. */
     markReplied(
       agentId: string,
       prospectId: string,

@@ -1,5 +1,5 @@
-// A list comes in whole or not at all. Its rows are many, so they are written a few at a time; until the last
-// one is there, nobody sees the campaign that they belong to.
+// Stores a new list completely or not at all. Since it has many rows, they are written in portions, and the
+// campaign stays hidden until the last one is stored.
 
 import { type Database, inTurns, isoTime } from '../../store/store.ts';
 import { deleteListRows, type NewCampaign } from './campaigns.ts';
@@ -32,7 +32,7 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
   return {
     addListRows,
 
-    /** The new campaign's id. */
+    /** Returns the new campaign's id. */
     async createList(campaign: NewCampaign, rows: ListRowInput[]): Promise<string> {
       const db = getDb();
       const id = db.transaction(() => {
@@ -53,7 +53,7 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
 }
 
 /**
- * What was still coming in when the application ended is gone, and the row that was worked on waits again.
+ * After a crash: deletes lists that were not stored completely, and puts back rows that were being worked on.
  */
 export function settleInterruptedLists(db: Database): void {
   db.transaction(() => {

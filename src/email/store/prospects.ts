@@ -1,5 +1,5 @@
-// The people and companies that agents researched: one for each address, and any number whose address is not
-// known.
+// The people and companies that agents researched. Each address belongs to one of them; any number can have
+// no known address.
 
 import { randomUUID } from 'node:crypto';
 import { type CampaignProspect, EMAIL_SYNTAX } from '../../shared/shared.ts';
@@ -7,14 +7,14 @@ import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { json, normDomain, normEmail } from './values.ts';
 
-/** A row of `prospects`. */
+/** A row of the table `prospects`. */
 export interface EmailProspect
   extends Omit<CampaignProspect, keyof InCampaign | 'research' | 'replyProtection'> {
   research_json: string | null;
   deleted_at: string | null;
 }
 
-/** What is known of them in one campaign. */
+/** What is known about a person in one campaign. */
 export type InCampaign = Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at' | 'last_sent_at'>;
 
 export interface EmailProspectInput {
@@ -36,12 +36,12 @@ export interface EmailProspectInput {
   enrichmentProvider?: string | null;
 }
 
-/** SQLite's number for a second row where there may be only one. */
+/** SQLite's error code for a duplicate value in a unique column. */
 const NOT_UNIQUE = 2067;
 
 export function createProspects({ getDb }: Connection) {
   return {
-    /** The person's id. What is known of them stays where nothing new is given. */
+    /** Returns the person's id. Fields without a new value keep their old one. */
     upsertProspect(input: EmailProspectInput): string {
       const email = normEmail(input.email) || null;
       const known = email
@@ -73,7 +73,7 @@ export function createProspects({ getDb }: Connection) {
       return id;
     },
 
-    /** The user knows better: every e-mail to the person goes to the new address. */
+    /** The user has corrected the address, so every e-mail to this person goes to the new one. */
     updateProspectEmail(
       id: string,
       address: unknown,

@@ -1,5 +1,5 @@
-// Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached,
-// or because the user should look first. A decision stops what is already drafted to them.
+// Who gets no more e-mail, or none for now: because they answered, opted out or could not be reached, or
+// because the user should check something first. Such a decision also stops existing drafts to them.
 
 import {
   isHold,
@@ -16,14 +16,14 @@ import { enterEvent } from './history.ts';
 import { suppress } from './suppression.ts';
 import { normEmail, sqlList } from './values.ts';
 
-/** What an incoming e-mail, the user or an uncertain delivery means for an address. */
+/** What an incoming mail, the user, or an unclear delivery means for an address. */
 export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> &
   Partial<ReplyDecision> & {
-    /** With `held`: an e-mail may have reached the address, and nobody knows. */
+    /** For the kind `held`: an e-mail may or may not have reached the address. */
     isInDoubt?: boolean;
   };
 
-/** The hold on somebody whose e-mail may have arrived. */
+/** A hold on somebody who may have got an e-mail although sending it failed. */
 export const IN_DOUBT = {
   kind: 'held',
   isInDoubt: true,
@@ -36,18 +36,21 @@ const LETS_FIRST_GO = sqlList(protectionsThat(({ stops }) => stops === 'follow-u
 const RANKS = Object.entries(REPLY_PROTECTIONS).map(([kind, { rank }]) => `WHEN '${kind}' THEN ${rank}`);
 
 /**
- * Whether a decision `r` counts for a campaign at the time `:now`. A delivery in doubt keeps every campaign
- * back.
+ * SQL: whether a decision `r` applies to a campaign at the time `:now`. An unclear delivery applies to all
+ * campaigns.
  */
 const counts = (campaign: string) => `(r.campaign_id IN ('', ${campaign}) OR r.in_doubt)
   AND (r.until_at IS NULL OR r.until_at > :now)`;
 
-/** How far up a person `p` stands among those of a campaign. */
+/** SQL: the rank of a person `p` in a campaign's list of people, by what they answered. */
 export const ANSWERED = (campaign: string) => `coalesce((
   SELECT max(CASE r.kind ${RANKS.join(' ')} END) FROM email_reply_protection r
   WHERE r.email = p.email AND ${counts(campaign)}), 0)`;
 
-/** Whether a decision `r` waits for the user's look: nothing else ends it, or says more. */
+/**
+ * SQL: whether a decision `r` is a hold that only the user can end. If there is a final decision about the
+ * same address, it is not.
+ */
 export const WAITS_FOR_LOOK = `r.kind IN ${HOLDS} AND r.until_at IS NULL
   AND NOT EXISTS (SELECT 1 FROM suppression s WHERE s.email = r.email)
   AND NOT EXISTS (SELECT 1 FROM email_reply_protection o WHERE o.email = r.email AND o.kind NOT IN ${HOLDS})`;
@@ -57,9 +60,9 @@ const keptBack = (except = '') => `(
   OR EXISTS (SELECT 1 FROM email_reply_protection r
     WHERE r.email = p.email AND ${counts('m.campaign_id')} ${except}))`;
 
-/** No follow-up may go out at the time `:now`, for a message `m` to the person `p`. */
+/** SQL: whether no follow-up may be sent at the time `:now`, for a message `m` to the person `p`. */
 export const NO_FOLLOW_UP = keptBack();
-/** A draft may not go out, which may also be a first e-mail. */
+/** SQL: the same for any draft. An answer stops follow-ups, but not every first e-mail. */
 export const NO_SENDING = keptBack(`AND (r.kind NOT IN ${LETS_FIRST_GO} OR m.sequence_step > 0)`);
 
 export type Protection = ReturnType<typeof createProtection>;
@@ -67,8 +70,8 @@ export type Protection = ReturnType<typeof createProtection>;
 export function createProtection({ getDb }: Connection) {
   return {
     /**
-     * What keeps an address from getting e-mail of a campaign. An answer comes before all else, but not for a
-     * first e-mail that is still to go (`isFirst`): it does not keep that one back.
+     * Why a campaign may not write to an address. An answer is reported before all other reasons. It does not
+     * hold back a first e-mail (`isFirst`).
      */
     replyProtection(email: unknown, campaignId?: string | null, isFirst = false): ReplyProtection | null {
       const address = normEmail(email);
@@ -90,7 +93,7 @@ export function createProtection({ getDb }: Connection) {
     },
 
     /**
-     * What the user has to look at before a campaign may write to an address, also when an answer is known.
+     * What the user has to check before a campaign may write to an address, even if there is also an answer.
      */
     holdOn: (email: unknown, campaignId: string) =>
       getDb().get<{ campaign_id: string; reason: string }>(HOLD, {
@@ -99,13 +102,15 @@ export function createProtection({ getDb }: Connection) {
         now: isoTime(),
       }),
 
-    /** Gives the number of messages that it stopped. */
+    /** Returns the number of messages that were stopped. */
     recordReplyDecision: (decision: Decision): number => {
       const db = getDb();
       return db.transaction(() => decide(db, decision));
     },
 
-    /** The user wants nothing more to go there; gives the number of messages that it stopped. */
+    /**
+     * The user wants no more e-mail sent to this address. Returns the number of messages that were stopped.
+     */
     neverWriteTo(email: string): number {
       const db = getDb();
       return db.transaction(() => {
@@ -116,8 +121,8 @@ export function createProtection({ getDb }: Connection) {
     },
 
     /**
-     * Every campaign may write there again. A wish for no more e-mail was an answer all the same: follow-ups
-     * to earlier e-mails stay stopped.
+     * All campaigns may write to this address again. A former opt-out still counts as an answer, so
+     * follow-ups to earlier e-mails stay stopped.
      */
     removeSuppression(address: unknown): void {
       const db = getDb();
@@ -131,7 +136,7 @@ export function createProtection({ getDb }: Connection) {
       });
     },
 
-    /** What came was no answer after all: the e-mails after it are due again. */
+    /** The mail was not an answer after all, so the follow-ups are due again. */
     takeBackReply(address: unknown): number {
       const db = getDb();
       const email = normEmail(address);
@@ -142,7 +147,7 @@ export function createProtection({ getDb }: Connection) {
       });
     },
 
-    /** Only what waits for the user's look can be released; gives the number of holds that went. */
+    /** Ends holds that were waiting for the user. Returns their number. */
     releaseReplyHold: (email: unknown, campaignId?: string | null): number =>
       getDb().run(
         `DELETE FROM email_reply_protection WHERE email = ? AND campaign_id = coalesce(?, '') AND kind IN ${HOLDS}`,
@@ -152,7 +157,7 @@ export function createProtection({ getDb }: Connection) {
   };
 }
 
-/** Whether an event is about an e-mail that went to this address. */
+/** SQL: whether an event is about an e-mail to this address. */
 const IS_ABOUT = 'message_id IN (SELECT id FROM messages WHERE sent_to = ?)';
 const EVENTS_TO_REPLIED = `UPDATE events SET type = 'replied' WHERE type = 'unsubscribed' AND ${IS_ABOUT}`;
 const OPTED_OUT_TO_REPLIED = `
@@ -182,7 +187,7 @@ function decide(db: Database, decision: Decision): number {
     if (isListed(kind)) {
       suppress(db, { email, domain: email.split('@')[1], reason: kind, sourceMessageId: messageId });
     }
-    // What was planned before the answer waits for another word of the user.
+    // E-mails that were planned before the answer arrived have to be approved again.
     db.run(BACK_TO_REVIEW, { email, now: isoTime() });
     stopped += db.run(stops === 'follow-ups' ? SKIP_FOLLOW_UPS : CANCEL_ALL, {
       email,
@@ -194,7 +199,7 @@ function decide(db: Database, decision: Decision): number {
   return stopped;
 }
 
-/** An e-mail that was answered has arrived. */
+/** An answer proves that the e-mail arrived, so the doubt is over. */
 function settleDoubt(db: Database, messageId: string): void {
   const hold = db.run(
     `DELETE FROM email_reply_protection WHERE message_id = ? AND kind = 'held' AND in_doubt`,
@@ -210,7 +215,7 @@ function settleDoubt(db: Database, messageId: string): void {
   );
 }
 
-/** What people say of themselves holds for the address to which the user has corrected theirs, too. */
+/** What people say about themselves also applies to their corrected address, if the user has changed it. */
 function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<string> {
   const addresses = new Set([normEmail(email)]);
   if (protectionFacts(kind).ofAddressAlone) return addresses;
@@ -219,7 +224,7 @@ function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<s
   return addresses;
 }
 
-/** A hold neither shortens an open-ended one nor takes the place of what counts for good. */
+/** A new hold never replaces a permanent decision, and never shortens a hold without an end. */
 export function protect(db: Database, decision: Decision): void {
   const { email, campaignId, kind, reason, until, messageId, isInDoubt = false } = decision;
   db.run(

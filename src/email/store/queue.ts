@@ -8,7 +8,7 @@ import { NO_FOLLOW_UP, type Protection } from './protection.ts';
 import { IN_QUEUE, UNSENT } from './schema.ts';
 import { parsed } from './values.ts';
 
-/** What is put under the text is known where e-mails are sent. */
+/** The footer is missing here; it is added by `src/email/sending/`. */
 export type QueuedEmail = Omit<EmailQueueItem, 'footerText'>;
 
 interface Whose {
@@ -24,7 +24,10 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       : null,
   });
 
-  /** Chooses the e-mails first: the rest is looked up for these alone, and none of their texts is sorted. */
+  /**
+   * First selects the e-mails by id, then loads the details only for these. Sorting complete rows would be
+   * slow.
+   */
   function read(choice: string, values: Record<string, string | number | null>): QueuedEmail[] {
     const ids = getDb()
       .all<{ id: string }>(choice, values)
@@ -36,7 +39,8 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
 
   return {
     /**
-     * What the user has to decide, or has planned: what waits for a look first, and the newest among equals.
+     * E-mails that the user has to decide on or has planned. Those that need a check come first; otherwise
+     * the newest.
      */
     reviewQueue({ agentId, campaignId }: Whose, part: EmailQueuePart = 'all', limit = 200): QueuedEmail[] {
       return read(PART[part], { agentId, campaignId: campaignId || null, limit });
@@ -47,23 +51,23 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       return getDb().get<EmailQueueCounts>(COUNTS, values) as EmailQueueCounts;
     },
 
-    /** How many people wait for the user's word about their first e-mail. */
+    /** The number of people whose first e-mail waits for review. */
     toReview: (agentId: string, campaignId?: string | null): number =>
       getDb().get<{ n: number }>(FIRST_TO_REVIEW, { agentId, campaignId: campaignId || null })?.n ?? 0,
 
-    /** All drafts that nobody has approved yet. */
+    /** The ids of all drafts that were not approved yet. */
     idsToReview: ({ agentId, campaignId }: Whose): string[] =>
       getDb()
         .all<{ id: string }>(IDS_TO_REVIEW, { agentId, campaignId: campaignId || null })
         .map(({ id }) => id),
 
-    /** What is approved and has no time of its own, the longest waiting first. */
+    /** Approved e-mails without a planned time, the oldest first. */
     readyToSend: ({ agentId, campaignId }: Whose) =>
       getDb().all<{ id: string; email: string | null }>(READY, { agentId, campaignId: campaignId || null }),
 
     /**
-     * E-mails of an agent, or of all, in any state or in some: those that can still change, then the latest
-     * others.
+     * E-mails of one agent or all, with certain statuses or any. First those that can still change, then the
+     * latest of the others.
      */
     listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
       const values = {
@@ -177,7 +181,7 @@ const READY = `
       AND scheduled_at IS NULL)
   ORDER BY m.created_at, m.rowid`;
 
-/** The order is that of an index, so that finished ones are not all read. */
+/** Sorted like an index, so that SQLite need not read all finished e-mails. */
 const anyState = (whose: string) =>
   [UNSENT, `NOT ${UNSENT}`].map((which) =>
     choice(

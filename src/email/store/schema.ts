@@ -1,6 +1,6 @@
-// The tables of `email-outreach.db`. Their rows are made to be copied into another database: ids are random
-// texts, whatever changes says when, and what the user deletes stays, marked. Times are ISO-8601 UTC texts of
-// one length, so that texts compare as times.
+// The tables of `email-outreach.db`. They are designed to be copied into another database: ids are random
+// texts, each change is dated, and deleted rows stay, marked as deleted. Times are ISO-8601 texts in UTC of
+// equal length, so that they can be compared as texts.
 
 import { protectionsThat } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
@@ -17,7 +17,10 @@ import { sqlList } from './values.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
-/** Runs on older files, too: the indexes here use no column that those lack. */
+/**
+ * Also executed on files of earlier versions, so the indexes here may only use columns that all versions
+ * have.
+ */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS campaigns (
   id TEXT PRIMARY KEY,
@@ -258,7 +261,7 @@ CREATE TABLE IF NOT EXISTS email_reply_protection (
 );
 `;
 
-/** Added one by one, also to new files; older ones lack some that are declared above. */
+/** Columns that files of earlier versions may lack. Added one by one. */
 const ADDED_COLUMNS = [
   ['messages', 'gmail_message_id', 'TEXT'],
   ['messages', 'gmail_thread_id', 'TEXT'],
@@ -288,16 +291,16 @@ const ADDED_COLUMNS = [
   ['email_accounts', 'inbox_error', 'TEXT'],
 ] as const;
 
-/** Not taken out of the review queue by the user. */
+/** SQL: the user has not removed it from the review queue. */
 export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
 
-/** Can still go out. */
+/** SQL: it can still be sent. */
 export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;
 
 /** The mail host of an e-mail's recipient. */
 export const RECIPIENT_HOST = `substr(sent_to, instr(sent_to, '@') + 1)`;
 
-/** Indexes over columns that older files have only now. They make queries quick and nothing else. */
+/** Indexes that use added columns. They only make queries faster. */
 const LATE_INDEXES = [
   'idx_list_rows_identity ON list_rows(identity_key) WHERE deleted_at IS NULL',
   'idx_list_rows_external ON list_rows(external_source, external_ref) WHERE deleted_at IS NULL',
@@ -330,7 +333,7 @@ const LATE_INDEXES = [
 ];
 
 export function setUpTables(db: Database): void {
-  // In one go, since each change by itself would wait for the disk.
+  // In one transaction: otherwise each statement would wait for the disk.
   db.transaction(() => {
     db.exec(TABLES);
     for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
@@ -347,7 +350,7 @@ export function setUpTables(db: Database): void {
       for (const index of LATE_INDEXES) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
     });
   } catch {
-    // A full disk must not keep the user from what is already there.
+    // If the disk is full, the existing data can still be used without these indexes.
   }
   protectEarlierReplies(db);
 }

@@ -1,4 +1,4 @@
-// Loaded by the thread that writes the activity log, which copies from here what was sent.
+// For the thread of the activity log, which copies sent e-mails from this database.
 
 import { openEmailStore } from './store.ts';
 

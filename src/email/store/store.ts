@@ -48,7 +48,7 @@ export { companyDomainOf, isFreeMailDomain, normDomain, normEmail } from './valu
 
 export type EmailStore = ReturnType<typeof openEmailStore>;
 
-/** Nothing is opened before the first operation. */
+/** The file is opened by the first operation. */
 export function openEmailStore(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const protection = createProtection(connection);

@@ -1,4 +1,4 @@
-// Addresses that are never written to, and what was sent to an address or a company already.
+// Addresses that must never get an e-mail, and what was already sent to an address or company.
 
 import { DAY, type SuppressedEmail } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
@@ -9,11 +9,11 @@ export interface SuppressionInput {
   email: string;
   domain?: string | null;
   reason: SuppressedEmail['reason'];
-  /** The e-mail whose answer caused it. */
+  /** The answer that caused the entry belongs to this e-mail. */
   sourceMessageId?: string | null;
 }
 
-/** An e-mail that has reached somebody. */
+/** An e-mail that has reached somebody before. */
 export interface EarlierEmail {
   id: string;
   agent_id: string;
@@ -35,24 +35,27 @@ export function createSuppression({ getDb }: Connection) {
         'SELECT * FROM suppression ORDER BY created_at DESC, rowid DESC LIMIT 500',
       ),
 
-    /** Where people who asked for no more e-mail since then are on LinkedIn, as the user's lists have it. */
+    /**
+     * The LinkedIn profiles of people who have opted out of e-mail since then, if the user's lists contain
+     * them.
+     */
     profilesOfOptedOut: (since: string) =>
       getDb().all<{ url: string; name: string | null }>(PROFILES_OF_OPTED_OUT, since),
 
-    /** The latest e-mail of any agent to an address, also when the person has another address by now. */
+    /** The latest e-mail from any agent to an address, even if the person's address was changed later. */
     anyAgentEmailed: (email: unknown): EarlierEmail | null =>
       getDb().get<EarlierEmail>(LATEST_TO, { email: normEmail(email) }) ?? null,
 
-    /** A first e-mail to an address waits for the user, of whichever agent and campaign. */
+    /** Whether a draft of a first e-mail to this address exists, from any agent and campaign. */
     isDraftedTo: (email: unknown): boolean => getDb().get(WAITING_FOR, normEmail(email)) !== undefined,
 
-    /** The people of a company and their addresses, but for those at which nobody was reached. */
+    /** The people at a company who were reached, with their addresses. */
     reachedAt: (domain: unknown) =>
       getDb().all<{ email: string; name: string | null }>(REACHED_AT, normDomain(domain)),
 
     /**
-     * First e-mails to a company: how many are still to go, and when the latest one left; none where domains
-     * are no company's.
+     * First e-mails to a company: how many are still unsent, and when the latest was sent. Empty for domains
+     * that do not belong to a company.
      */
     firstEmailsTo(domain: unknown): { open: number; sent_at: string | null } {
       const company = normDomain(domain);
@@ -61,7 +64,7 @@ export function createSuppression({ getDb }: Connection) {
       return getDb().get<{ open: number; sent_at: string | null }>(FIRST_TO_DOMAIN, company) ?? none;
     },
 
-    /** How many e-mails a company got in the last days; 0 for domains that are no company's. */
+    /** How many e-mails a company got in the last days; 0 for domains that do not belong to a company. */
     domainSentCount(domain: unknown, days: number): number {
       const company = normDomain(domain);
       if (!company || isFreeMailDomain(company)) return 0;
@@ -71,7 +74,7 @@ export function createSuppression({ getDb }: Connection) {
   };
 }
 
-/** What is known of an address that is listed already stays, but for the reason. */
+/** For an address that is already listed, only the reason is updated. */
 export function suppress(db: Database, { email, domain, reason, sourceMessageId }: SuppressionInput): void {
   db.run(
     `INSERT INTO suppression (email, domain, reason, source_message_id, created_at, updated_at)

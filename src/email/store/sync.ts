@@ -1,4 +1,5 @@
-// What changed since it was last copied into the user's own database, deleted rows included.
+// Finds rows, including deleted ones, that have changed since they were last copied into the user's own
+// database.
 
 import type { Connection } from './connection.ts';
 import type { EmailMessage } from './messages.ts';
@@ -26,7 +27,7 @@ export function createSync({ getDb }: Connection) {
       getDb().run('DELETE FROM sync_meta WHERE substr(key, 1, length(?1)) = ?1', prefix);
     },
 
-    /** The next rows after the one that was copied last, named by its time and id. */
+    /** The next rows after the last copied one, which is identified by its time and id. */
     listChangedSince<Table extends keyof Copied>(
       table: Table,
       time?: string | null,

@@ -1,11 +1,12 @@
-// What files of earlier versions need beside new columns. Each looks for itself whether there is anything to
-// do.
+// Converts data of earlier versions, beyond adding columns. Each function checks itself whether there is
+// anything to do.
 
 import { type Database, isoTime } from '../../store/store.ts';
 import { IN_DOUBT, protect } from './protection.ts';
 
 /**
- * Mailboxes were once all reached by SMTP with a password. A column's rule changes only with the whole table.
+ * Earlier versions only knew mailboxes with SMTP and a password. SQLite can only change the constraints of a
+ * column by rebuilding the table.
  */
 export function rebuildAccounts(db: Database): void {
   const columns = db.all<{ name: string; notnull: number }>(
@@ -15,7 +16,7 @@ export function rebuildAccounts(db: Database): void {
 
   const names = columns.map(({ name }) => name).join(', ');
   const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
-  // Messages name mailboxes, and the old table goes before the new one has its name.
+  // Foreign keys are switched off, since messages refer to this table while it is being replaced.
   db.exec('PRAGMA foreign_keys = OFF');
   try {
     db.transaction(() => {
@@ -35,31 +36,37 @@ export function rebuildAccounts(db: Database): void {
   }
 }
 
-/** Where e-mails went was once known by the person's address alone, which the user may correct. */
+/**
+ * Earlier versions did not store to which address an e-mail was sent, and the user can change a person's
+ * address.
+ */
 export function noteRecipients(db: Database): void {
   db.exec(`UPDATE messages SET sent_to = (SELECT email FROM prospects WHERE id = prospect_id)
     WHERE status IN ('sent', 'sending')`);
 }
 
-/** From where e-mails went was once known by their mailbox alone, whose address the user may change. */
+/**
+ * Earlier versions did not store from which address an e-mail was sent, and the user can change a mailbox's
+ * address.
+ */
 export function noteSenders(db: Database): void {
   db.exec(`UPDATE messages SET sent_from = (SELECT from_email FROM email_accounts WHERE id = account_id)
     WHERE status IN ('sent', 'sending')`);
 }
 
-/** Doubtful deliveries were once known by the sentence that the user reads. */
+/** Earlier versions marked unclear deliveries only by the text that the user reads. */
 export function markDoubts(db: Database): void {
   db.exec(`UPDATE email_reply_protection SET in_doubt = 1
     WHERE reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.'`);
 }
 
-/** Planned e-mails that the user had stopped were once known by such a sentence, too. */
+/** Earlier versions marked stopped e-mails only by the text that the user reads. */
 export function markStopped(db: Database): void {
   db.exec(`UPDATE messages SET stopped_at = updated_at
     WHERE status = 'approved' AND scheduled_at IS NOT NULL AND error = 'Sending was stopped.'`);
 }
 
-/** Replies were once known by their events alone. */
+/** Earlier versions stored replies only as events. */
 export function protectEarlierReplies(db: Database): void {
   db.run(
     `INSERT OR IGNORE INTO email_reply_protection (email, campaign_id, kind, reason, updated_at)
@@ -73,8 +80,8 @@ export function protectEarlierReplies(db: Database): void {
 }
 
 /**
- * People who were being written to when the application ended may have got the e-mail: it is not sent again
- * before the user has looked.
+ * E-mails that were being sent when the application ended may have arrived. They are not sent again until the
+ * user has checked.
  */
 export function settleInterruptedSends(db: Database): void {
   db.transaction(() => {

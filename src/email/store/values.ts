@@ -1,6 +1,6 @@
-// How addresses, domains and JSON are brought into the form in which the tables keep them.
+// Converts addresses, domains and JSON to the form in which the tables store them.
 
-/** Trimmed and in lower case; says nothing about whether it is an address. */
+/** Trimmed and in lower case. Does not check whether it is a valid address. */
 export function normEmail(value: unknown): string {
   return String(value ?? '')
     .trim()
@@ -15,7 +15,7 @@ export function normDomain(value: unknown): string {
     .replace(/\/.*$/s, '');
 }
 
-/** Where people have their mailboxes, whatever company they work for. */
+/** Providers where people have private mailboxes, so the domain does not tell their company. */
 const FREE_MAIL = new Set(
   `gmail.com googlemail.com hotmail.com live.com msn.com outlook.com yahoo.com ymail.com rocketmail.com aol.com icloud.com
   me.com mac.com proton.me protonmail.com pm.me zoho.com gmx.com gmx.net mail.com fastmail.com tutanota.com
@@ -36,22 +36,22 @@ export function isFreeMailDomain(value: unknown): boolean {
   return FREE_MAIL.has(domain) || NATIONAL.test(domain);
 }
 
-/** The domain of somebody's company, where their address tells it; else null. */
+/** The domain of the company to which an address belongs; null for private mailboxes. */
 export function companyDomainOf(address: string | null | undefined): string | null {
   const domain = address?.split('@')[1];
   return domain && !isFreeMailDomain(domain) ? domain : null;
 }
 
-/** What is not given becomes NULL; the rest compact JSON, which two queries search as text. */
+/** Null stays NULL. Do not format the JSON: two queries search it as text. */
 export function json(value: unknown): string | null {
   return value == null ? null : JSON.stringify(value);
 }
 
-/** Words of the code's own, for `IN`. */
+/** A list for `IN`. Only for constants, since nothing is escaped. */
 export const sqlList = (words: readonly string[]): string =>
   `(${words.map((word) => `'${word}'`).join(', ')})`;
 
-/** Null also when the text is no JSON. */
+/** Null also for invalid JSON. */
 export function parsed<T>(text: string | null | undefined): T | null {
   try {
     return text ? JSON.parse(text) : null;
