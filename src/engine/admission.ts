@@ -1,4 +1,4 @@
-// "Run now": decides at once whether the agent can run, and says why it cannot.
+// Handles "Run now": decides at once whether the agent can run, and otherwise says why not.
 
 import { type Handler, RUNNABLE_PLATFORMS, runMode } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
@@ -13,7 +13,7 @@ export interface Admission {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
 }
 
-/** Nothing is awaited before the run is in the queue, so two requests can never both start one. */
+/** There must be no `await` before the run is in the queue, so that two requests can never both start one. */
 export function createRunNowHandler(host: Host, admission: Admission): Handler<'run-now'> {
   const refused = (reason: RunRefusal) => ({ ok: false, reason, error: REFUSALS[reason] }) as const;
   const blocked = (reason: RunRefusal) => ({ ...refused(reason), status: 'blocked' }) as const;

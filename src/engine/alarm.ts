@@ -1,5 +1,5 @@
-// Something to do at a time of day that may lie far ahead. A plain timer stands still while the computer
-// sleeps and cannot wait longer than 24 days, so this one looks at the clock every minute.
+// Alarms for a time that may be far away. A plain timer stops while the computer sleeps and cannot wait for
+// more than 24 days, so this one checks the clock every minute.
 
 import type { Ms } from '../shared/shared.ts';
 
@@ -7,7 +7,7 @@ const LOOK_MS = 60_000;
 
 export type Alarms = ReturnType<typeof createAlarms>;
 
-/** At most one for each agent: a new one replaces it. */
+/** Each agent has at most one alarm. A new one replaces it. */
 export function createAlarms() {
   const timers = new Map<string, NodeJS.Timeout>();
 
@@ -25,7 +25,8 @@ export function createAlarms() {
       try {
         ring();
       } catch (error) {
-        // The disk may be full: ring again later, since nothing else would.
+        // If this fails, for example because the disk is full, the alarm is repeated later. Nothing else
+        // would repeat it.
         console.error(`[alarm] ${agentId}: ${(error as Error).message}`);
         set(agentId, Date.now() + LOOK_MS, ring);
       }

@@ -1,70 +1,74 @@
-// Which agents are at work. A run, and the publishing of an approved draft, holds its agent from start to
-// end. Holds are kept in memory only: after a crash no agent is held.
+// Knows which agents are working. A run, or publishing an approved draft, holds its agent from start to end.
+// This is only kept in memory, so a crash leaves no agent blocked.
 
 import type { Ms } from '../shared/shared.ts';
 import type { RunContext } from './activity/activity.ts';
 import type { RunWords } from './run-report.ts';
 
-/** Holds older than this belong to work that hangs, and no longer block the agent. */
+/** Work that is older than this hangs, and no longer blocks its agent. */
 const STALE_MS = 10 * 60_000;
 
 export interface RunSummary {
   posts: number;
   replies: number;
   at: Ms;
-  /** The watchdog gave up the run. */
+  /** The watchdog stopped the run. */
   killed?: true;
   /** The run ended with an error. */
   hasFailed?: boolean;
-  /** Absent: the agent looked around and found nothing. */
+  /** Absent when the agent searched and found nothing. */
   words?: RunWords;
 }
 
 export type AtWork = ReturnType<typeof createAtWork>;
 
 export function createAtWork() {
-  // Ages are measured on a clock that the user cannot set.
+  // The agents that are working, with the start measured by a clock that the user cannot change.
   const held = new Map<string, { since: number }>();
   const runs = new Map<string, RunContext>();
   const stopped = new Set<string>();
   const lastRuns = new Map<string, RunSummary>();
 
   return {
-    /** Whether this agent is held, or any agent when none is named. */
+    /** Whether this agent is working; without an id, whether any is. */
     isHeld: (agentId?: string): boolean => (agentId === undefined ? held.size > 0 : held.has(agentId)),
-    /** Whether the agent is held, by work that is not yet `STALE_MS` old. */
+    /** Whether the agent is working, not counting work older than `STALE_MS`. */
     isTaken(agentId: string): boolean {
       const hold = held.get(agentId);
       return hold !== undefined && performance.now() - hold.since < STALE_MS;
     },
 
-    /** Returns a function that releases the agent; it does nothing once other work holds the agent. */
+    /**
+     * Marks the agent as working. The returned function ends that; it does nothing if other work has taken
+     * over.
+     */
     hold(agentId: string): () => void {
       const hold = { since: performance.now() };
       held.set(agentId, hold);
       return () => {
         if (held.get(agentId) !== hold) return;
         held.delete(agentId);
-        // The stop was meant for this work, not for what the agent does next.
+        // The request to stop was for this work. It must not affect the agent's next one.
         stopped.delete(agentId);
       };
     },
-    /** The computer slept: whatever was going on is over. */
+    /** The computer has slept, so all work was interrupted. */
     letAllGo: () => held.clear(),
 
-    /** The run that lines of the agent's log belong to. */
+    /** The run to which new lines of the agent's log belong. */
     activeRun: (agentId: string): RunContext | undefined => runs.get(agentId),
     beginRun: (run: RunContext) => void runs.set(run.agentId, run),
     endRun(run: RunContext): void {
       if (runs.get(run.agentId) === run) runs.delete(run.agentId);
     },
 
-    /** The agents whose runs go on, without the runs that were given up. */
+    /** Agents with a current run, not counting runs that the watchdog stopped. */
     running: (): string[] => [...runs.keys()].filter((agentId) => held.has(agentId)),
 
-    /** The user wants the agent to stop its present work. The request lasts until that work ends. */
+    /** The user wants the agent to stop its current work. The request is valid until that work ends. */
     requestStop(agentId: string): void {
-      // After the computer slept, a run can go on without holding its agent.
+      // After the computer has slept, a run may still be active although the agent no longer counts as
+      // working.
       if (held.has(agentId) || runs.has(agentId)) stopped.add(agentId);
     },
     isStopRequested: (agentId: string): boolean => stopped.has(agentId),

@@ -1,5 +1,5 @@
-// Everything an agent is told about itself, built in one place: a run, a draft, a trial and a rewrite all
-// see the same settings. Built afresh each time; the receiver may change its copy.
+// Builds the settings with which an agent works, so that runs, drafts, trials and rewrites all use the same.
+// They are built anew each time, so the receiver may change them.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import { buildTargetingContext, effectiveAi, loadMemory, visionCacheDir } from '../generation/generation.ts';
@@ -50,13 +50,13 @@ export function createContextBuilder(host: Host, services: ContextServices): Bui
         bio: agent.generatedPersona || agent.personaBio || '',
         ...own?.persona,
       },
-      // The agent's own settings come from its module, which knows their type.
+      // The module knows the type of the agent's own settings, which is lost here.
       config: host.session.withTarvoAi({ ...config, ...own?.config } as AgentContext['config']),
     };
   };
 }
 
-/** What the user's rejections taught the agent about choosing posts; empty when there is nothing yet. */
+/** What the agent learned from rejected posts about choosing targets; empty when there is nothing yet. */
 function loadTargetingContext(
   { store }: Pick<Host, 'store'>,
   { id, platform }: Pick<Agent, 'id' | 'platform'>,

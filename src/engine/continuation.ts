@@ -1,4 +1,4 @@
-// A task of the user that is too large for one run goes on in the next ones, with rests between them.
+// Continues a large task of the user over several runs, with pauses in between.
 
 import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -8,7 +8,7 @@ import type { UnfinishedTask } from './contract/module.ts';
 const SHORTEST_MS = MINUTE;
 const LONGEST_MS = 6 * 60 * MINUTE;
 
-/** Three to five minutes, longer while the agent may not load pages. */
+/** Three to five minutes, or longer while the agent may not load pages. */
 function restMs({ pagesFreeAt, rateLimitedUntil }: UnfinishedTask, now = Date.now()): number {
   let rest = 3 * MINUTE + Math.floor(Math.random() * 2 * MINUTE);
   if (pagesFreeAt && pagesFreeAt - now > rest) rest = pagesFreeAt - now + 30_000;

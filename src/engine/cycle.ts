@@ -1,5 +1,4 @@
-// What happens inside a run, from the question whether it makes sense at all to the agent's own work, and
-// how its failures are told apart.
+// The steps of a run: checks whether the run makes sense, lets the agent work, and handles its errors.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -27,14 +26,14 @@ import { usedUpQuota } from './quota.ts';
 import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
 
-/** One run of an agent whose runs only draft. The run asks for the page itself, if it needs one. */
+/** A run of an agent that only writes drafts. It opens the page itself if it needs one. */
 export type RunDraftCycle = (
   agentId: string,
   agent: Agent,
   options: { emit: EmitAgentEvent; shouldStop(): boolean; browser: SharedPage },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
-/** How soon a run that waits notices that it is no longer wanted. */
+/** How quickly a waiting run notices that it was cancelled. */
 const STEP_MS = 1_000;
 
 export interface CycleServices {
@@ -42,9 +41,9 @@ export interface CycleServices {
   workFor: WorkDesk['workFor'];
   runDraftCycle: RunDraftCycle;
   handleRateLimit(agentId: string): void;
-  /** The agent has more to do than one run can hold. */
+  /** The agent's task needs further runs. */
   continueLater(agentId: string, task: UnfinishedTask): void;
-  /** For trying out the watchdog: a run that hangs, so many milliseconds or for ever. */
+  /** For testing the watchdog: makes a run hang for this many milliseconds, or for ever. */
   testHang?: string;
 }
 
@@ -54,9 +53,9 @@ export interface Cycle {
   options: RunOptions;
   emit: EmitAgentEvent;
   report: RunReport;
-  /** Gives the agents' page as long as the run has its turn. */
+  /** Gives the agents' page for the duration of the run. */
   browser: SharedPage;
-  /** The run used that page. */
+  /** Whether the run has used that page. */
   usedBrowser: boolean;
   shouldStop(): boolean;
 }
@@ -120,7 +119,7 @@ export function createCycle(host: Host, services: CycleServices) {
     return page;
   }
 
-  /** A scheduled run leaves the user's tab alone; a user who wants to watch can open the browser. */
+  /** A scheduled run does not switch the user's tab. Users who want to watch can open the browser tab. */
   const showBrowser = ({ agent, options }: Cycle) =>
     host.showAgentBrowser(agent.id, null, {
       switchTab: options.force ?? false,
@@ -156,7 +155,7 @@ export function createCycle(host: Host, services: CycleServices) {
     emit('status', 'idle');
   }
 
-  /** Checked here, since the agent would find out only after the browser was started and the queue held. */
+  /** Checked here already: the agent itself would only notice after the browser was started. */
   function fullQueue({ agent, module, options }: Cycle): string | undefined {
     if (options.prospectsOverride || options.threadOverride) return undefined;
     const cap = draftsCap(agent);
@@ -241,7 +240,10 @@ const STOPPED = 'Not sent: this agent was stopped meanwhile, or asks first now.'
 
 const ROOT = new URL('../../', import.meta.url);
 
-/** Leaves out the message, which can hold addresses and texts of people, and the user's name in paths. */
+/**
+ * Leaves out the error's message, which can contain people's texts and addresses, and the user's name in file
+ * paths.
+ */
 function firstFrames(stack = ''): string {
   const inside = stack.replaceAll(ROOT.href, '').replaceAll(fileURLToPath(ROOT), '');
   const frames = inside.split('\n').filter((line) => /^\s+at /.test(line));

@@ -1,6 +1,6 @@
-// How many texts a run may publish, of what the agent may publish in a day. Texts that the user planned for
-// today come first; the rest is spread over the runs of the hours in which people read, and later runs make
-// up for what was missed.
+// Decides how much of the daily limit a run may use. Texts that the user planned for today come first. The
+// rest is spread over the runs during the hours in which people read, and later runs make up for earlier ones
+// that wrote too little.
 
 import type { Ms } from '../shared/shared.ts';
 
@@ -9,13 +9,13 @@ const READING_UNTIL = 20;
 
 export interface DayPlan {
   limit: number;
-  /** Texts that went out today, written by the agent or by the user. */
+  /** Texts that were published today, by the agent or the user. */
   sent: number;
-  /** The user's own texts that are still to leave today. */
+  /** The user's own texts that are planned for the rest of today. */
   planned: number;
-  /** The most that one run brings out. */
+  /** The most texts that one run can write. */
   perRun: number;
-  /** When the agent runs today, earlier runs included; in any order. */
+  /** All times at which the agent runs today, including past ones. Not sorted. */
   runs: readonly Ms[];
 }
 
@@ -28,7 +28,8 @@ export function shareOfRun({ limit, sent, planned, perRun, runs }: DayPlan, now:
   const read = runs.filter(isReadingTime);
   const counted = read.length > 0 ? read : runs;
   const due = Math.ceil(((limit - planned) * counted.filter(hasBegun).length) / counted.length) - sent;
-  // An agent that writes little in a run needs all its runs, also at night; and one of them may find nothing.
+  // More than the later runs could publish, even if one of them finds nothing. An agent that writes little in
+  // each run needs all of them, including those at night.
   const tooMuchForLater = left - (later - 1) * perRun;
   return Math.min(left, Math.max(0, due, tooMuchForLater));
 }

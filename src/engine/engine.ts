@@ -1,5 +1,5 @@
-// Runs of agents: on demand and by the clock, one at a time on the shared browser, under a watchdog, and
-// all on record.
+// Runs the agents: on request and by schedule, one at a time on the shared browser, supervised by a watchdog,
+// and with a record of every run.
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
 import type { FirstReader } from '../generation/generation.ts';
@@ -101,35 +101,35 @@ export {
   type Way,
 } from './way-out/way-out.ts';
 
-/** How long until schedules that could not be started are tried again. */
+/** How long to wait before schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;
-/** A browser that is gone may never answer. */
+/** A browser that has crashed may never answer. */
 const REPLACE_PAGE_MS = 60_000;
 
 export interface EngineLimits extends RunLimits, QueueLimits, SessionLimits {
-  /** How far apart texts leave that the user sends all at once. */
+  /** The time between texts that the user sends all at once. */
   apartMs: number;
 }
 
 export interface EngineOptions {
-  /** Looked up each time an agent is dealt with, so agents can be added after the engine was made. */
+  /** Modules are looked up each time they are needed, so agents can be added after the engine was created. */
   modules: AgentModules;
   browser: AgentBrowser;
   outreach: Pick<Outreach, 'xRelationships' | 'accountBook'>;
   /** The user has paused automation. */
   isPaused(): boolean;
-  /** The user is signed out, and could neither see nor stop what agents do. */
+  /** The user is signed out. They could neither see nor stop what agents do. */
   isSignedOut?(): boolean;
   activity: RunServices['activity'];
-  /** Reads texts that no person reads before they are public. */
+  /** The model that checks texts which no person reads before they are published. */
   firstReader: FirstReader;
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle: RunDraftCycle;
-  /** False when the draft was not kept. */
+  /** False when the draft was not stored. */
   persistDraft?(agentId: string, draft: NewDraft, options: { cap: number }): boolean;
-  /** Texts of the user that are still to go out today. */
+  /** How many texts the user has planned for the rest of today. */
   plannedToday?: CapServices['plannedToday'];
-  /** Copies what agents did to the user's own database, if there is one. */
+  /** Copies what agents did into the user's own database, if there is one. */
   syncSoon?(): void;
   testHang?: string;
   limits?: Partial<EngineLimits>;
@@ -150,65 +150,76 @@ export interface Engine
       | 'validateOperations'
       | 'jobs'
     > {
-  /** The texts that the user is editing right now: they are not sent meanwhile. */
+  /** The texts that the user is editing at the moment. They are not sent until the user has finished. */
   openTexts: OpenTexts;
-  /** The user writes on the agents' page, so runs wait. */
+  /** The user is typing on the agents' page, so runs have to wait. */
   noteWriting(): void;
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
-  /** Keeps a post out of the agent's later searches. Never fails. */
+  /** Excludes a post from the agent's later searches. Never fails: at worst the post is found again. */
   rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
 
-  /** Undefined where nothing limits the agent, or the limit cannot be told. */
+  /** Undefined when the agent has no limit, or when the limit is unknown. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
-  /** The rest that the agent's site asked for; no planned text of the agent goes out until it ends. */
+  /**
+   * The pause that the agent's site has asked for. No planned text of the agent is published until it ends.
+   */
   siteRestOf(agent: Agent): RestNow | undefined;
-  /** What will keep an approved text back at its time, as a sentence; undefined when nothing is known to. */
+  /**
+   * What will prevent an approved text from being published at its time, as a message; undefined if nothing
+   * is known.
+   */
   heldThen(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
-  /** Keeps other agents of the account away from what a draft answers; false when another one was first. */
+  /**
+   * Reserves the post that a draft answers, so that no other agent of the account answers it. False when
+   * another one was first.
+   */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
-  /** These drafts will not be sent any more: other agents may answer the same posts. */
+  /** Releases the posts that these drafts reserved, since they will not be sent any more. */
   giveBack(draftIds: string[]): void;
-  /** Claims the agent for work beside its runs; returns a function that releases it. */
+  /** Marks the agent as working, for work outside of runs. The returned function ends that. */
   holdAgent(agentId: string): () => void;
-  /** How long a text that the user sends now waits behind others of its account; undefined if it need not. */
+  /**
+   * How long a text that the user sends now has to wait for others of the same account; undefined if it need
+   * not wait.
+   */
   delayOf(agent: Pick<Agent, 'platform'>): Delay | undefined;
-  /** A run that the user asked for, at once or after what is going on. */
+  /** Starts a run that the user asked for, now or after the current work. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
   /** Why a run of the agent would be refused now. */
   busyReason(agentId: string): BusyReason | undefined;
-  /** A run or other work holds the agent, or any agent when none is named. */
+  /** Whether this agent is working; without an id, whether any is. */
   isAtWork(agentId?: string): boolean;
   /**
-   * Drops the agent's waiting runs; a running one publishes nothing more and ends. Between two runs the agent
-   * gives up what it had not finished.
+   * Removes the agent's waiting runs. A current run publishes nothing more and ends. The agent also gives up
+   * an unfinished task.
    */
   stopRun(agentId: string): { wasRunning: boolean };
-  /** Stops every agent as `stopRun` does, but they take up what they had not finished some other day. */
+  /** Stops all agents, but unlike `stopRun` they continue unfinished tasks another time. */
   cutOffRuns(): void;
-  /** True only while the agent is at work: a stop that came too late does not affect what it does next. */
+  /** Only true while the agent is working. A request that came too late does not affect its next work. */
   isStopRequested(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
-  /** How far the run is that the user or a program asked for last. */
+  /** The progress of the last run that the user or a program asked for. */
   runStateOf(agent: Agent): RunState;
-  /** The run that owns the agent now. */
+  /** The agent's current run. */
   activeRun(agentId: string): RunContext | undefined;
 
   queue(): { running: boolean; queued: number };
-  /** Nothing runs or waits: the application may end. */
+  /** True when nothing is running or waiting, so that the application may end. */
   isIdle(): boolean;
-  /** The computer sleeps or woke up: what was cut off no longer holds its agent. */
+  /** Call this when the computer goes to sleep or wakes up. Interrupted work no longer blocks its agent. */
   releaseRuns(): void;
 
   startAgentScheduler: Automations['start'];
   stopAgentScheduler: Automations['pause'];
   /**
-   * Takes automation up again, unless it is paused for the session. Returns a function that runs the agents
-   * whose time passed meanwhile, once each: call it when the user can watch them.
+   * Starts all schedules, unless automation is paused for this session. The returned function runs each agent
+   * once that missed its time; call it when the user can watch.
    */
   startSchedulersAfterInit(): () => void;
-  /** Tells a page that has just loaded who is at work and who waits. */
+  /** Tells a newly loaded page which agents are working or waiting. */
   tellRuns(): void;
   handlers: Handlers;
 }
@@ -232,7 +243,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     if (!browser.legacy) await settlesWithin(browser.recycleView(reason), REPLACE_PAGE_MS);
   }
 
-  // The queue runs agents, and runs stop schedules that offer runs to the queue.
+  // The queue and the schedules need each other, so one of them has to be created first.
   const queue = createQueue(
     host,
     {
@@ -246,7 +257,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     limits,
   );
-  /** Returns whether the agent was at work. */
+  /** Returns whether the agent was working. */
   function stopRun(agentId: string): boolean {
     const wasRunning = atWork.isHeld(agentId);
     atWork.requestStop(agentId);
@@ -349,7 +360,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       const letGo = atWork.hold(agentId);
       return () => {
         letGo();
-        // A stop was meant for this work, and not for what the agent does next.
+        // The request to stop was for this work. It must not affect the agent's next one.
         if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
@@ -359,7 +370,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     busyReason: queue.busyReason,
     isAtWork: atWork.isHeld,
     stopRun(agentId) {
-      // The task is given up first, because the run looks at it when it ends.
+      // The task must be given up first, because the run checks it when it ends.
       giveUpTask(host.store, modules, agentId);
       return { wasRunning: stopRun(agentId) };
     },
@@ -391,7 +402,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       try {
         return restore();
       } catch (error) {
-        // Tried again later, so that agents come back on once the disk has room again.
+        // Repeated later, so that agents are switched on again once the disk has space.
         restoring.set('all', Date.now() + RETRY_MS, () => restore()());
         throw new Error(`${messageOf(error)} Until that is mended, no agent runs by itself.`, {
           cause: error,

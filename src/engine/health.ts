@@ -1,11 +1,11 @@
-// An agent that cannot read a single post, run after run, is not left looking busy: its schedule stops
-// with a reason that the user can act on.
+// If an agent could not read a single post in several runs, its schedule is stopped, and the user gets a
+// reason that helps them. Otherwise it would only look busy.
 
 import { type Agent, nextHealthState, type RunResult } from '../shared/shared.ts';
 import { changeAgent, type Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
 
-/** `agent` is the record with which the run began. */
+/** `agent` is the agent as it was when the run began. */
 export function applyRunHealth(
   host: Host,
   automations: Pick<Automations, 'stop'>,

@@ -1,5 +1,5 @@
-// Texts that the user sends all at once leave an account one by one, as far apart as in a run: an account
-// that comments eight times within two minutes is taken for a machine.
+// Spaces out texts that the user sends all at once, as if a run were writing them. An account that posts
+// eight comments within two minutes looks like a machine.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Agent, MINUTE, type Ms, platformChannel } from '../shared/shared.ts';
@@ -12,10 +12,13 @@ export interface Delay {
 }
 
 export function createOneByOne(apartMs: Ms) {
-  /** When each site is free again, since each has one login. Measured on a clock that the user cannot set. */
+  /**
+   * When the next text may be sent on each site, which has one login. Measured by a clock that the user
+   * cannot change.
+   */
   const freeAt = new Map<string, number>();
 
-  /** Undefined when the text can leave at once. */
+  /** Undefined when the text can be sent at once. */
   return ({ platform }: Pick<Agent, 'platform'>): Delay | undefined => {
     const site = platformChannel(platform);
     const now = performance.now();

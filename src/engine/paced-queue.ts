@@ -1,31 +1,39 @@
-// Work that is done one item at a time, with a pause after each: messages leave at a human pace. Items are
-// known by their keys, and none waits twice.
+// A queue that handles one item at a time, with a pause after each, so that messages are sent at a human
+// pace. Items are identified by their keys; a key can only be waiting once.
 
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface PacedQueue<Item> {
-  /** False when an item with this key waits or is in hand. If that one was stopped, it is wanted again. */
+  /**
+   * False when an item with this key is already waiting or being handled. If that one was stopped, it is
+   * wanted again.
+   */
   add(item: Item): boolean;
   /**
-   * Takes up one item after the other, also those that come meanwhile, until none waits. `work` returns the
-   * pause before the next one in ms; after the last there is none. Calls made meanwhile wait for the same
-   * end. An error of `work` ends it, and what waits stays.
+   * Handles all items one after the other, including those that are added meanwhile. `work` returns the pause
+   * before the next item in ms; there is no pause after the last. Further calls return the same promise. If
+   * `work` throws, it ends, and the remaining items stay in the queue.
    */
   workOff(work: (item: Item) => Promise<number>): Promise<void>;
-  /** From the first item to the end of the last, pauses included. */
+  /** True from the first item to the end of the last one, including pauses. */
   isWorking(): boolean;
-  /** Takes out and returns what waits, or what passes the test. The item in hand and a pause go on. */
+  /**
+   * Removes and returns the waiting items, or those that pass the test. The current item and a pause
+   * continue.
+   */
   withdraw(test?: (item: Item) => boolean): Item[];
-  /** Takes out and returns what waits. The item in hand is not wanted any more: `work` checks that. */
+  /**
+   * Removes and returns the waiting items, and marks the current one as stopped. `work` has to check that.
+   */
   stop(): Item[];
-  /** Whether the item in hand was stopped. */
+  /** Whether the current item was stopped. */
   isStopped(): boolean;
   /** The waiting items, the next one first. */
   waiting(): readonly Item[];
   inHand(): Item | undefined;
 }
 
-/** Where `ownerOf` is given, owners take turns: the second one does not wait for all items of the first. */
+/** With `ownerOf`, owners take turns: the second owner does not have to wait for all items of the first. */
 export function createPacedQueue<Item>(
   keyOf: (item: Item) => string | number,
   ownerOf?: (item: Item) => string,
@@ -80,7 +88,7 @@ export function createPacedQueue<Item>(
       return true;
     },
     workOff(work) {
-      // Begun a moment later, so that `working` is set before the end can clear it.
+      // Started asynchronously, so that `working` is set before the end resets it.
       working ??= Promise.resolve().then(() => workThrough(work));
       return working;
     },

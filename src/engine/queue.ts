@@ -1,5 +1,5 @@
-// The one queue for everything that works on the agents' shared page: runs of agents, other jobs of the
-// browser, and a person who holds the page. One item at a time; there is no second lock.
+// The one queue for everything that uses the agents' shared page: runs, other browser jobs, and the user. It
+// handles one item at a time, so no other lock is needed.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
@@ -9,13 +9,13 @@ import type { RunOptions } from './contract/run-options.ts';
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin } from './watchdog.ts';
 
-/** The one job that the user can start while automation is paused for the session. */
+/** The only job that can start while automation is paused for the session. */
 const ALLOWED_WHILE_PAUSED = 'x-relationship-once';
 
 export interface QueueLimits {
-  /** A job that sets no limit of its own is given up after this. */
+  /** The time limit for jobs without a limit of their own. After it, the queue continues without them. */
   jobMs: number;
-  /** Between two items: the browser may still be finishing what the last one submitted. */
+  /** The pause between two items, since the browser may still be sending a form of the last one. */
   gapMs: number;
 }
 
@@ -23,13 +23,13 @@ export const QUEUE_LIMITS: QueueLimits = { jobMs: 5 * 60_000, gapMs: 5_000 };
 
 export interface RunQueue {
   /**
-   * Settles when the run has ended, whatever it did; a refusal at once. When this returns, the run waits
-   * here or, if nothing else was going on, holds its agent already. Forced runs go to the front.
+   * Resolves when the run has ended, whatever the result; if it is refused, at once. As soon as this function
+   * returns, the run is in the queue or has already started. Runs with `force` go to the front.
    */
   enqueueAgentRun(agentId: string, options?: RunOptions): Promise<RunAnswer>;
   /**
-   * Runs the job when its turn comes, and gives it the agents' page to ask for. A job that takes too long is
-   * given up, not stopped.
+   * Runs the job when its turn comes. The job can ask for the agents' page. If it takes too long, the queue
+   * continues without it, but does not stop it.
    */
   enqueueBrowserJob<T extends object>(
     label: string,
@@ -39,13 +39,13 @@ export interface RunQueue {
 }
 
 export interface JobOptions {
-  /** `Infinity` for a job that watches over itself. */
+  /** `Infinity` for a job with a watchdog of its own. */
   capMs?: number;
-  /** A job given up leaves its page to the next item; else that one gets a new page. */
+  /** If the job runs into its time limit, the next item keeps the same page. Otherwise it gets a new one. */
   keepPage?: boolean;
 }
 
-/** The job was not run and is offered again later: a schedule must not count it as a run. */
+/** The job was refused and can be tried again later. A schedule must not count this as a run. */
 export interface Deferred {
   ok: false;
   deferred: true;
@@ -60,7 +60,7 @@ export interface JobFailure {
   deferred?: undefined;
 }
 
-/** Undefined when the user stopped the agent while the run waited. */
+/** Undefined when the user stopped the agent before the run started. */
 export type RunAnswer = { ok: true } | JobFailure | Deferred | undefined;
 
 interface WaitingRun {
@@ -81,11 +81,11 @@ export interface QueueServices {
   atWork: AtWork;
   isPaused(): boolean;
   browser: SharedPage & Pick<AgentBrowser, 'restAgentPage'>;
-  /** One run under the watchdog. Never rejects. */
+  /** One supervised run. Never rejects. */
   run(agentId: string, options: RunOptions): Promise<void>;
-  /** Takes the page away from work that was given up. Never rejects. */
+  /** Takes the page away from a job that ran into its time limit. Never rejects. */
   replacePage(): Promise<void>;
-  /** The number of waiting runs changed. */
+  /** Called when the number of waiting runs changes. */
   onWaiting(): void;
   isHeldByUser(): boolean;
 }
@@ -98,7 +98,10 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const waitingRuns = () => items.filter((item) => item.kind === 'run');
   const waits = (agentId: string) => waitingRuns().some((run) => run.agentId === agentId);
 
-  /** Why a run of this agent would be refused now. A run that is being stopped refuses no other. */
+  /**
+   * Why a run of this agent would be refused now. A run that is just being stopped does not prevent the next
+   * one.
+   */
   const busyReason = (agentId: string): BusyReason | undefined =>
     atWork.isTaken(agentId) && !atWork.isStopRequested(agentId)
       ? 'running'
@@ -109,7 +112,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const tellWaits = (agentId: string) =>
     host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
 
-  /** Asked again when the item's turn comes: the user may have signed out meanwhile. */
+  /** Checked again when the item's turn comes, since the user may have signed out. */
   const isHeldBack = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
 
   async function work(): Promise<void> {
@@ -159,7 +162,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     const result = job(pageWhile(() => !isGivenUp, services.browser)).catch(failed);
     if (await settlesWithin(result, capMs && capMs > 0 ? capMs : limits.jobMs)) return result;
     isGivenUp = true;
-    // A job that was given up may go on in the background, and must not type into the page of the next item.
+    // The job may still be running in the background, and must not type into the page of the next item.
     if (!keepPage) await services.replacePage();
     return { ok: false, error: 'Browser job timed out.' };
   }
@@ -209,7 +212,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   return {
     ...queue,
     busyReason,
-    /** Takes the agent's waiting runs out; its other jobs stay. */
+    /** Removes the agent's waiting runs, but not its other jobs. */
     withdraw(agentId: string): void {
       const withdrawn = waitingRuns().filter((run) => run.agentId === agentId);
       if (withdrawn.length > 0) {
@@ -224,7 +227,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     },
     waitingRuns: (): number => waitingRuns().length,
     tellWaiting: () => waitingRuns().forEach(({ agentId }) => void tellWaits(agentId)),
-    /** `running` from the first item until the queue is empty, pauses included. */
+    /** `running` is true from the first item until the queue is empty, including pauses. */
     state: () => ({ running: working, queued: items.length }),
   };
 }

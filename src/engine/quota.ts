@@ -1,8 +1,8 @@
-// The hosted model's allowance for the day, asked before work that would be in vain without it.
+// The daily allowance of the hosted model. Checked before work that would be useless without the model.
 
 import type { Session } from '../store/store.ts';
 
-/** What was used and what is allowed when nothing is left; undefined when work can go on. */
+/** The used and the allowed amount, if nothing is left; undefined when work can continue. */
 export async function usedUpQuota(
   session: Pick<Session, 'getStoredToken' | 'apiGet'>,
 ): Promise<{ used: number; cap: number } | undefined> {
@@ -14,7 +14,7 @@ export async function usedUpQuota(
     const cap = Number(dailyCap);
     return cap > 0 && Number.isFinite(cap) && used >= cap ? { used, cap } : undefined;
   } catch (error) {
-    // The model itself refuses when nothing is left.
+    // Work continues if the check fails, since the model itself also refuses when nothing is left.
     const { message } = error as Error;
     console.warn(`[tarvo-ai] pre-run limit check failed; deferring to /llm/complete: ${message}`);
     return undefined;

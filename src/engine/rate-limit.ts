@@ -1,5 +1,5 @@
-// When a site ends a run, its account rests for a day: none of its agents runs by itself, and their cards show
-// half the pace until the rest is over. The book of the account says how long it lasts; agents only follow it.
+// If a site limits an account, the account pauses for a day: none of its agents runs automatically, and their
+// cards show half the pace until then. The account's book stores the end of the pause; agents only follow it.
 
 import { loginPlatform } from '../browser/browser.ts';
 import { type AccountBook, CALM } from '../outreach/outreach.ts';
@@ -24,7 +24,7 @@ export function createRateLimits(
     return (site && book.restOf(site, accountOf(agent), ['calm'])?.until) || 0;
   };
 
-  /** Begins the rest of the account, or begins it anew. */
+  /** Starts the account's pause, or extends it. */
   function handleRateLimit(agentId: string): void {
     const agent = findAgent(host.store, agentId);
     const site = agent && loginPlatform(agent.platform);
@@ -36,7 +36,7 @@ export function createRateLimits(
     followAccounts();
   }
 
-  /** Agents rest as long as the account that they have now: the user may have given them another one. */
+  /** Updates the pause of all agents to that of their current account, which the user may have changed. */
   function followAccounts(): void {
     if (!book.isCalmAnywhere()) return;
     for (const agent of host.store.loadAgents()) {
@@ -48,19 +48,19 @@ export function createRateLimits(
     }
   }
 
-  /** Takes over a rest that an earlier version stored with the agent alone. */
+  /** For a pause that an earlier version stored on the agent instead of the account. */
   function adoptRest(agent: Agent, until: Ms): void {
     const site = loginPlatform(agent.platform);
     if (site && restOf(agent) === 0) book.keepCalm({ site, account: accountOf(agent) }, until);
     resumeAt(agent.id, until);
   }
 
-  /** The cadence to return to is the one before the first limit. */
+  /** Remembers the pace from before the first limit, to restore it later. */
   function slowDown(agentId: string, until: Ms): void {
     if (automations.live(agentId).schedulerOn) automations.stop(agentId, { persist: false });
     const agent = changeAgent(host.store, agentId, (agent) => {
       const before = cadenceHours(agent);
-      // A weekly agent stays weekly.
+      // Does not slow down a weekly agent further.
       const hours = Math.max(before, Math.min(before * 2, SLOWEST_HOURS));
       const recurring = recurringRule(agent);
       return {
@@ -78,12 +78,12 @@ export function createRateLimits(
       newFreqHrs: agent.postFreqHrs as number,
       restoresToFreqHrs: agent.preRateLimitFreqHrs as number,
     });
-    // A run that the user asked for can meet a limit too: an agent that was off stays off.
+    // The run may have been started by the user. An agent that was switched off stays off.
     if (agent.schedulerOn) automations.start(agentId, { clearHealth: false });
     resumeAt(agentId, until);
   }
 
-  /** Ends the rest; returns the agent as it is now, or undefined when it is gone. */
+  /** Ends the pause. Returns the updated agent, or undefined when it was deleted. */
   function clearRateLimit(agentId: string): Agent | undefined {
     const agent = changeAgent(host.store, agentId, (agent) => {
       const hours = agent.preRateLimitFreqHrs || agent.postFreqHrs;

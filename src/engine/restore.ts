@@ -1,5 +1,5 @@
-// Takes the agents' automation up again: after the start, after signing in, and when the user ends a pause.
-// Returns a function that runs the agents whose time passed meanwhile.
+// Starts the agents' schedules again: at the application's start, after signing in, and when the user ends a
+// pause. The returned function runs the agents that missed their time.
 
 import { CALM } from '../outreach/outreach.ts';
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
@@ -20,12 +20,12 @@ export function restoreSchedulers(
   const isOn = (agent: Agent) => {
     const { id, rateLimitedUntil, schedulerOn } = agent;
     const left = (rateLimitedUntil ?? 0) - Date.now();
-    // A rest that lasts longer was begun before the clock was set back.
+    // If the remaining pause is longer than possible, the clock was set back, and the pause is over.
     if (rateLimitedUntil && left > 0 && left <= CALM) {
       rateLimits.adoptRest(agent, rateLimitedUntil);
       return schedulerOn;
     }
-    // The rest ended while the application was closed.
+    // The pause ended while the application was closed.
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
   };
   const on = host.store.loadAgents().filter(isOn);
@@ -35,7 +35,7 @@ export function restoreSchedulers(
   );
 }
 
-/** Once: an earlier version forgot to store that agents in review mode were on. */
+/** Runs once: an earlier version did not store that agents in review mode were switched on. */
 function rearmReviewAgents({ store, sendLog, trackEvent }: Host): void {
   if (store.getFlag('reviewSchedulerMigrated')) return;
   const agents = store.loadAgents();

@@ -1,4 +1,4 @@
-// What a run tells while it works, and the words for how it ended.
+// Collects what a run reports while it works, and describes its result in words.
 
 import {
   type AgentEvent,
@@ -17,14 +17,14 @@ export interface RunReport {
   posts: number;
   replies: number;
   drafts: number;
-  /** Null until the run looked for posts. */
+  /** Null until the run has searched for posts. */
   found: { scraped: number; filtered: number } | null;
   loggedOut: boolean;
   rateLimited: boolean;
-  /** The hosted model has nothing left for today. */
+  /** The daily allowance of the hosted model is used up. */
   modelUsedUp: boolean;
   failure?: { error: unknown; message: string };
-  /** Why the agent did not even look, or wrote nothing to what it found. */
+  /** Why the agent did not search at all, or wrote nothing for what it found. */
   heldBack?: string;
 }
 
@@ -42,9 +42,11 @@ export interface Reporting {
   agentId: string;
   runId: string;
   report: RunReport;
-  /** Anything but a complaint about a slow browser shows that the run goes on. */
+  /**
+   * Called for every report, except complaints about a slow browser, as a sign that the run is not hanging.
+   */
   onProgress(): void;
-  /** The site showed the run that the user is logged out, or that they have logged in meanwhile. */
+  /** Called when the site shows that the user is logged out, or has logged in again. */
   onLogin(isLoggedIn: boolean): void;
 }
 
@@ -62,7 +64,7 @@ export function createEmit(
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
-      // The agent looked around, so nothing held it back.
+      // The agent has searched, so nothing held it back.
       report.heldBack = undefined;
     } else if (event === 'held-back') {
       report.heldBack = data.reason;
@@ -78,10 +80,10 @@ export function createEmit(
     } else if (event === 'action') {
       if (data.type === 'post' || data.type === 'github-post') report.posts++;
       if (data.type === 'reply' || data.type === 'comment') report.replies++;
-      // The agent's drafts of the day are its first e-mails.
+      // Counted here, since the agent's number of drafts for today only includes first e-mails.
       if (data.type === 'email-followup-draft') report.drafts++;
       send('action', data);
-      // An open calendar shows what was just done.
+      // Updates an open calendar.
       host.broadcastCalendarUpdate({ agentId });
     } else {
       send(event, data);
@@ -94,7 +96,7 @@ export function createEmit(
   };
 }
 
-/** The result for the check of the agent's health, in which drafts do not count. */
+/** The result for `health.ts`, which ignores drafts. */
 export function resultOf(report: RunReport): RunResult {
   return deriveRunOutcome({
     runError: report.failure,
@@ -106,13 +108,13 @@ export function resultOf(report: RunReport): RunResult {
   });
 }
 
-/** What came of a run, for the user: in a few words, and in a sentence. */
+/** The result of a run for the user: in a few words, and as a sentence. */
 export interface RunWords {
   summary: string;
   note: string;
 }
 
-/** Undefined when the agent looked around and found nothing. */
+/** Undefined when the agent searched and found nothing. */
 export function wordsFor(
   report: RunReport,
   end: { killed: boolean; stopped: boolean },
@@ -130,7 +132,10 @@ export function wordsFor(
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
-/** Why nothing came of a run, for the agent's card. Undefined when something did, or a banner says why. */
+/**
+ * Why the run did nothing, for the agent's card. Undefined when it did something, or when a banner already
+ * tells the reason.
+ */
 export function whyIdle(
   { posts, replies, drafts, failure, loggedOut }: RunReport,
   words: RunWords | undefined,
@@ -149,7 +154,7 @@ const WHY: Partial<Record<RunOutcome, string>> = {
   login_required: 'Nobody was logged in on the site.',
 };
 
-/** The outcome for the record: the first that applies. */
+/** The outcome for the activity log. If several apply, the first one counts. */
 export function outcomeOf(report: RunReport, end: { killed: boolean; stopped: boolean }): RunOutcome {
   if (report.modelUsedUp) return 'llm_limited';
   if (end.killed) return 'watchdog_killed';

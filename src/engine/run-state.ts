@@ -1,4 +1,4 @@
-// How far a run is that was asked for, told to programs that cannot see the agent's card.
+// The progress of a requested run, for programs that cannot see the agent's card.
 
 import { type Agent, type Ms, several } from '../shared/shared.ts';
 import type { AtWork, RunSummary } from './at-work.ts';
@@ -7,7 +7,7 @@ import { NOTHING_NEW, TOOK_TOO_LONG } from './run-report.ts';
 
 export interface RunState {
   state: 'waiting' | 'running' | 'stopping' | 'ended' | 'none';
-  /** What the run waits for, or what came of it, as a sentence. */
+  /** What the run is waiting for, or its result, as a sentence. */
   note: string;
   endedAt?: Ms;
   posts?: number;
@@ -25,7 +25,7 @@ export function runStateOf(
   { atWork, busyReason, isHeldByUser }: RunStateServices,
   { id, idleReason }: Pick<Agent, 'id' | 'idleReason'>,
 ): RunState {
-  // A run that was stopped can still be ending while the next one waits already.
+  // A stopped run may still be ending while the next one is already waiting.
   if (busyReason(id) === 'queued') {
     const others = isHeldByUser() ? 'the user, who is using the browser of the agents' : 'other agents';
     return { state: 'waiting', note: `The run waits for ${others}, and begins by itself after that.` };

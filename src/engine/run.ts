@@ -1,5 +1,5 @@
-// One run of one agent, whatever started it: begins and ends its record, and takes the browser away from
-// a run that hangs.
+// One run of one agent, however it was started. Keeps its record, and takes the browser away if the run
+// hangs.
 
 import { randomUUID } from 'node:crypto';
 import { type AgentBrowser, loginPlatform, type NavAbortStreak } from '../browser/browser.ts';
@@ -32,7 +32,7 @@ import {
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
 
-/** How long a run that was given up may take to save what it has, before the next one starts. */
+/** How long a run that hung may take to save its data before the next one starts. */
 const GRACE_MS = 15_000;
 
 export interface RunLimits extends WatchLimits {
@@ -48,13 +48,13 @@ export interface RunServices extends CycleServices {
   automations: Pick<Automations, 'stop'>;
   browser: CycleServices['browser'] & SharedPage & Pick<AgentBrowser, 'persistPlatformLoginStatus'>;
   pageAborts: NavAbortStreak;
-  /** Gives the next item a new page. Never rejects. */
+  /** Gives a new page to the next item. Never rejects. */
   replacePage(reason: 'stalled' | 'hard-cap'): Promise<void>;
-  /** What agents did is copied to the user's own database, if there is one. */
+  /** Copies what agents did into the user's own database, if there is one. */
   syncSoon(): void;
 }
 
-/** What the watchdog and the run share. */
+/** The state shared by the watchdog and the run. */
 interface Life {
   progress(): void;
   letGo(): void;
@@ -75,7 +75,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
   const { atWork, activity, browser } = services;
   const performCycle = createCycle(host, services);
 
-  /** Settles when the run has ended or was given up. Never rejects. */
+  /** Resolves when the run has ended, or when the watchdog has stopped it. Never rejects. */
   async function runWatched(agentId: string, options: RunOptions): Promise<void> {
     const life: Life = { progress: () => {}, letGo: () => {}, killed: false };
     const hung = await watch(async (progress) => {
@@ -98,7 +98,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     atWork.setLastRun(agentId, { posts: 0, replies: 0, at: Date.now(), killed: true });
     host.emit('agent-status', { agentId, running: false, stopping: false });
     host.trackEvent('agent_run_killed', { agent_id: agentId, reason: hung.reason, ms: hung.ms });
-    // Every call of the run to its page fails from now on, and so the run comes to its end.
+    // From now on, every call to the old page fails, which makes the run end.
     await services.replacePage(hung.reason);
     await settlesWithin(hung.ended, limits.graceMs);
   }
@@ -131,7 +131,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
         if (platform) browser.persistPlatformLoginStatus(platform, isLoggedIn, { source: 'agent-run' });
       },
     });
-    // A user who deletes or pauses an agent, or switches it to review, is told that it is silent from now on.
+    // Also true when the agent was deleted, paused or switched to review: the user was told that it publishes
+    // nothing from then on.
     const shouldStop = () => {
       if (life.killed || atWork.isStopRequested(agentId)) return true;
       const stored = findAgent(host.store, agentId);
@@ -154,7 +155,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     }
   }
 
-  /** The agent's module, if it can run here; says why not. */
+  /** The agent's module, if the agent can run here. Otherwise logs the reason. */
   function canRun({ id, platform }: Agent): AgentModule | undefined {
     const log = (msg: string) => host.sendLog({ level: 'error', msg, agentId: id });
     if (!RUNNABLE_PLATFORMS.has(platform)) {
@@ -179,7 +180,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     };
     atWork.beginRun(context);
     const triggerType = options.triggerType ?? (options.force ? 'manual' : 'scheduled');
-    // What the agent did before a crash is still in its state, which may forget it with the new day.
+    // After a crash, the last actions are only in the agent's state, which may forget them on the new day. So
+    // they are copied first.
     quietly('actions on file', () => activity.persistAgentActivity(agent));
     quietly('run on file', () => activity.beginRun({ ...context, triggerType, startedAt }));
     host.trackEvent('agent_run_started', {
@@ -194,7 +196,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
   async function end(run: ActiveRun, life: Life, usedBrowser: boolean): Promise<void> {
     const { agent, context, options, startedAt, report } = run;
     const agentId = agent.id;
-    // A run that was given up can end during the agent's next run, and must not change its status then.
+    // A run that hung may end during the agent's next run, and must not change the status then.
     const isLast = atWork.activeRun(agentId) === context;
     const stopped = isLast && atWork.isStopRequested(agentId);
     life.letGo();
@@ -208,7 +210,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
     quietly("copy to the user's database", services.syncSoon);
 
-    // The clock may have been set back meanwhile.
+    // The clock may have been set back during the run.
     const endedAt = Math.max(Date.now(), startedAt);
     const { posts, replies, drafts, found, failure } = report;
     if (isLast) {
@@ -233,7 +235,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     );
     atWork.endRun(context);
 
-    // A run that was given up has lost its page already; the present page belongs to the next run.
+    // A run that hung has lost its page. The current page belongs to the next run.
     const hasPage = usedBrowser && !life.killed;
     await services.pageAborts.record(failure?.error, { usedBrowser: hasPage }).catch(() => false);
     host.trackEvent('agent_run_completed', {

@@ -1,11 +1,11 @@
-// "Find people now": one run of an agent that the user asked for and watches.
+// "Find people now": starts one run at the user's request.
 
 import type { IpcResult } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { RunOptions } from './contract/run-options.ts';
 import type { BusyReason, createQueue } from './queue.ts';
 
-/** The queue drops a run of a busy agent silently, so the user is told here. */
+/** Messages for the user, since the queue silently refuses runs of a busy agent. */
 const BUSY: Record<BusyReason, string> = {
   running: 'This agent is at work already. Search again when it has finished.',
   queued: 'This agent waits for its turn already. Search again after that.',
@@ -18,21 +18,21 @@ export interface SearchingServices {
   isPaused(): boolean;
 }
 
-/** From 1 up to `most`; `usual` when there is no number. */
+/** Between 1 and `most`; `usual` when no number is given. */
 export function peopleWanted(count: unknown, usual: number, most: number): number {
   return Math.min(Math.max(Math.round(Number(count)) || usual, 1), most);
 }
 
-/** Puts the run into the queue and answers at once. */
+/** Puts the run into the queue and returns at once. */
 export function searchNow(
   { sendLog }: Pick<Host, 'sendLog'>,
   { queue, isAtWork, isPaused }: SearchingServices,
   agentId: string,
   options: RunOptions,
 ): IpcResult {
-  // The queue would refuse the run without telling the user.
+  // Checked here, since the queue would refuse the run without telling the user.
   if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
-  // A run of a busy agent is refused by the queue, which tells the log itself.
+  // If the agent is busy, the queue refuses the run and writes that to the log itself.
   const busy = queue.busyReason(agentId);
   if (!busy) {
     const { running, queued } = queue.state();

@@ -1,12 +1,12 @@
-// The agents' page for one item of the run queue. Work that was given up goes on in the background, and may
-// ask for its page only when that already belongs to the next item.
+// The agents' page for one item of the run queue. Work that ran into its time limit continues in the
+// background, and must not get the page that now belongs to the next item.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 
 export type SharedPage = Pick<AgentBrowser, 'getAgentPage' | 'getPaintingAgentPage'>;
 
-/** The same functions, which fail as soon as the turn is over. */
+/** Wraps the browser's functions so that they fail as soon as the turn is over. */
 export function pageWhile(isOurTurn: () => boolean, browser: SharedPage): SharedPage {
   async function only(open: () => Promise<Page>): Promise<Page> {
     const page = isOurTurn() ? await open() : undefined;

@@ -1,5 +1,5 @@
-// A person holds the agents' page: to log in, to watch a trial, to send a message by hand. Runs wait
-// meanwhile, because holding it is a job of the same queue.
+// Gives the agents' page to the user: to log in, to watch a trial, or to send a message by hand. Runs wait
+// meanwhile, because this is a job of the same queue.
 
 import type { UserBrowserSession } from '../browser/browser.ts';
 import { type Handlers, MINUTE } from '../shared/shared.ts';
@@ -7,13 +7,13 @@ import type { Host } from '../store/store.ts';
 import type { RunQueue } from './queue.ts';
 
 export interface SessionLimits {
-  /** How long a person can hold the page. */
+  /** The longest time for which the user can have the page. */
   userSessionMs: number;
-  /** How long runs still wait after the user's last key press on the page. */
+  /** How long runs wait after the user's last key press on the page. */
   writingMs: number;
 }
 
-/** The first: as long as a message sent by hand is watched for. */
+/** `userSessionMs` must be as long as the application watches for a message that the user sends by hand. */
 export const SESSION_LIMITS: SessionLimits = { userSessionMs: 12 * MINUTE, writingMs: 5 * MINUTE };
 
 interface Session extends UserBrowserSession {
@@ -21,7 +21,7 @@ interface Session extends UserBrowserSession {
   label: string;
   /** Resolves `ready`. */
   markReady(): void;
-  /** Gives the page back; undefined until the person has it. */
+  /** Returns the page to the queue; undefined until the user has it. */
   release?(result: object): void;
 }
 
@@ -31,7 +31,7 @@ interface Queue extends Pick<RunQueue, 'enqueueBrowserJob'> {
 
 export function createUserSessions(host: Host, queue: Queue, limits: SessionLimits) {
   let current: Session | undefined;
-  /** The session that began because the user typed on the page. */
+  /** The session that started because the user typed on the page. */
   let writing: UserBrowserSession | undefined;
   let writingEnds: NodeJS.Timeout | undefined;
 
@@ -56,8 +56,8 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
   }
 
   /**
-   * Takes the next turn for a person; one who holds the page already loses it, since two would wait
-   * for each other. Wait for `ready` before touching the page: a run may still be at work there.
+   * Takes the next turn in the queue for the user. An existing session ends, since the two would wait for
+   * each other. Wait for `ready` before you use the page: a run may still be working there.
    */
   function begin({ agentId = '', label = 'Using the browser' } = {}): UserBrowserSession {
     end('superseded');
@@ -68,7 +68,7 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
     const options = { capMs: limits.userSessionMs, keepPage: true };
     void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
       session.refused = 'deferred' in result;
-      // The session was refused or ran into its limit, so `end` was not called yet.
+      // Also needed here: if the session was refused or ran into its limit, nobody has called `end`.
       end('done', session);
     });
     return session;
@@ -85,9 +85,9 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
   return {
     beginUserBrowserSession: begin,
     endUserBrowserSession: end,
-    /** The user writes on the agents' page: runs wait until some time after the last key. */
+    /** The user is typing on the agents' page: runs wait until some time after the last key press. */
     noteWriting(): void {
-      // A user who holds the page already keeps it; while automation is paused, no run would take it.
+      // Not needed if the user already has the page. While automation is paused, no run would use it anyway.
       if (!current && !writing?.refused) writing = begin();
       clearTimeout(writingEnds);
       writingEnds = setTimeout(() => {

@@ -1,11 +1,11 @@
-// Notices work that hangs. Silence is the main signal: a browser that does not answer lets every call
-// wait out its own time, so a hung run neither fails nor ends, and a limit on the whole time alone would
-// have to be long enough for the slowest healthy run.
+// Detects work that hangs. The main sign is silence: if the browser does not answer, each call waits for its
+// own time limit, so the run neither fails nor ends. A limit for the total time alone would have to allow for
+// the slowest healthy run.
 
 export interface WatchLimits {
-  /** The longest time without a sign of progress. */
+  /** The longest time without progress. */
   silenceMs: number;
-  /** The longest time in all, whatever the work reports. */
+  /** The longest time in total, even if the work reports progress. */
   totalMs: number;
   tickMs: number;
 }
@@ -14,13 +14,15 @@ export const WATCH_LIMITS: WatchLimits = { silenceMs: 4 * 60_000, totalMs: 15 * 
 
 export interface Hung {
   reason: 'stalled' | 'hard-cap';
-  /** Time since the start. */
+  /** Milliseconds since the start. */
   ms: number;
-  /** Settles when the work ends after all. */
+  /** Resolves when the work ends after all. */
   ended: Promise<void>;
 }
 
-/** Undefined when the work came to its end. It must not reject, and calls `progress` as it goes on. */
+/**
+ * Returns undefined when the work ended normally. `work` must not reject, and must call `progress` regularly.
+ */
 export async function watch(
   work: (progress: () => void) => Promise<void>,
   limits: WatchLimits,
@@ -47,10 +49,10 @@ export async function watch(
   return done || !result ? undefined : result;
 }
 
-/** A timer cannot wait longer than this, and would ring at once. */
+/** The longest possible time for a timer. With more, it would fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** Waits at most so long, `Infinity` included; true when the promise settled, however it did. */
+/** Waits for this time at most, which can be `Infinity`. True when the promise resolved or rejected. */
 export async function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {
   const { promise: late, resolve } = Promise.withResolvers<boolean>();
   const timer = ms <= LONGEST_TIMER_MS ? setTimeout(resolve, ms, false) : undefined;

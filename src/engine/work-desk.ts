@@ -1,5 +1,5 @@
-// Puts together what an agent works with, for runs, drafts, publications, trials and jobs of its own. This is
-// the only place that does.
+// Creates the `Work` object with everything that an agent needs, for runs, drafts, publications, trials and
+// its own jobs.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { FirstReader } from '../generation/generation.ts';
@@ -16,7 +16,7 @@ export interface WorkServices {
   keepForReview(agent: Agent, draft: NewDraft): boolean;
   accountBook: AccountBook;
   firstReader: FirstReader;
-  /** Enters in the account book whom and what the agents of this site answered before there was that book. */
+  /** Copies the earlier answers of this site's agents into the book of the accounts. */
   adoptStates(agent: Agent): void;
   openGate: OpenGate;
 }
@@ -70,7 +70,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
         heedSite(work, error);
         throw error;
       } finally {
-        await page.close().catch(() => {}); // it may be gone already
+        await page.close().catch(() => {}); // it may already be deleted
       }
     },
   };

@@ -1,14 +1,14 @@
-// Actions are copied from where agents and senders keep them, again and again: a copy of one that is on
-// file brings its row up to date.
+// Actions are copied repeatedly from where agents and senders store them. If an action is already in the log,
+// its row is updated.
 
 import type { ActivityInput } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
 
-/** Columns that keep the value of the first copy. */
+/** Columns that keep the value from the first copy. */
 const KEPT = ['dedup_key', 'agent_id', 'handle', 'target_user', 'model', 'ts', 'is_trial'];
-/** Columns that take the value of the newest copy. */
+/** Columns that always take the newest value. */
 const NEWEST = ['platform', 'type', 'status'];
-/** Columns that take the value of the newest copy in which they are not empty. */
+/** Columns that take the newest value, unless it is empty. */
 const NEWEST_TEXT = [
   'agent_name',
   'channel',
@@ -23,7 +23,7 @@ const NEWEST_TEXT = [
 const NEWEST_GIVEN = ['source_id', 'run_id'];
 const COLUMNS = [...KEPT, ...NEWEST, ...NEWEST_TEXT, ...NEWEST_GIVEN];
 
-/** Whether a copy, whose values are called `copy` and the column's name, would change nothing. */
+/** SQL: whether a copy would change nothing. `copy` is the prefix of its column names. */
 const isUpToDate = (copy: string) =>
   [
     ...NEWEST.map((name) => `${name} IS ${copy}${name}`),
@@ -52,7 +52,7 @@ export function recordActions(db: Database, rows: ActivityInput[]): number {
   return kept.length;
 }
 
-/** The rows that are new, or would change a stored one. */
+/** Actions that are missing in the log or have changed. */
 export function notOnFile(db: Database, rows: ActivityInput[]): ActivityInput[] {
   return rows.filter((row) => belongsOnFile(row) && !db.get(FIND, columnsOf(row)));
 }
@@ -86,7 +86,7 @@ function columnsOf(row: ActivityInput) {
   };
 }
 
-/** A key that tells an agent's actions apart; every copy of one action gets the same. */
+/** Identifies an action, so that every copy of it gets the same key. */
 function composedKey({ agentId, ts, type, postUrl, targetUrl, content }: ActivityInput): string {
   const what = postUrl || targetUrl || content || '';
   return [agentId || 'unknown', ts, type || 'unknown', what.slice(0, 240)].join('|');

@@ -1,5 +1,5 @@
-// The permanent record of what agents did: every action, every run and its log. Agents never write it;
-// it copies what they log and what was sent, and answers the Analytics page from that.
+// The permanent activity log: every action of the agents, every run and its log lines. Agents do not write to
+// it; it copies their logs and the sent messages, and answers the Analytics page.
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
@@ -20,21 +20,21 @@ export interface ActivityOptions {
   outreach: Pick<Outreach, 'getDb'>;
   emailOutreachDb?: { getDb(): unknown };
   /**
-   * Address of a module whose `openSentEmails(userDataDir)` gives a `SentFrom<SentEmail>`. The thread that
-   * reads loads it and must not write through it.
+   * The path of a module whose `openSentEmails(userDataDir)` returns a `SentFrom<SentEmail>`. It is loaded by
+   * the reading thread and must not write.
    */
   sentEmails?: string;
-  /** Absent: nothing can be exported, as if the user always cancelled. */
+  /** If absent, nothing can be exported, as if the user always cancelled. */
   chooseSavePath?: ChooseSavePath;
 }
 
 export interface Activity extends ActivityFile {
   /**
-   * Copies what the agent did since the last copy out of its state, which may forget it after a day. What it
-   * did from `since` on belongs to the run. Never fails.
+   * Copies what the agent has done since the last copy. Its own state may forget that after a day. Actions
+   * from `since` on belong to the run. Never fails.
    */
   persistAgentActivity(agent: Agent, runId?: string, since?: Ms): void;
-  /** Copies everything that is not on file yet. Never rejects. */
+  /** Copies everything that is still missing. Never rejects. */
   syncAllAgents(): Promise<void>;
   handlers: Handlers;
 }
@@ -53,7 +53,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
       stateFile: usesDurableOutreachHistory(agent) ? undefined : store.getStateFile(agent.id, agent.platform),
     }));
 
-  /** Reading takes place beside the main thread, storing between its other tasks. */
+  /** Another thread does the reading. The main thread stores the results between its other tasks. */
   async function copyAll(): Promise<void> {
     let found = await reader.ask('search', quietly('agents for the activity log', known) ?? []);
     while (found.length > 0) {
@@ -64,7 +64,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
   }
 
   function syncAllAgents(): Promise<void> {
-    // Files of earlier versions are brought up to date where they may be written.
+    // Opening the databases here upgrades files of earlier versions, since the other thread may only read.
     quietly('messages for the activity log', outreach.getDb);
     quietly('e-mails for the activity log', () => emailOutreachDb?.getDb());
     importing = importing.then(copyAll).catch(() => {});
@@ -77,7 +77,8 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
       if (!agent?.id || usesDurableOutreachHistory(agent)) return;
       quietly('actions on file', () => {
         const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);
-        // If Analytics was opened during the run, some actions are on file already, without the run's id.
+        // If Analytics was opened during the run, some actions were already copied without the run's id. They
+        // are copied again.
         const first = Math.min(file.latestActionTs(agent.id), since);
         const fresh = actions.filter(({ ts }) => Number(ts) >= first);
         file.recordMany(fresh.map((action) => (Number(action.ts) >= since ? { ...action, runId } : action)));

@@ -1,4 +1,4 @@
-// The requests of the Analytics page. Each first brings the record up to date.
+// Requests of the Analytics page. Each first updates the activity log.
 
 import { join } from 'node:path';
 import { downloadsFolder } from '../../platform/platform.ts';
@@ -19,7 +19,7 @@ export type ChooseSavePath = (dialog: {
 export interface AnalyticsServices {
   file: Pick<ActivityFile, 'getDb' | 'close'>;
   reader: Reader;
-  /** Another thread, for work that would keep the page waiting. */
+  /** Opens another thread, for work that would take too long here. */
   openReader(): Reader;
   syncAllAgents(): Promise<void>;
   chooseSavePath: ChooseSavePath;
@@ -45,11 +45,12 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
       try {
         return await answer(payload);
       } catch (error) {
-        // The reader leaves a damaged file as it is. The connection here may still take the file for sound.
+        // The reading thread cannot repair a damaged file. The connection here may not have noticed the
+        // damage yet, so it checks the file.
         if (/malformed|not a database/.test(messageOf(error))) {
           file.close();
           file.getDb().check();
-          // A new reader looks through everything again for the new file.
+          // A new reader starts from the beginning, which the repaired or new file needs.
           reader.close();
         }
         throw error;
@@ -96,13 +97,13 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
   };
 }
 
-/** 0 for a range without a beginning. */
+/** 0 for a range without a start. */
 export function rangeToSinceTs(range: string, now = Date.now()): Ms {
   const length = RANGE_MS.get(range);
   return length ? now - length : 0;
 }
 
-/** What one point of the chart stands for; over all time that depends on the oldest action. */
+/** The period that one point of the chart covers. For the whole history, it depends on the oldest action. */
 export function bucketFor(range: string, oldest: Ms, now = Date.now()): Bucket {
   if (range !== 'all') return (RANGE_MS.get(range) ?? Infinity) <= DAY ? 'hour' : 'day';
   const span = oldest ? now - oldest : 0;

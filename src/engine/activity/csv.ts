@@ -1,12 +1,12 @@
-// What the user can export for a spreadsheet, and how it is written.
+// Exports the activity log for spreadsheets.
 
 import type { ActivityAction, ExportDataset, ExportDatasetInfo, Ms, RunRecord } from '../../shared/shared.ts';
 import type { Rows, RunLogRow } from './reads.ts';
 
 export interface CsvChoice {
-  /** Any value but `metadata` and `custom` stands for every column. */
+  /** Any value except `metadata` and `custom` means all columns. */
   preset?: 'full' | 'metadata' | 'custom';
-  /** Keys of the columns, with `custom`. */
+  /** The keys of the columns, for `custom`. */
   fields?: string[];
 }
 
@@ -80,7 +80,7 @@ export const DATASETS: Record<ExportDataset, ExportDatasetInfo> = {
   ),
 };
 
-/** `details` are the columns that do not belong to the metadata. */
+/** `details` are the columns with contents, such as texts. All others count as metadata. */
 function dataset(label: string, headers: Record<string, string>, details: string[]): ExportDatasetInfo {
   const metadata = Object.keys(headers).filter((key) => !details.includes(key));
   return { label, columns: Object.entries(headers), metadata };
@@ -112,7 +112,7 @@ const SHAPES: { [Name in ExportDataset]: (row: Rows[Name]) => Record<string, Cel
   logs: (line: RunLogRow) => ({ ...line, occurred_at: isoTime(line.ts), severity: line.level }),
 };
 
-/** Any unknown name stands for the actions. */
+/** Unknown names mean the actions. */
 export function datasetOf(name: unknown): ExportDataset {
   return name === 'runs' || name === 'logs' ? name : 'actions';
 }
@@ -124,7 +124,7 @@ export function selectedColumns(dataset: string, preset?: string, fields: string
   return preset === 'custom' ? columns.filter(([key]) => fields.includes(key)) : columns;
 }
 
-/** The text of the file, line by line: a whole history may not fit into one. */
+/** Yields the file line by line, since a long history may not fit into one string. */
 export function* toCsv<Name extends ExportDataset>(
   dataset: Name,
   rows: Iterable<Rows[Name]>,
@@ -132,7 +132,7 @@ export function* toCsv<Name extends ExportDataset>(
 ): Generator<string> {
   const columns = selectedColumns(dataset, preset, fields);
   const shape = SHAPES[dataset];
-  // Spreadsheets take a file without this mark for one in an older encoding.
+  // Without this byte order mark, spreadsheets assume an older encoding.
   yield `\ufeff${line(columns.map(([, header]) => header))}`;
   for (const row of rows) {
     const cells = shape(row);
@@ -142,11 +142,13 @@ export function* toCsv<Name extends ExportDataset>(
 
 const line = (cells: Cell[]) => `${cells.map(safeCell).join()}\r\n`;
 
-/** Texts come from strangers: one that a spreadsheet would take for a formula gets an apostrophe. */
+/**
+ * Texts come from strangers. If a spreadsheet could read one as a formula, an apostrophe is put before it.
+ */
 export function safeCell(value: Cell): string {
   if (typeof value !== 'string') return String(value ?? '');
   const text = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value;
-  // Where the decimal sign is a comma, spreadsheets separate columns by semicolons.
+  // Semicolons are quoted too, since spreadsheets use them as separators in many countries.
   return /[",;\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 

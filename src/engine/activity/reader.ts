@@ -1,5 +1,5 @@
-// Asks the thread that reads. It starts with the first question, and again after a crash; while it has
-// nothing to answer it does not keep the application alive.
+// Sends questions to the reading thread. The thread starts with the first question, and again after a crash.
+// While idle, it does not prevent the application from ending.
 
 import { Worker } from 'node:worker_threads';
 import type { Answers, WorkerOptions } from './worker.ts';

@@ -1,21 +1,21 @@
-// What is on file, by time, channel and agent; newest first. Of actions only those that truly went out
-// are shown.
+// Reads the activity log by time, channel and agent, newest first. Actions are only included if they were
+// really published.
 
 import type { ActivityAction, Ms, RunRecord } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
 
 export interface ActivityFilters {
-  /** Included. */
+  /** Inclusive. */
   sinceTs?: Ms;
-  /** Excluded; 0 for none. */
+  /** Exclusive; 0 means no end. */
   beforeTs?: Ms;
   channel?: string | null;
   agentId?: string | null;
-  /** -1 for every row. */
+  /** -1 for all rows. */
   limit?: number;
 }
 
-/** A line of `run_logs`. */
+/** A row of the table `run_logs`. */
 export interface RunLogRow {
   id: number;
   run_id: string;
@@ -36,14 +36,16 @@ export interface Rows {
 
 export type Dataset = keyof Rows;
 
-/** The action went out, and not in a trial. */
+/** SQL: the action was published, and not in a trial. */
 export const IS_CONFIRMED = `is_trial = 0 AND status IN ('posted', 'sent')`;
 
 const text = (column: string, name = column) => `ifnull(${column}, '') AS ${name}`;
 const either = (column: string, otherwise: string, name: string) =>
   `ifnull(nullif(${column}, ''), ${otherwise}) AS ${name}`;
 
-/** An action without the fields that `complete` adds from the others: only these travel between threads. */
+/**
+ * An action without the fields that `complete` derives from the others. Only these are sent between threads.
+ */
 export type BareAction = Omit<ActivityAction, 'isTrial' | 'repliedToUrl' | 'postUrl'>;
 
 const ACTION = [
@@ -89,7 +91,7 @@ export function createReads(getDb: () => Database) {
     );
   }
 
-  /** A whole history comes row by row, as it may not fit in memory. */
+  /** Yields rows one by one, since a whole history may not fit into memory. */
   function* rows<Name extends Dataset>(dataset: Name, filters: ActivityFilters): Generator<Rows[Name]> {
     for (const row of find<Rows[Name]>(dataset, filters)) {
       if (dataset === 'actions') complete(row as ActivityAction);
@@ -110,7 +112,7 @@ export function createReads(getDb: () => Database) {
       return getDb().get<{ count: number }>(sql, { ...filters, sinceTs })?.count ?? 0;
     },
 
-    /** What there is to filter by; an agent goes by the greatest name it had. */
+    /** The values for the page's filters. An agent that was renamed appears with only one of its names. */
     filterOptions: () => ({
       channels: getDb()
         .all<{ channel: string }>(CHANNELS)
@@ -118,12 +120,12 @@ export function createReads(getDb: () => Database) {
       agents: getDb().all<{ agent_id: string; name: string }>(AGENTS),
     }),
 
-    /** The time of the agent's latest action on file; 0 when there is none. */
+    /** The time of the agent's latest stored action; 0 when there is none. */
     latestActionTs: (agentId: string): Ms =>
       getDb().get<{ ts: Ms | null }>('SELECT max(ts) AS ts FROM activity WHERE agent_id = ?', agentId)?.ts ??
       0,
 
-    /** The time of the oldest action on file; 0 when there is none. */
+    /** The time of the oldest stored action; 0 when there is none. */
     oldestActionTs: (): Ms =>
       getDb().get<{ ts: Ms }>(`SELECT ts FROM activity WHERE ${IS_CONFIRMED} ORDER BY ts LIMIT 1`)?.ts ?? 0,
   };
@@ -152,7 +154,7 @@ const CHANNELS = `
   UNION SELECT channel FROM agent_runs WHERE channel IS NOT NULL
   ORDER BY channel`;
 
-/** Every name must be read, which is fastest in the order of the file. */
+/** Must read every row, which is fastest without an index. */
 const AGENTS = `
   SELECT agent_id, max(name) AS name FROM (
     SELECT agent_id, max(agent_name) AS name FROM activity NOT INDEXED GROUP BY agent_id

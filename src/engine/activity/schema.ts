@@ -1,9 +1,10 @@
-// The tables of the record, and how files of earlier versions are brought up to them.
+// The tables of the activity log, and how files of earlier versions are upgraded.
 
 import type { Database } from '../../store/store.ts';
 
 export function setUpTables(db: Database): void {
-  // A power cut may cost the last lines, never the file. Else every line would wait for the disk.
+  // After a power cut, the last lines may be missing, but the file stays intact. In return, not every line
+  // has to wait for the disk.
   db.exec('PRAGMA synchronous = NORMAL');
   db.transaction(() => {
     db.exec(TABLES);
@@ -82,7 +83,7 @@ const NO_METHOD = `coalesce(method, '') = ''`;
 const NO_RECIPIENT = `(coalesce(recipient_key, '') = '' AND target_user <> '' AND target_user NOT LIKE 'r/%')`;
 const INCOMPLETE = `(${NO_CHANNEL} OR ${NO_METHOD} OR ${NO_RECIPIENT})`;
 
-/** The last index finds the rows to fill in at once, however many there are. */
+/** The last index makes it fast to find the rows that still need values for these columns. */
 const INDEXES_OF_LATER_COLUMNS = `
   CREATE INDEX IF NOT EXISTS idx_activity_channel ON activity(channel, ts);
   CREATE INDEX IF NOT EXISTS idx_activity_recipient ON activity(channel, recipient_key, ts);

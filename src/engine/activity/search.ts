@@ -1,5 +1,5 @@
-// Finds what agents did and what was sent that is not on file yet. Runs beside the main thread, which
-// then stores it.
+// Finds actions and sent messages that are missing in the activity log. Runs in another thread; the main
+// thread stores the results.
 
 import { statSync } from 'node:fs';
 import type { SentMessage } from '../../outreach/outreach.ts';
@@ -15,16 +15,16 @@ import { type Database, readLog, readState } from '../../store/store.ts';
 import { notOnFile } from './actions.ts';
 import { type Agents, emailAnalyticsRow, outreachAnalyticsRow, type SentEmail } from './sent.ts';
 
-/** An agent, and the state where it logs what it did; none when its log tells of drafts. */
+/** An agent and its state file. There is none for agents that only log drafts. */
 export interface KnownAgent {
   agent: Agent;
   stateFile?: string;
 }
 
-/** A database from which messages are sent. */
+/** A database with sent messages. */
 export interface SentFrom<Message> {
   getDb(): Pick<Database, 'get'>;
-  /** All messages, or at least those since a time. */
+  /** All messages, or at least those since the given time. */
   listSentForAnalytics(since?: string): Message[];
 }
 
@@ -35,14 +35,14 @@ export interface SentSources {
 
 interface Source {
   name: string;
-  /** A text that changes with everything that the actions are made of. */
+  /** A text that changes whenever any data behind the actions changes. */
   version(): string;
-  /** What came before `since` may be left out. */
+  /** Actions before `since` may be left out. */
   actions(since?: string): ActivityInput[];
 }
 
 export function createSearch(getDb: () => Database, { messages, emails }: SentSources) {
-  /** The version of each source at which all of it was on file, and when that was. */
+  /** For each source, the version that was completely copied, and when. */
   const settled = new Map<string, { version: string; at: Ms }>();
 
   return function* search(known: KnownAgent[]): Generator<ActivityInput> {
@@ -57,19 +57,19 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
         const present = { version: version(), at: Date.now() };
         const last = settled.get(name);
         if (last && last.version === present.version) continue;
-        // One day more than needed, since clocks are set back now and then.
+        // Reads one day more than needed, in case the clock was set back.
         const missing = notOnFile(getDb(), actions(last && new Date(last.at - DAY).toISOString()));
         if (missing.length === 0) settled.set(name, present);
         yield* missing;
       } catch (error) {
-        // One unreadable source does not stop the others. An agent that never ran has no state yet.
+        // An unreadable source does not stop the others. An agent that never ran has no state file yet.
         if ((error as NodeJS.ErrnoException).code !== 'ENOENT') leaveTrace('activity log', error);
       }
     }
   };
 }
 
-/** What an agent did lately, as its state tells. */
+/** The actions in an agent's state file. */
 export function loggedActions(stateFile: string, agent: Agent): ActivityInput[] {
   const log = readState(stateFile)?.log ?? [];
   return log.map((entry) => normalizeRunEntry(entry, agent));
@@ -94,7 +94,8 @@ function sentFrom<Message>(
 ): Source {
   const names = [...agents].map(([id, { platform, personaName }]) => [id, platform, personaName]);
   return {
-    // A renamed agent changes the actions of all its messages, so names are part of the key.
+    // Each action contains its agent's name. When an agent is renamed, all its messages have to be copied
+    // again.
     name: JSON.stringify([name, names]),
     version: () => JSON.stringify(getDb().get('PRAGMA data_version')),
     actions: (since) => listSentForAnalytics(since).map((message) => toAction(message, agents)),

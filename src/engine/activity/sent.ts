@@ -1,5 +1,5 @@
-// Messages and e-mails that went out, as actions. Agents that write to people log drafts: what they did
-// is told by the databases from which their messages are sent.
+// Converts sent messages and e-mails to actions. Agents that write to people only log their drafts, so what
+// was sent is read from the messages' databases.
 
 import { type SentMessage, shownHandle } from '../../outreach/outreach.ts';
 import {
@@ -10,7 +10,7 @@ import {
   platformFacts,
 } from '../../shared/shared.ts';
 
-/** An e-mail that went out, with whom it was written to. */
+/** A sent e-mail with its recipient. */
 export interface SentEmail {
   id: string;
   agent_id: string;
@@ -28,7 +28,7 @@ const OTHER_TYPES = new Set(['connection_request', 'dm_reply']);
 
 export type Agents = ReadonlyMap<string, Pick<Agent, 'platform' | 'personaName'>>;
 
-/** The agent's state holds drafts, not what it did. */
+/** True for agents whose state contains drafts instead of sent messages. */
 export function usesDurableOutreachHistory({ platform }: Pick<Agent, 'platform'>): boolean {
   return platformFacts(platform)?.purpose === 'message';
 }
@@ -78,7 +78,7 @@ export function emailAnalyticsRow(email: SentEmail, agents: Agents): ActivityInp
   };
 }
 
-/** The person's public name, from the text under which their messages are kept. */
+/** The person's public name, from the key under which their messages are stored. */
 function publicOutreachRecipient(platform: string, handle: string): string {
   const key = handle.replace(/^(linkedin|instagram):/i, (prefix) => prefix.toLowerCase());
   return shownHandle(key, platform);

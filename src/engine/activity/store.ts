@@ -1,5 +1,5 @@
-// The file `activity.db`: every confirmed action of the agents, every run, and what was logged while it
-// lasted. Nothing is ever deleted.
+// The file `activity.db`: every published action of the agents, every run, and its log lines. Nothing is ever
+// deleted.
 
 import { join } from 'node:path';
 import type { ActivityInput, LogLevel, Ms, RunOutcome } from '../../shared/shared.ts';
@@ -9,7 +9,7 @@ import { createReads } from './reads.ts';
 import { setUpTables } from './schema.ts';
 import { createSummary } from './summary.ts';
 
-/** The run that owns an agent at the moment. */
+/** The current run of an agent. */
 export interface RunContext {
   runId: string;
   agentId: string;
@@ -32,7 +32,7 @@ export interface RunEnd {
   publicActions: number;
   directActions: number;
   draftsCreated: number;
-  /** Null when the run never came to look for posts. */
+  /** Null when the run did not search for posts. */
   yieldScraped: number | null;
   yieldFiltered: number | null;
   error: string | null;
@@ -58,7 +58,7 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     beginRun(run: RunStart): void {
       getDb().run(BEGIN_RUN, complete(run, START));
     },
-    /** Does nothing for a run that was never begun. */
+    /** Does nothing for an unknown run. */
     finishRun(run: RunEnd): void {
       getDb().run(FINISH_RUN, complete(run, ['runId', ...END]));
     },
@@ -72,7 +72,10 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
 
 export type ActivityFile = ReturnType<typeof openActivityStore>;
 
-/** Without a data folder, the file that `TARVO_ACTIVITY_DB` names, or one for trying things out. */
+/**
+ * The path of the database outside the application's data folder: the file named by `TARVO_ACTIVITY_DB`, or
+ * one for experiments.
+ */
 function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'activity.db');
   return process.env.TARVO_ACTIVITY_DB || join(import.meta.dirname, '../../../activity-test.db');
@@ -102,7 +105,7 @@ const BEGIN_RUN = `INSERT OR REPLACE ${insert('agent_runs', START)}`;
 const RECORD_LINE = `INSERT ${insert('run_logs', LINE)}`;
 const FINISH_RUN = `UPDATE agent_runs SET ${END.map((field) => `${column(field)} = :${field}`)} WHERE run_id = :runId`;
 
-/** A field may be null, but not missing: the record would be wrong for good. */
+/** Fields may be null but not missing, since the log can never be corrected later. */
 function complete<T extends object>(record: T, fields: readonly (keyof T)[]): Record<string, unknown> {
   const missing = fields.find((field) => record[field] === undefined);
   if (missing) throw new TypeError(`"${String(missing)}" is missing.`);

@@ -1,4 +1,4 @@
-// The key figures and charts of a period: whom the agents reached, how often, where and when.
+// The key figures and charts of a period: whom the agents reached, how often, on which channels and when.
 
 import type { ActivityCount, ActivitySummary, Ms } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
@@ -7,7 +7,7 @@ import { IS_CONFIRMED } from './reads.ts';
 export type Bucket = 'hour' | 'day' | 'week' | 'month';
 
 export interface Period {
-  /** 0 for all time. */
+  /** 0 for the whole history. */
   sinceTs?: Ms;
   beforeTs?: Ms;
   bucket?: Bucket;
@@ -17,7 +17,7 @@ type Totals = Record<ActivityCount, number>;
 type ChannelRow = Totals & { channel: string; actions: number };
 
 export function createSummary(getDb: () => Database) {
-  /** People are counted once within each channel, so the sum over the channels counts nobody twice. */
+  /** Each person counts once in each channel. No person is in two channels, so the sum is right too. */
   const byChannel = (since: Ms, before: Ms) => getDb().all<ChannelRow>(BY_CHANNEL, { since, before });
 
   return function summary({
@@ -66,7 +66,7 @@ const sum = (rows: Totals[]) => record((count) => rows.reduce((total, row) => to
 
 const IN_PERIOD = `${IS_CONFIRMED} AND ts >= :since AND ts < :before`;
 
-/** Grouped by person first: much less work than telling people apart for each figure. */
+/** Groups by person first, which is much faster than counting distinct people for each figure. */
 const BY_CHANNEL = `
   SELECT channel,
     sum(is_known AND public_actions + dms + emails > 0) AS unique_people,
@@ -91,7 +91,7 @@ const FORMATS: Record<Bucket, string> = {
   month: '%Y-%m',
 };
 
-/** Local time is worked out once for each quarter of an hour: no clock anywhere changes within one. */
+/** Converts to local time only once for each quarter of an hour, since clocks never change within one. */
 const SERIES = `
   WITH quarters AS MATERIALIZED (
     SELECT quarter, strftime(:format, quarter * 900, 'unixepoch', 'localtime') AS bucket

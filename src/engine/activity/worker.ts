@@ -1,5 +1,5 @@
-// A thread of its own for what takes long. It reads the databases and writes to none of them, so the main
-// thread never waits for it.
+// A separate thread for slow reads. It never writes to the databases, so the main thread never waits for a
+// lock.
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { openOutreach } from '../../outreach/outreach.ts';
@@ -13,11 +13,11 @@ import { openActivityStore } from './store.ts';
 
 export interface WorkerOptions {
   userDataDir: string;
-  /** Address of a module whose `openSentEmails(userDataDir)` gives the e-mails that went out. */
+  /** The path of a module whose `openSentEmails(userDataDir)` reads the sent e-mails. */
   sentEmails?: string;
 }
 
-/** Few enough to be stored between two frames of the window. */
+/** Few enough for the main thread to store them without a visible delay. */
 const BATCH = 50;
 const PIECE_LENGTH = 2 ** 20;
 
@@ -36,12 +36,12 @@ const answers = {
   filterOptions: reads.filterOptions,
   oldestActionTs: reads.oldestActionTs,
 
-  /** Looks for what is not on file; returns the first few actions. */
+  /** Searches for missing actions, and returns the first ones. */
   search(known: KnownAgent[]): ActivityInput[] {
     found = search(known);
     return answers.more();
   },
-  /** The next few actions; none when that was all. */
+  /** The next actions; an empty list at the end. */
   more(): ActivityInput[] {
     const batch: ActivityInput[] = [];
     while (batch.length < BATCH) {
@@ -69,14 +69,14 @@ export type Answers = typeof answers;
 parentPort?.on('message', ({ name, args }) => {
   try {
     const answer = answers[name as keyof Answers] as (...args: unknown[]) => unknown;
-    // For many small records, sending JSON is twice as fast as having the thread copy them.
+    // For many small objects, sending JSON is twice as fast as letting the thread copy them.
     parentPort?.postMessage({ value: JSON.stringify(answer(...args)) });
   } catch (error) {
     parentPort?.postMessage({ error: messageOf(error) });
   }
 });
 
-/** Analytics goes on without e-mails that cannot be read. */
+/** If the e-mails cannot be read, Analytics works without them. */
 async function openEmails(): Promise<SentFrom<SentEmail> | undefined> {
   try {
     return sentEmails && (await import(sentEmails)).openSentEmails(userDataDir);

@@ -1,5 +1,5 @@
-// When agents run without being asked: by a rule, at a steady cadence, in one-time windows and at single
-// moments; and everything that people and proposals can change about it.
+// Decides when agents run automatically: by a rule, at a steady pace, in one-time windows, or at single
+// moments. Also handles all changes to these schedules by users and proposals.
 
 import {
   type AutomationOperation,
@@ -25,61 +25,66 @@ export { runsOf } from './runs-file.ts';
 
 export interface Automations {
   /**
-   * Switches the agent's automation on, or takes it up again after a change. A stored next time that lies
-   * ahead stays.
+   * Switches the agent's automation on, or restarts it after a change. A stored next run in the future is
+   * kept.
    */
   start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }>;
   /**
-   * Starts many agents with one write; those that cannot run say so in the log. With `runLate`, the returned
-   * function runs the agents that are late.
+   * Starts many agents but writes the file only once. Agents that cannot run write the reason to their log.
+   * With `runLate`, the returned function runs the overdue agents.
    */
   startAll(agentIds: string[], options?: StartOptions): () => void;
-  /** Switches it off; with `persist: false` only until the next `start`, and the agent still counts as on. */
+  /**
+   * Switches the agent's automation off. With `persist: false`, only until the next `start`: the agent is
+   * still stored as switched on.
+   */
   stop(agentId: string, options?: { persist?: boolean }): void;
-  /** The user's own stop: what the agent is doing ends too, and nothing more is published. */
+  /** The user has stopped the agent: its current work ends too, and nothing more is published. */
   pause(agentId: string): void;
-  /** Begins no run while the user changes the agent. A run under way goes on, and so does what is planned. */
+  /** Starts no new run while the user edits the agent. A current run and planned texts continue. */
   holdForEditing(agentId: string): void;
   /**
-   * Plans the next run anew, from now, for agents whose time passed while the computer slept. The missed run
-   * waits for the user's answer, `wake-reset`, for half an hour at most, and is one run, however many were
-   * missed.
+   * For agents whose run was missed while the computer slept: plans the next one from now on. The user is
+   * asked whether to make up for the missed run (`wake-reset`). Without an answer, it starts after half an
+   * hour. Several missed runs count as one.
    */
   missedBySleep(agentIds: string[]): void;
-  /** The agent is gone, and so are the runs that were planned for it. */
+  /** Deletes the planned runs of a deleted agent. */
   forgetAgent(agentId: string): void;
-  /** What this process knows: an agent is on only while its clock is really watched. */
+  /**
+   * The current state in this process: an agent only counts as on while its schedule is really being watched.
+   */
   live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
 
   /**
-   * Keeps a planned run from beginning while a text is written that shall take its place. Returns a function
-   * that releases the run; undefined when the run has begun.
+   * Prevents a planned run from starting while its text is being written in advance. The returned function
+   * ends that. Undefined when the run has already started.
    */
   holdPlannedRun(agentId: string, runId: string): (() => void) | undefined;
 
-  /** Every agent's schedules, or those of one. */
+  /** The schedules of one agent, or of all. */
   getCatalog: ReadCatalog;
-  /** Checks proposals and changes nothing; throws what is wrong, as a sentence for the user. */
+  /** Checks proposals without applying them. Throws a message about what is wrong. */
   validateOperations(operations: AutomationOperation[]): ScheduleCatalog;
 
   jobs: ClockJob[];
   handlers: Handlers;
 }
 
-/** Looks at the clock and returns at once. */
+/** Checks the time and returns at once. */
 export interface ClockJob {
   name: string;
-  /** As for cron, in local time. */
+  /** A cron pattern in local time. */
   at: string;
   run(): void;
 }
 
 export interface AutomationServices extends OneOffServices {
-  /** Takes the agent's waiting runs out of the queue. */
+  /** Removes the agent's waiting runs from the queue. */
   withdraw(agentId: string): void;
-  /** Ends the agent's run as well, at its next safe step. */
+  /** Also stops the agent's current run, at its next safe point. */
   stopRun(agentId: string): unknown;
-  /** Keeps the computer awake while an agent is to run. */
+  /** Keeps the computer awake while runs are planned. */
   sleepBlocker?: { start(): void; stop(): void };
 }
 
@@ -90,7 +95,7 @@ export function createAutomations(
   const { store } = host;
   let isKeptAwake = false;
 
-  /** The computer stays awake while an agent is under the clock or a one-time window has runs to come. */
+  /** The computer stays awake while an agent has a schedule or a one-time window has runs left. */
   function refreshPowerBlocker(): void {
     const isNeeded = clock.isWatched() || hasRunsAhead(store);
     if (isNeeded === isKeptAwake) return;
@@ -102,9 +107,9 @@ export function createAutomations(
   const clock = createClock(host, { ...services, onJobsChanged: refreshPowerBlocker });
   function pause(agentId: string): void {
     changeAgent(store, agentId, ({ schedulerOn, pausedForEditing }) => ({
-      // An agent that only works when the user says so is not paused.
+      // An agent without a schedule only works on request, so it cannot be paused.
       ...(schedulerOn && { pausedAt: Date.now() }),
-      // A paused agent does not start again when the user leaves its editor.
+      // Otherwise the paused agent would start again when the user leaves its editor.
       ...(pausedForEditing && { pausedForEditing: undefined }),
     }));
     clock.stop(agentId);
@@ -126,7 +131,7 @@ export function createAutomations(
     stop,
     pause,
     holdForEditing(agentId) {
-      // The next run is kept, in case the user only looks and changes nothing.
+      // Keeps the next run, in case the user only looks and changes nothing.
       const nextRunAt = findAgent(store, agentId)?.nextRunAt;
       clock.stop(agentId);
       services.withdraw(agentId);

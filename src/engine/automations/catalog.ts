@@ -1,4 +1,4 @@
-// Every agent's schedules in one snapshot, for people and for the model that proposes changes.
+// A snapshot of all schedules, for users and for the model that proposes changes.
 
 import { createHash } from 'node:crypto';
 import {

@@ -1,5 +1,5 @@
-// Offers agents to the run queue when their time has come. One look at the clock a minute serves them all:
-// their next runs are kept in memory, and files are read only when an agent is due.
+// Puts agents into the run queue when their time has come. One check each minute covers all of them: the next
+// runs are kept in memory, and files are only read when an agent is due.
 
 import {
   type Agent,
@@ -16,43 +16,46 @@ import { dateAndTime } from './local-time.ts';
 import { nextAfterRest, nextRunOf, recurringRule, rests } from './next-run.ts';
 import { readRuns } from './runs-file.ts';
 
-/** How long until an agent that was busy is offered again. */
+/** How long to wait before a busy agent is tried again. */
 const DEFER_RETRY_MS = 5 * MINUTE;
-/** How often in a row a busy agent is offered again; then it waits for its next regular time. */
+/** How often in a row a busy agent is tried again. After that it waits for its next regular run. */
 const MAX_DEFERRALS = 6;
 
-/** After a sleep the user is asked about missed runs. Without an answer the agents run after this time. */
+/**
+ * After the computer has slept, the user is asked about missed runs. If they do not answer in this time, the
+ * agents run.
+ */
 const ANSWER_MS = 30 * MINUTE;
 
 interface Job {
   next: Ms | null;
   deferrals: number;
   offeredAt: Ms;
-  /** Since when the user has been asked whether a missed run is made up for. */
+  /** When the user was asked whether to make up for a missed run. */
   askedAt?: Ms;
 }
 
 export interface ClockServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
-  /** The user has paused automation; agents that are due when it resumes are treated as after a start. */
+  /** The user has paused automation. When it resumes, overdue agents are handled as after a start. */
   isPaused(): boolean;
-  /** An agent came under the clock or left it. */
+  /** The number of agents with an active schedule has changed. */
   onJobsChanged(): void;
 }
 
 export interface StartOptions {
-  /** Runs the agent now and counts its next time from here. */
+  /** Runs the agent now, and plans the next run from now on. */
   runImmediately?: boolean;
   /**
-   * The user's own start forgives an agent that was paused because it found nothing; `false` is for the
-   * starts that the system makes.
+   * When the user starts an agent that was paused because it found nothing, its earlier failures are
+   * forgotten. `false` is for automatic starts.
    */
   clearHealth?: boolean;
-  /** The settings behind the stored next time have changed: work it out again. */
+  /** The settings have changed, so the stored next run has to be calculated again. */
   anew?: boolean;
   /**
-   * The clock was not watched until now: an agent without hours of its own that missed its time runs once,
-   * however often it would have run.
+   * Schedules were not watched until now. An agent without fixed hours that missed its time runs once, even
+   * if it missed several runs.
    */
   runLate?: boolean;
 }
@@ -61,7 +64,7 @@ export type AgentClock = ReturnType<typeof createClock>;
 
 export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChanged }: ClockServices) {
   const { store } = host;
-  /** The agents whose automation runs in this process. */
+  /** The agents whose schedules are watched by this process. */
   const jobs = new Map<string, Job>();
   const busy: string[] = [];
   let lookedAt = 0;
@@ -73,7 +76,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     return { ok: false, error: findAgent(store, agentId) ? 'Unsupported platform' : 'Agent not found' };
   }
 
-  /** With `runLate`, the returned function runs the agents that are late. */
+  /** With `runLate`, the returned function runs the overdue agents. */
   function startAll(
     agentIds: string[],
     { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
@@ -94,7 +97,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
       const on = { schedulerOn: true, pausedAt: null, ...(clearHealth && forgiven) };
       const runs = runsOf(agent.id);
-      // The site asked for a rest, which also delays a start by the user.
+      // The site has asked for a pause. Even a start by the user has to wait for its end.
       if (rests(agent, now)) return { ...on, nextRunAt: nextAfterRest(agent, runs) };
 
       const stored = agent.nextRunAt ?? 0;
@@ -133,7 +136,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     onJobsChanged();
   }
 
-  /** Runs the agents that are due, without waiting for them: a run can take longer than a minute. */
+  /** Starts the agents that are due, without waiting for them: a run can take longer than a minute. */
   function tick(): void {
     const now = Date.now();
     const isDue = ({ next }: Job) => next === null || next <= now;
@@ -144,7 +147,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     if (!jobs.values().some(isDue)) return;
     const runsOf = readRuns(store);
     const due = new Map<string, Due>();
-    // The next time comes first: a later tick finds nothing due while these runs go on.
+    // The next run is stored first, so that the following checks do not start the same run again.
     moveNext((agent, job) => {
       if (!isDue(job) || !agent.schedulerOn || rests(agent, now)) return undefined;
       const found = dueAt(agent, job.next ?? agent.nextRunAt ?? null, now, runsOf(agent.id));
@@ -157,7 +160,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     }
   }
 
-  /** The clock was ahead: next times that were counted from there would keep agents idle for just as long. */
+  /**
+   * The clock had been ahead and was set back. Next runs that were calculated before would be just as far
+   * away, so they are calculated again.
+   */
   function afterSettingBack(): void {
     const now = Date.now();
     const runsOf = readRuns(store);
@@ -175,7 +181,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     );
     for (const { id } of late) {
       const job = jobs.get(id) as Job;
-      // The clock may have offered the agent a moment before the sleep was noticed.
+      // The agent may have been started right before the sleep was noticed.
       if (now - job.offeredAt > MINUTE / 2) job.askedAt = now;
     }
   }
@@ -184,10 +190,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     for (const id of agentIds) if (jobs.get(id)?.askedAt) void offer(id);
   }
 
-  /** Resolves when the run ends, which may be many ticks later. */
+  /** Resolves when the run ends, which may take several minutes. */
   async function offer(agentId: string): Promise<void> {
     const job = jobs.get(agentId);
-    // The agent was switched off after it was found late.
+    // The agent was switched off in the meantime.
     if (!job) return;
     const planned = job.next;
     job.offeredAt = Date.now();
@@ -198,14 +204,14 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     if (!refused || job.next !== planned) {
       job.deferrals = 0;
     } else if (++job.deferrals <= MAX_DEFERRALS && busy.push(agentId) === 1) {
-      // Refusals come at once, often many together: they are stored with one write.
+      // Refusals come at once and often for many agents together, so they are stored with one write.
       setImmediate(retryBusy);
     }
   }
 
   function retryBusy(): void {
     const refused = new Set(busy.splice(0));
-    // The start of a minute, when the clock is looked at.
+    // The start of a minute, since the clock is checked then.
     const retryAt = Math.floor(Date.now() / MINUTE) * MINUTE + DEFER_RETRY_MS;
     const moved = moveNext(({ id }, { next }) =>
       refused.has(id) ? Math.min(retryAt, next ?? retryAt) : undefined,
@@ -215,7 +221,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     }
   }
 
-  /** Stores the next times first: an agent whose time cannot be stored stays due. */
+  /** Stores the next runs before anything is started. If that fails, the agents stay due. */
   function moveNext(nextOf: (agent: Agent, job: Job) => Ms | null | undefined): Agent[] {
     const moved = changeAgents(store, (agent) => {
       const job = jobs.get(agent.id);
@@ -255,7 +261,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
 
 /**
  * A stored time more than an hour after the next regular one comes from a clock that was ahead. One hour is
- * allowed, so that no agent runs twice when the clock repeats an hour.
+ * allowed, so that no agent runs twice when summer time ends.
  */
 const sooner = (stored: Ms, regular: Ms | null): Ms =>
   regular !== null && stored - regular > HOUR ? regular : stored;

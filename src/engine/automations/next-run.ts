@@ -1,5 +1,5 @@
-// When an agent runs next. Times of day are the user's: a rule keeps to the clock on the wall, also on the
-// two days a year on which that clock is changed.
+// Calculates an agent's next run. Times of day are local times, also on the two days of the year on which the
+// clocks change.
 
 import {
   type Agent,
@@ -17,20 +17,26 @@ export const DAY_MINUTES = 24 * 60;
 const WEEK_MINUTES = 7 * DAY_MINUTES;
 const DEFAULT_HOURS = 4;
 
-/** A window that began yesterday may still be open. */
+/** A window that began yesterday may still be active. */
 const YESTERDAY = -1;
 const LAST_DAY = 14;
 
-/** The agent's next run after `after`, given the one-off runs it has; null when there is none in sight. */
+/**
+ * The agent's next run after `after`, considering its one-off runs; null when there is none in the near
+ * future.
+ */
 export function nextRunOf(agent: Agent, after: Ms, runs: ScheduledRun[]): Ms | null {
   const rule = recurringRule(agent);
   if (!rule) return computeNextContinuousAt(agent, after);
-  // A window that was cancelled or cut short leaves behind what ran, but no claim to the rest of its time.
+  // A cancelled or shortened window still contains its past runs, but no longer blocks the rest of its time.
   const windows = temporaryGroups(runs, after).filter(({ occurrences }) => occurrences.length > 0);
   return computeNextRecurringAt(rule, after, windows);
 }
 
-/** When the agent runs on the day of `now`, as its schedule is now: earlier runs included, in no order. */
+/**
+ * The times at which the agent runs on the day of `now`, by its current schedule. Includes past ones, and is
+ * not sorted.
+ */
 export function runsOfDay(agent: Agent, now: Ms, runs: ScheduledRun[]): Ms[] {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   const isToday = (at: Ms) => todayKey(at) === todayKey(now);
@@ -47,12 +53,12 @@ export function runsOfDay(agent: Agent, now: Ms, runs: ScheduledRun[]): Ms[] {
   return times.filter(isToday);
 }
 
-/** The site that the agent works on has asked it to slow down. */
+/** Whether the agent's site has asked for a pause. */
 export function rests({ rateLimitedUntil }: Pick<Agent, 'rateLimitedUntil'>, now: Ms): boolean {
   return (rateLimitedUntil ?? 0) > now;
 }
 
-/** An agent without hours of its own goes on as soon as the rest ends. */
+/** An agent without fixed hours continues right after the pause. */
 export function nextAfterRest(agent: Agent, runs: ScheduledRun[]): Ms | null {
   const until = agent.rateLimitedUntil ?? 0;
   return recurringRule(agent) ? nextRunOf(agent, until - 1, runs) : until;
@@ -62,7 +68,7 @@ export function recurringRule({ automationSchedule: rule }: Agent): AutomationSc
   return rule?.type === 'recurring' ? rule : undefined;
 }
 
-/** The next slot of the rule that lies in none of the windows, whose own runs take its place. */
+/** The next time of the rule outside all windows, since a window's own runs replace those of the rule. */
 export function computeNextRecurringAt(
   rule: AutomationSchedule,
   after: Ms,
@@ -70,7 +76,7 @@ export function computeNextRecurringAt(
 ): Ms | null {
   const { frequencyMinutes: step, daysOfWeek, startTime, endTime } = rule;
   const isUsable = step >= 1 && Array.isArray(daysOfWeek) && validTime(startTime) && validTime(endTime);
-  // A file can hold a rule that could not have been saved here.
+  // The file may contain a rule that the application would not have saved.
   if (!rule.enabled || !isUsable) return null;
   const start = timeMinutes(startTime);
   const length = (timeMinutes(endTime) - start + DAY_MINUTES) % DAY_MINUTES;
@@ -83,7 +89,7 @@ export function computeNextRecurringAt(
     const nextSlot = Math.max(0, Math.floor(sinceStart / step) + 1);
     for (let offset = nextSlot * step; offset <= length; offset += step) {
       const at = atLocalTime(after, start + offset, day);
-      // In an hour that the clock repeats, a slot that ran the first time does not run again.
+      // When an hour is repeated at the end of summer time, its runs are not.
       if (at > after && !inTemporaryWindow(at, windows)) return at;
     }
   }
@@ -98,7 +104,7 @@ export function computeNextContinuousAt(agent: Agent, after: Ms): Ms {
   return today > after ? today : atLocalTime(after, time, 1);
 }
 
-/** Every 4 hours when the agent has no cadence of its own. */
+/** Every 4 hours if the agent has no pace of its own. */
 export function cadenceHours({ postFreqHrs }: Pick<Agent, 'postFreqHrs'>): number {
   return Number(postFreqHrs) > 0 ? Number(postFreqHrs) : DEFAULT_HOURS;
 }
@@ -113,7 +119,10 @@ function timeMinutes(time: Clock): number {
   return hours * 60 + minutes;
 }
 
-/** `minutes` after midnight by the clock, on the day of `base` or days later. A skipped time is moved on. */
+/**
+ * `minutes` after midnight, on the day of `base` or some days later. A time that is skipped by the change to
+ * summer time moves forward.
+ */
 function atLocalTime(base: Ms, minutes: number, dayOffset = 0): Ms {
   const date = new Date(base);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + dayOffset, 0, minutes).getTime();

@@ -1,5 +1,5 @@
-// Runs planned for one moment, by the user or as part of a one-time window: when they are due they go to
-// the run queue, and what came of them is noted.
+// Runs that are planned for one moment, by the user or as part of a one-time window. When they are due, they
+// are put into the run queue, and their results are stored.
 
 import { type Handlers, MINUTE, type Ms, type ScheduledRun } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -11,13 +11,13 @@ import { changeRun, changeRuns, loadRuns, runsOf } from './runs-file.ts';
 
 const SCHEDULED_DEFER_MS = 5 * MINUTE;
 const SCHEDULED_MAX_DEFER = 6;
-/** The last run of a window falls on its end, and is seen a little later. */
+/** A window's last run may be exactly at its end, and is noticed a little later. */
 const LATE_MS = MINUTE;
 
 export interface OneOffServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
   lastRun(agentId: string): RunSummary | undefined;
-  /** Ends the agent's run, or takes it out of the queue. */
+  /** Stops the agent's run, or removes it from the queue. */
   stopRun(agentId: string): unknown;
   /** The user has paused automation. */
   isPaused(): boolean;
@@ -30,7 +30,7 @@ export function createOneOffRuns(
   const { store } = host;
   const startedAt = Date.now();
   let isFirstLook = true;
-  /** Runs held back while a text is written that shall take their place. */
+  /** Runs that must not start because their text is being written in advance. */
   const held = new Set<string>();
 
   function announce(agentId: string, message: string): void {
@@ -41,12 +41,12 @@ export function createOneOffRuns(
   const findFired = (agentId: string, runId: string) =>
     runsOf(store, agentId).find(({ id, status }) => id === runId && status === 'fired');
 
-  /** Notes how a run ended. A run that was moved, removed or settled meanwhile is left alone. */
+  /** Stores how a run ended. Ignores runs that were moved, removed or finished in the meantime. */
   function finalizeScheduledRun(agentId: string, runId: string, error?: string): void {
     const run = findFired(agentId, runId);
     if (!run) return;
     const last = lastRun(agentId);
-    // An older outcome belongs to an earlier run.
+    // An older result belongs to an earlier run.
     const own = last && run.firedAt && last.at >= run.firedAt ? last : undefined;
     const { posts = 0, replies = 0, words = own ? undefined : NEVER } = own ?? {};
     const result: Partial<ScheduledRun> = error
@@ -56,13 +56,16 @@ export function createOneOffRuns(
         : own?.hasFailed
           ? { status: 'failed', error: words?.note }
           : { status: 'no-action', ...words };
-    // A run that was moved after it had run once still carries its earlier outcome.
+    // Clears the results of an earlier time, in case the run was moved after it had already run once.
     const nothing = { posts: undefined, replies: undefined, error: undefined, summary: undefined, note: '' };
     changeRun(store, agentId, runId, { ...nothing, ...result, completedAt: Date.now() });
     announce(agentId, `Scheduled run id=${runId} → ${result.status}`);
   }
 
-  /** Puts a run off because its agent was busy; false when that happened too often or its window ends. */
+  /**
+   * Postpones a run because its agent was busy. False when that has happened too often, or when the window
+   * ends.
+   */
   function deferScheduledRun(agentId: string, runId: string): boolean {
     const run = findFired(agentId, runId);
     if (!run) return false;
@@ -85,7 +88,7 @@ export function createOneOffRuns(
     }
   }
 
-  /** Hands everything that is due to the run queue, without waiting for the runs. */
+  /** Puts all due runs into the queue, without waiting for them. */
   function fireDueRuns(): void {
     if (isFirstLook) settleAbandoned();
     isFirstLook = false;
@@ -108,7 +111,7 @@ export function createOneOffRuns(
       else if (agent) Object.assign(run, { status: 'fired', firedAt: now });
       else Object.assign(run, { status: 'failed', firedAt: now, completedAt: now, error: 'Agent not found' });
     }
-    // Stored before any of them runs: a run that is not on file as fired would be fired again.
+    // Stored before any of them starts. Otherwise they could be started twice.
     store.saveScheduledRuns(all);
     for (const { agentId, run } of due) if (run.status !== 'no-action') fire(agentId, run);
     host.broadcastCalendarUpdate({ fired: true });
@@ -125,14 +128,14 @@ export function createOneOffRuns(
     void settle(agentId, id, enqueueAgentRun(agentId, { triggerType }), true);
   }
 
-  /** Settles runs that were under way when the application ended. */
+  /** Finishes runs that were interrupted when the application ended. */
   function settleAbandoned(): void {
     for (const { agentId, run } of entries(loadRuns(store))) {
       if (run.status === 'fired' && (run.firedAt ?? 0) < startedAt) finalizeScheduledRun(agentId, run.id);
     }
   }
 
-  /** Taking a run away also ends it, if it has begun. */
+  /** If the run has already started, this stops it. */
   function endIfFired(agentId: string, runId: string): void {
     if (findFired(agentId, runId)) stopRun(agentId);
   }
@@ -171,7 +174,7 @@ export function createOneOffRuns(
 
     'reschedule-scheduled-run'({ agentId, id, runAt }) {
       endIfFired(agentId, id);
-      // A run that has run before begins anew.
+      // Clears the results, in case the run has already run once.
       const afresh = {
         firedAt: undefined,
         completedAt: undefined,
@@ -202,7 +205,7 @@ export function createOneOffRuns(
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
 const MISSED = { summary: 'Did not run', note: 'Skipped after app resumed; missed runs are not replayed' };
-/** Only a run that the user starts themselves may interrupt the rest. */
+/** During a pause that the site has asked for, only runs started by the user are allowed. */
 const AT_REST = { summary: 'Did not run', note: 'The site has asked the agent to rest for a while.' };
 const NEVER = {
   summary: 'Did not run',
@@ -213,7 +216,7 @@ function entries(all: Record<string, ScheduledRun[]>): { agentId: string; run: S
   return Object.entries(all).flatMap(([agentId, runs]) => runs.map((run) => ({ agentId, run })));
 }
 
-/** Of a window's due runs only the latest is made up for, and none once the window is over. */
+/** Of a window's missed runs, only the latest is made up for, and none after the window's end. */
 function missedRuns(due: ScheduledRun[], now: Ms): Set<ScheduledRun> {
   const missed = new Set(due.filter(({ scheduleKind }) => scheduleKind === 'temporary'));
   for (const runs of Map.groupBy(missed, ({ seriesId }) => seriesId).values()) {

@@ -1,5 +1,6 @@
-// Changes proposed together: by the model in a chat, applied when the user agrees. All are checked against
-// the schedules of this moment before the first is made.
+// Changes to schedules that are proposed together: the model suggests them in a chat, and they are applied
+// when the user agrees. All of them are checked against the current schedules before the first one is
+// applied.
 
 import type { AutomationOperation, CatalogItem, IpcResult, ScheduleCatalog } from '../../shared/shared.ts';
 import {
@@ -12,7 +13,7 @@ import type { ScheduleAction, Schedules } from './schedules.ts';
 
 export type ReadCatalog = (agentId?: string | null) => ScheduleCatalog;
 
-/** Changes nothing; throws the first mistake in the proposal, as a sentence for the user. */
+/** Applies nothing. Throws a message about the first mistake. */
 export function validateOperations(
   operations: AutomationOperation[],
   getCatalog: ReadCatalog,
@@ -60,7 +61,7 @@ function validate(operation: AutomationOperation, item: CatalogItem): void {
   }
 }
 
-/** Stops at the first change that fails; those before it stay. */
+/** Stops at the first change that fails. Earlier ones stay applied. */
 export function applyOperations(
   operations: AutomationOperation[],
   schedules: Schedules,
@@ -108,7 +109,7 @@ function apply(operation: AutomationOperation, schedules: Schedules, getCatalog:
   }
 }
 
-/** The schedule that an operation changes, as its author saw it. */
+/** The schedule that an operation changes, with the revision on which the proposal is based. */
 function target({ type, scheduleId, expectedRevision }: AutomationOperation) {
   if (!scheduleId) throw new Error(`${type} requires a scheduleId`);
   const revision = Number(expectedRevision);

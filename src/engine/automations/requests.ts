@@ -1,4 +1,4 @@
-// The pages' requests about schedules.
+// Requests of the pages about schedules.
 
 import { type Handlers, messageOf, orRefusal, runMode } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -9,13 +9,13 @@ import type { Schedules } from './schedules.ts';
 
 export interface ScheduleRequestOptions {
   clock: Pick<AgentClock, 'start' | 'startAll' | 'makeUp'>;
-  /** Switches the agent's automation off and ends its run. */
+  /** Switches the agent's automation off and stops its run. */
   pause(agentId: string): void;
   schedules: Schedules;
   getCatalog: ReadCatalog;
-  /** Takes the agent's waiting runs out of the queue. */
+  /** Removes the agent's waiting runs from the queue. */
   withdraw(agentId: string): void;
-  /** Ends the agent's run as well. */
+  /** Also stops the agent's current run. */
   stopRun(agentId: string): unknown;
 }
 
@@ -36,7 +36,7 @@ export function scheduleRequests(
           mode: runMode(agent),
         });
       }
-      // With its rule paused the agent would count as on, and never run.
+      // If the rule stayed paused, the agent would be shown as on but never run.
       const rule = agent && recurringRule(agent);
       if (rule && !rule.enabled) schedules.mutateSchedule(agentId, rule.id, 'resume');
       const answer = clock.start(agentId);
@@ -57,7 +57,9 @@ export function scheduleRequests(
       return schedules.startContinuous(agentId);
     }),
 
-    /** With `runNow`, runs that have begun meanwhile go on; when it is false they are stopped. */
+    /**
+     * With `runNow: true`, runs that have started in the meantime continue; with `false` they are stopped.
+     */
     'wake-reset'({ agentIds, runNow }) {
       if (runNow === undefined) {
         clock.makeUp(agentIds);

@@ -1,4 +1,4 @@
-// What users and proposals may enter as a schedule. Each refusal is a sentence for the user.
+// Checks schedules that users or proposals enter. Each refusal is a message for the user.
 
 import {
   type AutomationSchedule,
@@ -15,7 +15,7 @@ import type { WindowSettings } from './windows.ts';
 
 const MOST_RUNS = 500;
 
-/** A frequency out of range is refused, never corrected. */
+/** An invalid frequency is refused, not corrected. */
 function clampFrequency(value: unknown): number {
   const minutes = Math.round(Number(value));
   if (!(minutes >= 1 && minutes <= DAY_MINUTES)) {
@@ -64,7 +64,7 @@ export function normalizeTemporary(
   previous?: Pick<TemporaryWindow, 'id' | 'revision'>,
   now: Ms = Date.now(),
 ): WindowSettings {
-  // A time that is no number arrives from the page as null, and would count as 0.
+  // The page sends null for an invalid time, which would otherwise count as 0.
   const startsAt = Number(input.startsAt ?? NaN);
   const endsAt = Number(input.endsAt ?? NaN);
   const frequencyMinutes = clampFrequency(input.frequencyMinutes);
@@ -85,17 +85,23 @@ export function normalizeTemporary(
   };
 }
 
-/** The same rule at another pace. */
+/** The same rule with another frequency. */
 export function withFrequency(rule: AutomationSchedule, minutes: number): AutomationSchedule {
   return { ...rule, frequencyMinutes: Math.round(minutes), ...nextRevision(rule) };
 }
 
-/** With a new revision, a program that saw the schedule before cannot overwrite this change unseen. */
+/**
+ * Every change increases the revision, so that a program with an older version cannot overwrite it by
+ * mistake.
+ */
 export function nextRevision(previous?: { revision: number }): { revision: number; updatedAt: Ms } {
   return { revision: (Number(previous?.revision) || 0) + 1, updatedAt: Date.now() };
 }
 
-/** Throws when the schedule has another revision than expected; without an expected one all is well. */
+/**
+ * Throws when the schedule's revision is not the expected one. Without an expected revision, everything is
+ * accepted.
+ */
 export function expectRevision(current: number, expected: unknown): void {
   if (expected === undefined || expected === null) return;
   if (Number(expected) !== current) {

@@ -1,4 +1,4 @@
-// The one-off runs of all agents in `scheduled-runs.json`. Runs stay in the file when they are done.
+// The one-off runs of all agents in `scheduled-runs.json`. Finished runs stay in the file.
 
 import type { ScheduledRun } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
@@ -6,7 +6,7 @@ import type { Store } from '../../store/store.ts';
 type RunsReader = Pick<Store, 'loadScheduledRuns'>;
 type RunsStore = RunsReader & Pick<Store, 'saveScheduledRuns'>;
 
-/** The runs by agent. Entries that are no valid run are skipped, so that the others are still found. */
+/** The runs of each agent. Invalid entries are skipped, so that the others can still be read. */
 export function loadRuns(store: RunsReader): Record<string, ScheduledRun[]> {
   const lists = Object.entries(store.loadScheduledRuns()).filter(([, runs]) => Array.isArray(runs));
   return Object.fromEntries(lists.map(([agentId, runs]) => [agentId, runs.filter((run) => run?.id)]));
@@ -35,7 +35,10 @@ export function forgetRuns(store: RunsStore, agentId: string): void {
   store.saveScheduledRuns(others);
 }
 
-/** Returns the changed run; undefined when it is gone. A setting changed to undefined is removed. */
+/**
+ * Returns the changed run; undefined when it does not exist any more. Fields that become undefined are
+ * removed.
+ */
 export function changeRun(
   store: RunsStore,
   agentId: string,

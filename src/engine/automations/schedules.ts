@@ -1,5 +1,5 @@
-// Saves, pauses, resumes and cancels schedules. A change that cannot be made throws a sentence for the user,
-// before anything is stored.
+// Saves, pauses, resumes and cancels schedules. If a change is not possible, this throws a message for the
+// user before anything is stored.
 
 import type {
   Agent,
@@ -31,7 +31,7 @@ export type ScheduleAction = 'pause' | 'resume' | 'cancel';
 export type Schedules = ReturnType<typeof createSchedules>;
 
 export interface SchedulesOptions extends Pick<AgentClock, 'start'> {
-  /** Switches the agent's automation off and ends its run. */
+  /** Switches the agent's automation off and stops its run. */
   pause(agentId: string): void;
   stopRun(agentId: string): void;
   /** The user has paused automation. */
@@ -76,7 +76,7 @@ export function createSchedules(
     return rule;
   }
 
-  /** Continuous automation with a first run at once; keeps the agent's cadence when no other is given. */
+  /** Starts continuous automation with a run now. Keeps the agent's pace unless another one is given. */
   function startContinuous(agentId: string, frequencyMinutes?: number): IpcResult<{ nextRunAt: Ms | null }> {
     const agent = knownAgent(agentId);
     if (isPaused()) throw new Error(REFUSALS.session_automation_paused);
@@ -142,7 +142,8 @@ export function createSchedules(
     if (enabled) start(agentId);
     else pause(agentId);
     if (action === 'cancel') {
-      // An agent without a schedule works when the user says so, and is not paused: approved texts go out.
+      // Restores `pausedAt` from before: an agent without a schedule is not paused, so its approved texts are
+      // still published.
       const automationRevision = Date.now();
       changeAgent(store, agentId, () => ({ automationSchedule: null, automationRevision, pausedAt }));
     }
@@ -163,7 +164,10 @@ export function createSchedules(
     if (!enabled && runsOf(store, agentId).some(isUnderWay)) stopRun(agentId);
   }
 
-  /** Windows and their runs are named after this time, and a proposal can plan several at once. */
+  /**
+   * A window's id contains this time, and a proposal can create several windows at once, so it must be
+   * unique.
+   */
   function unusedTime(agentId: string): Ms {
     const times = new Set(runsOf(store, agentId).map(({ createdAt }) => createdAt));
     let now = Date.now();
@@ -174,7 +178,7 @@ export function createSchedules(
   const findWindow = (agentId: string, scheduleId: string) =>
     temporaryGroups(runsOf(store, agentId), 0).find(({ id }) => id === scheduleId);
 
-  /** Changes the runs that a window still has to come; those that ran stay as they are. */
+  /** Changes the remaining runs of a window. Past ones stay as they are. */
   function changeWindow(
     agentId: string,
     windowId: string,
@@ -187,7 +191,7 @@ export function createSchedules(
       ...more,
     ]);
     const agent = knownAgent(agentId);
-    // The agent's next slot may lie in the window now, or no longer.
+    // The change may affect the agent's next regular run, which is skipped during a window.
     if (agent.schedulerOn && recurringRule(agent)) start(agentId, { anew: true });
     onRunsChanged();
     announce(agentId);
@@ -210,7 +214,7 @@ export function createSchedules(
   };
 }
 
-/** Also forgets the cadence from before a rest, so that the end of the rest does not undo the new one. */
+/** Also forgets the pace from before a pause, which would replace the new one at the end of the pause. */
 function newCadence(minutes: number): Partial<Agent> {
   return { postFreqHrs: minutes / 60, preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
 }

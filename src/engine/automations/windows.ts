@@ -1,8 +1,8 @@
-// One-time windows. None is stored: a window is what its runs in `scheduled-runs.json` have in common.
+// One-time windows. They are not stored themselves: a window is a group of runs in `scheduled-runs.json`.
 
 import type { Ms, ScheduledRun, TemporaryWindow } from '../../shared/shared.ts';
 
-/** What a window is set to. */
+/** The settings of a window. */
 export type WindowSettings = Pick<
   TemporaryWindow,
   'id' | 'type' | 'enabled' | 'startsAt' | 'endsAt' | 'frequencyMinutes' | 'revision' | 'updatedAt'
@@ -13,7 +13,7 @@ export function isPending({ status }: Pick<ScheduledRun, 'status'>): boolean {
   return status === 'scheduled' || status === 'paused';
 }
 
-/** The agent's windows that have not ended at `now` or still have runs to come. */
+/** The agent's windows that have not ended by `now`, or still have runs left. */
 export function temporaryGroups(runs: ScheduledRun[], now: Ms = Date.now()): TemporaryWindow[] {
   const series = Map.groupBy(
     runs.filter(({ scheduleKind, seriesId }) => scheduleKind === 'temporary' && seriesId),
@@ -26,7 +26,7 @@ export function temporaryGroups(runs: ScheduledRun[], now: Ms = Date.now()): Tem
 
 function fold(id: string, members: ScheduledRun[], now: Ms): TemporaryWindow {
   const pending = members.filter(isPending);
-  // Runs that are done keep the settings of their time, so those still to come tell the present ones.
+  // Past runs keep the settings that were valid then, so the remaining ones show the current settings.
   const present = pending[0] ?? members[0];
   const ahead = pending.map(({ runAt }) => runAt).filter((runAt) => runAt >= now);
   return {
@@ -48,7 +48,7 @@ export function inTemporaryWindow(at: Ms, windows: TimeSpan[]): boolean {
   return windows.some(({ enabled, startsAt, endsAt }) => enabled && startsAt <= at && at <= endsAt);
 }
 
-/** The times at which a window runs its agent; its end is one when it falls on the grid. */
+/** The times of a window's runs. May include the window's end. */
 function temporaryOccurrences({
   startsAt,
   endsAt,
@@ -59,7 +59,7 @@ function temporaryOccurrences({
   return Array.from({ length: count }, (_, index) => startsAt + index * step);
 }
 
-/** The runs that a window saved at `now` consists of. Times that have passed are left out. */
+/** Creates the runs of a window that is saved at `now`. Past times are left out. */
 export function runsOfWindow(agentId: string, window: WindowSettings, now: Ms): ScheduledRun[] {
   return temporaryOccurrences(window)
     .filter((runAt) => runAt >= now - JUST_NOW_MS)
@@ -80,5 +80,5 @@ export function runsOfWindow(agentId: string, window: WindowSettings, now: Ms): 
     }));
 }
 
-/** A window may start this far in the past: the user was still typing a moment ago. */
+/** A window may start this far in the past, since the user needs some time to fill in the form. */
 const JUST_NOW_MS = 30_000;

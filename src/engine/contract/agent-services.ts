@@ -1,5 +1,5 @@
-// What a kind of agent does beside its runs: jobs by the clock and requests of its own, and what these need
-// of the rest of the application.
+// What a kind of agent does apart from its runs (timed jobs and requests), and the services that it gets for
+// this.
 
 import type { AgentBrowser } from '../../browser/browser.ts';
 import type { RecordFeedback } from '../../generation/generation.ts';
@@ -17,50 +17,56 @@ export interface AgentServices {
   handlers?: Handlers;
 }
 
-/** Work that happens by the clock. A job never runs twice at once, and its failures harm no other job. */
+/**
+ * A job that runs regularly. It never runs twice at the same time, and its errors do not affect other jobs.
+ */
 export interface TimedJob {
-  /** The job's name, put in front of its failures on the console. */
+  /** Printed before its errors on the console. */
   name: string;
-  /** Minute, hour, day, month, weekday, in local time; a sixth field in front gives the second. */
+  /**
+   * A cron pattern in local time: minute, hour, day, month, weekday. An optional sixth field at the front is
+   * the second.
+   */
   at: string;
-  /** One more run this long after the start, in milliseconds. */
+  /** The job also runs once this long after the application's start, in milliseconds. */
   firstAfter?: number;
   run(): unknown;
 }
 
 export interface AgentTools extends RunQueue, WorkDesk {
   host: Host;
-  /** The user has paused automation: a job skips its turn. */
+  /** The user has paused automation. Jobs should do nothing then. */
   isPaused(): boolean;
-  /** Agents drive the user's own Chrome, where no messages to people are sent. */
+  /** Agents control the user's own Chrome. No messages to people can be sent there. */
   legacy: boolean;
-  /** An agent or the user works on the agents' page, or waits for it. */
+  /** An agent or the user is using the agents' page, or waiting for it. */
   isBusy(): boolean;
   /** The user wants this agent to stop. */
   isStopRequested(agentId: string): boolean;
   startAgentScheduler: Automations['start'];
-  /** A run that the user asked for, at once or after what is going on. */
+  /** Starts a run that the user asked for, now or after the current work. */
   searchNow: Engine['searchNow'];
   checkAgentLoginOnPage: AgentBrowser['checkAgentLoginOnPage'];
   recordFeedback: RecordFeedback;
   drafts: DraftDesk;
 }
 
-/** The drafts that wait for the user. */
+/** The drafts that wait for review. */
 export interface DraftDesk {
   draftsOf(agentId: string): readonly PendingDraft[];
-  /** False when the draft was not kept: there are `cap` already, or one for the same target waits. */
+  /** False when the draft was not stored: `cap` drafts are waiting already, or one for the same post. */
   persistDraft(agentId: string, draft: NewDraft, options?: { cap?: number }): boolean;
-  /** Takes a draft back, whether it waits for the user or for its time. */
+  /** Deletes a draft, whether it waits for review or for its planned time. */
   cancelDraft(agentId: string, draftId: string): void;
   hasDraft(agentId: string, draftId: string): boolean;
-  /** The number of replies that wait for the user or for their time. */
+  /** The number of replies that wait for review or for their planned time. */
   pendingReplyCount(agentId: string): number;
-  /** Undefined where nothing limits the agent, or the limit cannot be told. */
+  /** Undefined when the agent has no limit, or when the limit is unknown. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /**
-   * Publishes at once, within the agent's limits and with all records kept. Call it in a job of the queue.
-   * `forbids` is asked right before the text is sent, and says why it is no longer wanted.
+   * Publishes a text now, within the agent's limits, and updates all records. Call this in a job of the run
+   * queue. `forbids` is asked right before the text is sent; it returns a reason if the text is no longer
+   * wanted.
    */
   publishNow(
     agent: Agent,
@@ -69,17 +75,20 @@ export interface DraftDesk {
   ): Promise<PublishResult>;
 }
 
-/** How many texts of a kind went out today, of how many. */
+/** The daily limit for a type of text, and how many were published today. */
 export interface DailyCap {
   count: number;
   limit: number;
   label: DailyLimit['label'];
-  /** How many more texts may go out now. */
+  /** How many more texts may be published now. */
   left: number;
-  /** `left` is 0. */
+  /** True when `left` is 0. */
   reached: boolean;
-  /** The limit itself is not reached: the rest is for what the user planned for today, or for later runs. */
+  /**
+   * If set, the limit is not reached yet, but the rest is reserved: for texts that the user planned for
+   * today, or for later runs.
+   */
   keptFor?: 'planned' | 'later';
-  /** All agents of the account count together. */
+  /** The limit is for all agents of the account together. */
   isOfAccount?: boolean;
 }

@@ -1,5 +1,5 @@
-// Messages to one person at a time. Runs only draft them; the queue of messages decides when an approved one
-// is sent, never sends two at once, and keeps the record. What differs from site to site is here.
+// Sends messages to single people. Runs only write drafts. The message queue decides when an approved one is
+// sent, sends one at a time, and keeps the records. This interface contains what differs between sites.
 
 import type { Page } from 'puppeteer-core';
 import type { StoredMessage } from '../../outreach/outreach.ts';
@@ -8,58 +8,66 @@ import type { Outgoing } from '../../sites/sites.ts';
 import type { AnyConfig, PageWork } from './work.ts';
 
 export interface Messenger<Config = AnyConfig> {
-  /** What the person is called in lines for the user: "u/mila". */
+  /** The person's name in log lines, such as "u/mila". */
   nameOf(message: StoredMessage): string;
   profileUrl(message: StoredMessage): string | undefined;
 
-  /** Follows "Sent, but" for a message that was never seen to arrive; absent: to look at the conversation. */
+  /**
+   * What the user should do about a message that was sent but never appeared on the page. Continues the
+   * sentence "Sent, but …". Absent: look at the conversation.
+   */
   doubt?: string;
 
   /**
-   * Why this message may not go to this person, as a sentence; asked when it is queued, at its turn, when the
-   * user opens it, and when they say that they have sent it. `byHand`: the user sends it themselves, and is
-   * told what they can do.
+   * Why this message must not be sent to this person, as a message for the user. Asked when it is queued,
+   * when its turn comes, when the user opens it, and when they say that they have sent it. `byHand`: the user
+   * sends it themselves, so the reason should tell them what they can do.
    */
   refusal?(agent: Agent, message: StoredMessage, byHand?: boolean): string | undefined;
-  /** The person takes no messages yet: those that are sent together go without this one. */
-  waits?(agent: Agent, message: StoredMessage): boolean;
   /**
-   * What the user must do before the agent goes on with a person who takes no messages yet, as a sentence.
+   * True when the person takes no messages yet. If the user sends several messages together, this one is left
+   * out.
    */
+  waits?(agent: Agent, message: StoredMessage): boolean;
+  /** What the user must do before the agent can continue with a person who takes no messages yet. */
   needs?(agent: Agent, person: Pick<StoredMessage, 'handle'>): string | undefined;
-  /** Why a text may not be sent as it stands, as a sentence; asked of every text that the user edits. */
+  /** Why a text cannot be sent in this form. Asked whenever the user edits a text. */
   flaw?(agent: Agent, message: StoredMessage, text: string): string | undefined;
 
-  /** Other reasons to stop for today than the number that the account has sent. */
+  /** Reasons to stop for today, other than the account's daily limit. */
   limit?(agent: Agent, message: StoredMessage, sent: SentNow): SendLimit | undefined;
-  /** How long to wait after this message before the next one: another time for each. */
+  /** How long to wait before the next message. Differs each time. */
   pauseAfter(message: StoredMessage): Ms;
 
-  /** Does what comes before `send` on the site, and heeds what the site says against it as `send` does. */
+  /**
+   * Runs steps on the site that come before `send`. If the site limits the account during them, that is
+   * handled as in `send`.
+   */
   onSite?<T>(task: () => Promise<T>): Promise<T>;
 
   /**
-   * Sends the text as it stands, in three steps. First the page must show the person's own conversation,
-   * under the agent's account, with an empty editor and without an earlier message of these words: if there
-   * is one, the outcome has `alreadySent`. Whatever fails until then throws a sentence for the user, and
-   * nothing was sent. Then comes `outgoing.release()`, right before each key or click that sends. After that
-   * only a `SendError` with `isRefused` means that the person got nothing; after any other failure the
-   * message may have arrived, and counts as sent.
+   * Sends the text unchanged, in three steps:
+   * 1. The page must show the conversation with this person, under the agent's account, with an empty editor
+   *    and without an earlier message with the same text. If there is one, the outcome has `alreadySent`. Any
+   *    error up to this point throws a message for the user, and nothing was sent.
+   * 2. `outgoing.release()` must be called right before each key press or click that sends.
+   * 3. After that, only a `SendError` with `isRefused` means that the person got nothing. After any other error
+   *    the message may have arrived, and counts as sent.
    *
-   * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet.
-   * With the code `rate-limited` or `other-account` all messages of this site wait as well.
+   * A `SendError` with the code `waiting_for_follow_back` postpones the message, since the person takes none
+   * yet. With the code `rate-limited` or `other-account`, all messages on this site wait.
    */
   send(work: PageWork<Config>, message: StoredMessage, outgoing: Outgoing): Promise<SendOutcome>;
 
   /**
-   * Opens an empty editor for a user who sends by hand, after the same checks as before sending. Throws a
-   * sentence for the user when there is none. The text lies on the clipboard afterwards.
+   * Opens an empty editor for a user who sends the message by hand, after the same checks as in `send`.
+   * Throws a message for the user when that is not possible. The text is then on the clipboard.
    */
   openComposer(work: PageWork<Config>, message: StoredMessage): Promise<OpenComposer>;
 
   /**
-   * Lets the agent note that a message is about to leave, was put off, or was turned down. Called once for
-   * each, with `sent` right before the message leaves.
+   * Tells the agent that a message is about to be sent, was postponed, or was turned down. Called once for
+   * each event; `sent` comes right before the message is sent.
    */
   note?(agent: Agent, message: StoredMessage, event: 'sent' | 'waits' | 'skipped'): void;
 }
@@ -67,31 +75,34 @@ export interface Messenger<Config = AnyConfig> {
 export interface OpenComposer {
   /** Tells the user what to do now. */
   hint: string;
-  /** Looks whether the user has sent it; a failure is no answer. Absent: the user says so themselves. */
+  /**
+   * Checks whether the user has sent the message; an error means that this is unknown. Absent: the user has
+   * to say so.
+   */
   watch?(page: Page): Promise<SendOutcome | undefined>;
-  /** How the message is sent, on sites with several ways. */
+  /** The way in which the message is sent, on sites with several ways. */
   mode?: Exclude<MessageActionType, 'dm_reply'>;
 }
 
-/** What the queue has sent on this site since it began to work. */
+/** What the queue has sent on this site since it last started. */
 export interface SentNow {
   total: number;
   invitations: number;
 }
 
 export interface SendLimit {
-  /** Why, for the user, without what becomes of the other messages. */
+  /** The reason for the user. The caller adds what happens to the other messages. */
   reason: string;
-  /** Only invitations are stopped: other messages of the agent may still go out. */
+  /** Only invitations are stopped; other messages of the agent can still be sent. */
   onlyInvitations?: boolean;
 }
 
 export interface SendOutcome {
-  /** The text as the conversation shows it. */
+  /** The text as it appears in the conversation. */
   finalText: string;
   conversationUrl: string;
-  /** The message left, but the page never showed it. */
+  /** The message was sent, but never appeared on the page. */
   unconfirmed?: boolean;
-  /** An earlier attempt had reached the person. */
+  /** The message had already been sent by an earlier attempt. */
   alreadySent?: boolean;
 }

@@ -1,15 +1,15 @@
-// What an agent brings along. The engine, the backlog and the agent editor work with every kind of agent
-// through this and know none by name; plain facts that the pages need too stand in `shared/platforms.ts`.
+// The interface of an agent. The engine, the backlog and the agent editor work with every kind of agent through
+// it and know none by name. Plain facts that the pages need too are in `shared/platforms.ts`.
 //
-// Each agent has settings and a state. Beside that it takes what fits it:
-//   `runCycle`      it works by itself, or `runWithoutBrowser`
-//   `answers`       it answers other people's posts
-//   `posts`         it writes posts of its own, from a topic
-//   `studiedPosts`  it writes posts after studying the places where they will stand
-//   `outlets`       what it writes, or the user approved, can be published
-//   `outreach`      it drafts messages to people
-//   `messenger`     what the user approved of those can be sent
-//   `services`      it has jobs by the clock, or requests of its own
+// Each agent has settings and a state. It implements only the other members that it needs:
+//   `runCycle`      works by itself (or `runWithoutBrowser`)
+//   `answers`       answers other people's posts
+//   `posts`         writes posts on a topic
+//   `studiedPosts`  writes posts after studying the places where they will be published
+//   `outlets`       publishes its texts
+//   `outreach`      drafts messages to people
+//   `messenger`     sends approved messages
+//   `services`      has timed jobs or requests of its own
 
 import type { Engagement } from '../../generation/generation.ts';
 import {
@@ -36,45 +36,46 @@ import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.t
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {
   /**
-   * The agent's own part of its context, with defaults, limits and the wishes for this one run applied.
-   * Name, bio, model and research settings are there already.
+   * The agent's settings, with defaults, limits and the options of this run applied. Name, bio, model and
+   * research settings are added by the caller.
    */
   settings(agent: Agent, options: RunOptions): { persona?: Partial<ContextPersona>; config: Config };
 
-  /** The state of today: a new day starts its counters at 0. A missing or damaged file gives an empty one. */
+  /** Today's state: a new day starts its counters at 0. A missing or damaged file gives an empty state. */
   loadState(file: string): State;
   saveState(file: string, state: State): void;
 
   /**
-   * One run on the agents' shared page. Reports through `emit` alone. A `RateLimitError` pauses the agent
-   * for a day; any other error ends the run and is shown to the user.
+   * One run on the agents' shared page. Reports only through `emit`. A `RateLimitError` pauses the agent for
+   * a day; any other error ends the run and is shown to the user.
    */
   runCycle?(work: PageWork<Config>): Promise<unknown>;
-  /** Replaces `runCycle` for an agent that works mostly without a browser. */
+  /** Replaces `runCycle` for an agent that rarely needs a browser. */
   runWithoutBrowser?(work: OnDemandWork<Config>): Promise<unknown>;
 
   answers?: AnsweringAgent<Config, State>;
   posts?: PostingAgent<Config>;
   studiedPosts?: StudyingAgent<Config>;
-  /** How the agent's texts get out; absent: it publishes nothing. */
+  /** How the agent's texts are published. Absent: it publishes nothing. */
   outlets?: { post?: Outlet<Config, State>; reply?: Outlet<Config, State> };
   outreach?: OutreachAgent<Config>;
   messenger?: Messenger<Config>;
-  /** Called once at the start, also when several kinds share the module. */
+  /** Called once at the application's start, even if several kinds share the module. */
   services?(tools: AgentTools): AgentServices;
 }
 
 /**
- * The modules by kind of agent; several kinds can share one. A kind without one has no state and never runs.
+ * The module for each kind of agent. Several kinds can share one. A kind without a module has no state and
+ * never runs.
  */
 export type AgentModules = { [Key in PlatformKey]?: AgentModule<PlatformConfigs[Key]> };
 
-/** Agents of a kind that this version does not know are read as the first kind there was. */
+/** For kinds that this version does not know, uses the module of the first kind that existed. */
 export function moduleFor(modules: AgentModules, platform: string): AgentModule | undefined {
   return modules[platformFacts(platform) ? (platform as PlatformKey) : 'twitter'];
 }
 
-/** The agent's state of today. */
+/** The agent's state for today. */
 export function readState(
   store: Pick<Store, 'getStateFile'>,
   modules: AgentModules,
@@ -84,7 +85,9 @@ export function readState(
   return module?.loadState(store.getStateFile(id, platform)) ?? { date: todayKey(), log: [] };
 }
 
-/** The user stopped the agent. Never fails. */
+/**
+ * Called when the user has stopped the agent, so that it does not continue an unfinished task. Never fails.
+ */
 export function giveUpTask(
   store: Pick<Store, 'getStateFile' | 'loadAgents'>,
   modules: AgentModules,
@@ -100,7 +103,7 @@ export function giveUpTask(
   }
 }
 
-/** Keeps a post out of the agent's later searches. Never fails: at worst it is found again. */
+/** Excludes a post from the agent's later searches. Never fails: at worst the post is found again. */
 export function rememberTarget(
   store: Pick<Store, 'getStateFile'>,
   modules: AgentModules,
@@ -121,105 +124,115 @@ export function rememberTarget(
 
 export interface AnsweringAgent<Config, State extends AgentState> {
   /**
-   * Looks for posts worth answering, the best first. The search moves on even when nothing fits, so that the
-   * next call looks elsewhere. With `mustPick` the best post is taken even if none is a real fit. `most` is
-   * how many posts a run would like to answer; further ones replace those that cannot be answered.
+   * Searches for posts worth an answer, the best first. Each call continues the search, even if the last one
+   * found nothing. With `mustPick`, the best post is returned even if none really fits. `most` is how many
+   * posts a run wants to answer; further ones replace those that cannot be answered.
    */
   find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
-  /** When the user asks for several drafts, one is written for the best post, even if none really fits. */
+  /**
+   * If the user asks for several drafts, this agent writes one for the best post even if none really fits.
+   */
   picksForBatches?: true;
-  /** Takes the picture of the post and what else only its page shows, for models that see. */
+  /** For models that can see: adds the post's picture, and anything else that only the post's page shows. */
   look?(work: PageWork<Config>, target: Target): Promise<Target>;
-  /** Picks the post that is worth an answer, and says why; for posts that the agent did not search for. */
+  /**
+   * Picks a post that is worth an answer, and gives the reason. For posts that the agent did not search for
+   * itself.
+   */
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<Written>;
   /**
-   * Keeps the post from being offered again, today or later. Its author does not count as answered:
-   * `Outlet.enter` notes that when a text leaves. Of a post that the user turned down only the address is
-   * known.
+   * Excludes the post from all later searches. Its author does not count as answered yet; `Outlet.enter`
+   * notes that when a text is sent. For a post that the user turned down, only the address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
 }
 
 export interface Written {
-  /** Empty when the model declines. */
+  /** Empty when the model declines to write. */
   text: string;
-  /** Why, for the user. */
+  /** The model's reason, for the user. */
   reason?: string;
-  /** The text is empty because the model gave nothing usable, which says nothing about the post. */
+  /** The text is empty because the model's answer was unusable. This says nothing about the post. */
   isUnusable?: boolean;
 }
 
 export interface FindOptions {
   mustPick: boolean;
-  /** Absent: 1. */
+  /** Default: 1. */
   most?: number;
 }
 
-/** A post to answer. */
+/** A post that may be answered. */
 export interface Target {
-  /** The id that keeps this post out of the next search. */
+  /** The id by which later searches recognise the post. */
   id: string;
-  /** What a draft keeps of the post: enough to write, to publish and to remember. */
+  /** What a draft stores about the post: enough to write, publish and remember the answer. */
   context: DraftContext;
-  /** For models that see: JPEG as base64. */
+  /** For models that can see: a JPEG in base64. */
   image?: string;
-  /** What else the post's page shows, for the model: the rules of the place, and what others wrote. */
+  /** Other texts on the post's page for the model: the rules of the community, and what others wrote. */
   around?: { rules: string; comments: string[] };
-  /** How much attention the post gets, on sites that tell. */
+  /** How much attention the post gets, if the site shows that. */
   engagement?: Engagement;
   /** Why the post was chosen, for the user. */
   reason?: string;
 }
 
 export interface PostingAgent<Config> {
-  /** Up to `versions` finished texts; none when the model gives nothing usable. */
+  /** Up to `versions` finished texts; empty when the model gives nothing usable. */
   write(work: Work<Config>, subject: Subject, versions: number): Promise<string[]>;
-  /** The agent also writes about changes of the user's software: always, or only for several drafts. */
+  /**
+   * Whether the agent also writes about changes of the user's software: always, or only when several drafts
+   * are requested.
+   */
   commits?: 'always' | 'batches';
 }
 
 export interface Subject {
   topic: string;
-  /** Changes of the user's software to write about, in place of the topic. */
+  /** Changes of the user's software to write about instead of the topic. */
   changes?: string;
   research?: ResearchSource;
 }
 
 export interface StudyingAgent<Config> {
-  /** Drafts for the places where a post may stand now, `reserved` ones left out. */
+  /** Writes drafts for the places where a post is allowed now, except `reserved` ones. */
   draft(work: PageWork<Config>, reserved: string[]): Promise<NewDraft[]>;
   /**
-   * Another text for the same place, or for the same person below one of its posts; throws a sentence for the
-   * user when the study of the place is too old.
+   * Another text for the same place, or for the same person below one of the agent's posts. Throws a message
+   * for the user when the study of the place is too old.
    */
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'type' | 'context'>): Promise<Partial<NewDraft>>;
-  /** When the study behind a draft becomes too old to post it. */
+  /** Until when the draft may be posted, since the study of its place becomes outdated. */
   holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
-  /** What the place would object to, as sentences for the user; empty when nothing. */
+  /** Which rules of the place the text breaks, as messages for the user; empty when it breaks none. */
   flawsOf(draft: Pick<NewDraft, 'title' | 'content' | 'context'>, agent: Pick<Agent, 'productUrl'>): string;
 }
 
-/** Runs draft into the stores of messages; nothing is sent by a run. */
+/** For agents that write to people. Runs only store drafts; they never send anything. */
 export interface OutreachAgent<Config> {
-  /** Drafts written today. */
+  /** The number of drafts written today. */
   draftedToday(agentId: string): number;
-  /** Drafts that hold the next run back; 0 while there is work that needs no new draft. */
+  /** The number of drafts that prevent the next run; 0 if the agent has work that needs no new draft. */
   waitingForReview?(agentId: string): number;
-  /** Why there is no room for people whom the user asks for; absent: there always is. */
+  /** Why the agent can take no further people, even if the user asks for them. Absent: it always can. */
   fullQueue?(agent: Agent): string | undefined;
-  /** Finds one person and drafts to them, for a trial; a refusal says where it looked in vain. */
+  /**
+   * For a trial: finds one person and writes a draft. A refusal tells where the agent searched without
+   * success.
+   */
   findOne(work: PageWork<Config>): Promise<IpcResult<{ messageId: string | number }, FruitlessSearch>>;
-  /** Another text for a message that `findOne` drafted. */
+  /** Another text for a draft of `findOne`. */
   rewrite(
     work: Work<Config>,
     messageId: string | number,
   ): Promise<{ subject?: string; text: string } | undefined>;
-  /** A task of the user that is too large for one run; undefined when there is nothing left to do. */
+  /** A task that is too large for one run; undefined when nothing is left to do. */
   unfinished?(agentId: string, stateFile: string): UnfinishedTask | undefined;
   /**
-   * The user stopped the agent, in a run or between two: the next run does not take the task up again. A run
-   * that is only cut off, or an agent that is paused, goes on with it later.
+   * Called when the user has stopped the agent, during or between runs: the next run does not continue the
+   * task. It does continue after a run that was cut off, or after the agent was paused.
    */
   giveUp?(agentId: string, stateFile: string): void;
 }

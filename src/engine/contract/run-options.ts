@@ -1,33 +1,41 @@
-// What one run is asked to do, beyond what the agent is set to.
+// Options for a single run, in addition to the agent's settings.
 
 import type { Ms } from '../../shared/shared.ts';
 
 export interface RunOptions {
-  /** The user asked for the run: it is not spaced out like scheduled runs, and the user sees it at work. */
+  /** The user asked for the run. It ignores the pauses between scheduled runs, and the browser is shown. */
   force?: boolean;
-  /** When the user asked for it; they may have gone on to something else since. */
+  /** When the user asked for it. They may be doing something else by now. */
   askedAt?: Ms;
   triggerType?: TriggerType;
 
-  /** How many people to take on; 0: only what is due to those it knows. */
+  /**
+   * How many new people to look for. 0 means none: the agent only does what is due for people it already
+   * knows.
+   */
   prospectsOverride?: number;
-  /** The e-mail campaign to look for people for. */
+  /** The e-mail campaign that the run works for. */
   campaignId?: string;
 
-  /** A Reddit thread to find people in, what it is, how many, and the user's angle for the messages. */
+  /**
+   * A Reddit thread in which to find people, its title, how many people, and the user's notes for the
+   * messages.
+   */
   threadOverride?: string;
   threadSourceType?: string;
   batchCount?: number;
   batchNote?: string;
 
-  /** The one source of a LinkedIn run: the people around a post, topics, or a search for people. */
+  /**
+   * For a LinkedIn run that uses only one source: the people around a post, topics, or a search for people.
+   */
   linkedinPostOverride?: string;
   linkedinTopicOverride?: boolean;
   linkedinPeopleOverride?: boolean;
   linkedinPeopleUrlOverride?: string;
 }
 
-/** What started a run; absent: `manual` for a forced run, else `scheduled`. */
+/** What started the run. Absent: `manual` for a run with `force`, and otherwise `scheduled`. */
 export type TriggerType =
   | 'manual'
   | 'scheduled'

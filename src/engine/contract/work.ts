@@ -1,4 +1,4 @@
-// What an agent works with: in a run, for a draft, a publication, a trial, and in jobs of its own alike.
+// What an agent gets for its work: in runs, drafts, publications, trials and its own jobs.
 
 import type { Page } from 'puppeteer-core';
 import type { AccountBook } from '../../outreach/outreach.ts';
@@ -16,7 +16,7 @@ import type { Gate, GateOptions } from '../way-out/gate.ts';
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];
 
-/** A draft as its writer gives it; status and time are added when it is stored. */
+/** A new draft. Its status and time are added when it is stored. */
 export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Work<Config = AnyConfig> {
@@ -24,23 +24,26 @@ export interface Work<Config = AnyConfig> {
   config: CommonConfig & Config;
   agentId: string;
   platform: PlatformKey;
-  /** The account that the agent's settings name; empty for whichever account is logged in. */
+  /** The account in the agent's settings; empty if any logged-in account may be used. */
   ownAccount: string;
   stateFile: string;
-  /** Holds what the agent learned, to be read before it writes. */
+  /** What the agent has learned. Read it before writing a text. */
   memoryFile: string;
   emit: EmitAgentEvent;
   /**
-   * For a text that was to go out unread, but that the user should read after all: it waits among the drafts,
-   * and its post is not offered again. False when too many drafts wait to keep it. Absent: drafts are not
-   * reviewed.
+   * For a text that would have been published without review, but that the user should read after all. It is
+   * put among the drafts, and its post is not offered again. False when too many drafts are waiting. Absent:
+   * this agent's drafts are not reviewed.
    */
   keepForReview?(draft: NewDraft): boolean;
-  /** Has the model read a text that no person reads. Returns its objection ("promises something"), if any. */
+  /**
+   * Lets the model check a text that no person reads before it is published. Returns its objection ("promises
+   * something"), or an empty text.
+   */
   readFirst(text: string): Promise<string>;
-  /** What leaves the user's accounts, for all agents together. */
+  /** The book of everything that the user's accounts have sent, through any agent. */
   book: AccountBook;
-  /** Asked before anything leaves. */
+  /** Must be asked before anything is sent. */
   gate: Gate;
 }
 
@@ -48,14 +51,14 @@ export interface PageWork<Config = AnyConfig> extends Work<Config> {
   page: Page;
 }
 
-/** For an agent that seldom needs a page. */
+/** For agents that rarely need a page. */
 export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
-  /** The agents' shared page. The browser starts only now. */
+  /** Opens the agents' shared page. The browser only starts now. */
   openPage(): Promise<Page>;
 }
 
 export interface WorkOptions extends GateOptions {
-  /** Absent: log lines go to the agent's log, and the pages are told what it did. */
+  /** If absent, log lines go to the agent's log, and the pages are told what it did. */
   emit?: EmitAgentEvent;
   shouldStop?(): boolean;
   onStall?(label: string): void;
@@ -64,8 +67,8 @@ export interface WorkOptions extends GateOptions {
 }
 
 export interface WorkDesk {
-  /** The agent need not be stored: a trial describes one that the user still sets up. */
+  /** The agent need not be saved: a trial uses one that is still being set up. */
   workFor(agent: Agent, options?: WorkOptions): Work;
-  /** As `workFor`, with a page of its own, which is closed in the end, also after a failure. */
+  /** Like `workFor`, with a page of its own. The page is always closed at the end. */
   withPage<T>(agent: Agent, task: (work: PageWork) => Promise<T>, options?: WorkOptions): Promise<T>;
 }

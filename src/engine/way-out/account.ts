@@ -1,13 +1,13 @@
-// The account under which an agent writes: the browser may be logged in to another one than its settings
-// name.
+// Checks under which account an agent writes, since the browser may be logged in to another one than in the
+// agent's settings.
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
 import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
 import type { PageWork } from '../contract/work.ts';
 
 /**
- * The account that is logged in, or the one in the settings where the site does not show it. Throws a
- * sentence for the user when they differ.
+ * The logged-in account, or the one in the settings if the site does not show it. Throws a message for the
+ * user when they differ.
  */
 export async function confirmAccount(
   { page }: Pick<PageWork, 'page'>,
@@ -29,7 +29,7 @@ export async function confirmAccount(
 
 const hasName = ({ name }: SiteAccount, own: string) => !plainName(own) || plainName(own) === plainName(name);
 
-/** People write "@ada", "u/ada" or the address of their profile. */
+/** Normalises names, since people write "@ada", "u/ada" or the address of their profile. */
 function plainName(written: string): string {
   const path = written
     .trim()

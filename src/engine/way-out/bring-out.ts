@@ -1,7 +1,7 @@
-// The one way in which a text of an agent becomes public: in a run, after the user's approval, at its planned
-// time, and in a trial alike. It screens texts that no person has read, looks for what an earlier attempt may
-// have published, passes the gate right before the key that sends, and records the outcome. Nobody gets two
-// answers.
+// Publishes a text of an agent. Every text goes through here: from runs, after the user's approval, at a
+// planned time, and from trials. Screens texts that no person has read, checks whether an earlier attempt
+// already published the text, asks the gate right before the key press that sends, and records the result.
+// Makes sure that nobody gets two answers.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
@@ -26,15 +26,17 @@ import { ownTexts } from './own-texts.ts';
 import { ACCOUNT_RESTS, heedSite, siteRestFor, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
-/** Error code: the account answers the post or the person already. */
+/** Error code: the account has already answered the post or the person. */
 export const ALREADY_ANSWERED = 'already-answered';
-/** Error code: the text says something that only a person may say in their own name. */
+/** Error code: the text says something that only the user may say in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
 
-/** How long a slow site, or one that checks texts first, may take to show a text that was sent. */
+/** How long a site may take to show a text that was sent, for example because it checks texts first. */
 const LATE_MS = 10 * 60_000;
-/** The site has another clock, and on a computer with a wrong time zone hours lie between them. */
+/**
+ * The site's clock differs from this computer's. With a wrong time zone, the difference can be many hours.
+ */
 const CLOCKS_DIFFER_MS = 14 * HOUR;
 
 type State = AgentState & DayCounts & { lastGenericPostAt?: Iso | null };
@@ -43,7 +45,10 @@ type Publishing<Config, Own extends AgentState> = Pick<
   'loadState' | 'saveState' | 'outlets'
 >;
 
-/** Failures before anything was typed, such as a page that does not load, are thrown. */
+/**
+ * Throws errors that happen before anything is typed, such as a page that does not load. Later ones are
+ * returned.
+ */
 export async function bringOut<Config, Own extends AgentState>(
   work: PageWork<Config>,
   module: Publishing<Config, Own>,
@@ -54,7 +59,8 @@ export async function bringOut<Config, Own extends AgentState>(
   const books = booksOf(work, module, outlet, item);
   try {
     screen(work, outlet, item);
-    // While the account rests no page is loaded, not even to look whether the text is out already.
+    // While the account has to pause, no page is loaded, not even to check whether the text was already
+    // published.
     const rest = outlet.rest?.(work) ?? siteRestFor(work.book, 'asked', work)?.sentence;
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
     const confirm = () => confirmAccount(work, outlet.site, work.ownAccount, { mayLeave: true, isOld: true });
@@ -82,7 +88,7 @@ export async function bringOut<Config, Own extends AgentState>(
   }
 }
 
-/** Refuses a text that no person has read, where it breaks a rule for outgoing texts. */
+/** For a text that no person has read. Throws if it breaks a rule for such texts. */
 function screen<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -97,7 +103,7 @@ function screen<Config, Own extends AgentState>(
   if (violations.length > 0) throw new SendError(`Not sent: ${violations.join('; ')}.`, 'held-back');
 }
 
-/** The words and people that the text answers: it may name and quote those. */
+/** The post and the people that the text answers. It may quote and name them. */
 function answeredIn({ author, targetCommentAuthor, ...context }: PublishItem['context']): string {
   const { postText, tweetText, targetCommentText } = context;
   return [`@${author ?? ''} u/${targetCommentAuthor ?? ''}`, postText, tweetText, targetCommentText].join(
@@ -126,7 +132,10 @@ interface Matter {
   books: Books;
 }
 
-/** Looks for an earlier attempt to send this text, also with other words. Undefined if it can be sent now. */
+/**
+ * Checks whether an earlier attempt has already published this text, even if the words were changed since.
+ * Undefined if it can be sent now.
+ */
 async function findEarlier<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -150,7 +159,7 @@ async function findEarlier<Config, Own extends AgentState>(
     else books.confirm(books.release(claim, text), { ...item, content: text }, found);
     return { ...found, ok: true, alreadyPosted: true };
   }
-  // Only the user decides that the text is sent again, and only once the first one can no longer turn up.
+  // Only the user can decide to send the text again, and only after enough time for the first one to appear.
   const isWanted = gate.way === 'asked' || gate.way === 'trial' || item._retry === true;
   if (!isWanted) return doubtful(NOT_FOUND);
   if (reason === TOLD) return undefined;
@@ -162,7 +171,10 @@ async function findEarlier<Config, Own extends AgentState>(
   return doubtful(LOOK_FIRST);
 }
 
-/** Throws when the site limits the account, or the account rests: then the text has not been looked for. */
+/**
+ * Throws when the site limits the account or the account has to pause. Then it is still unknown whether the
+ * text was published.
+ */
 async function lookFor<Config, Own extends AgentState>(
   work: PageWork<Config>,
   outlet: Outlet<Config, Own>,
@@ -177,7 +189,7 @@ async function lookFor<Config, Own extends AgentState>(
   }
 }
 
-/** Drafts that an earlier version tried to send are not in the book; they only hold the time of that. */
+/** Attempts by earlier versions are not in the book. The draft only contains their time. */
 function attemptOfEarlierVersion({ content, _firstAttemptAt: at }: PublishItem) {
   return at === undefined
     ? undefined
@@ -197,7 +209,7 @@ async function send<Config, Own extends AgentState>(
     text: item.content,
     async release() {
       account = await confirmAccount(work, outlet.site, work.ownAccount, { isOld: true });
-      // Another agent may have heard of a limit while this text was typed.
+      // Checked again: another agent may have run into a limit while this text was being typed.
       const rest = outlet.rest?.(work);
       if (rest) throw new SendError(rest, ACCOUNT_RESTS);
       gate.ask(entered === undefined ? item.type : undefined, account);
@@ -214,7 +226,7 @@ async function send<Config, Own extends AgentState>(
     return { ...published, ok: true };
   } catch (error) {
     if (entered === undefined) {
-      // An answer that the user wrote by hand keeps other agents away as well.
+      // The user has answered by hand. This is stored, so that other agents do not answer as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
       }
@@ -226,7 +238,7 @@ async function send<Config, Own extends AgentState>(
       books.takeBack(entered, reason);
       return refused(error.message, reason);
     }
-    // The text may be published although the page showed nothing of it.
+    // The text may have been published even if the page did not show it.
     const sent = { text: item.content, since: Date.now() - CLOCKS_DIFFER_MS, account };
     const found = await lookFor(work, outlet, item, sent).catch((late: Error) => late);
     if (typeof found === 'object' && !(found instanceof Error)) {
@@ -241,14 +253,14 @@ async function send<Config, Own extends AgentState>(
   }
 }
 
-/** The site says this against the whole account, not against one text. */
+/** Whether the site's objection is about the whole account and not about this text. */
 const isOfTheAccount = (error: unknown) =>
   error instanceof RateLimitError || (error as Error | undefined)?.name === 'RestrictionError';
 
 type Holder = ReturnType<PageWork['book']['holderOf']>;
 type Books = ReturnType<typeof booksOf>;
 
-/** The book of the account and what the agent itself remembers, kept together. */
+/** Updates the account's book and the agent's own state together. */
 function booksOf<Config, Own extends AgentState>(
   work: PageWork<Config>,
   { loadState, saveState }: Publishing<Config, Own>,
@@ -266,7 +278,7 @@ function booksOf<Config, Own extends AgentState>(
   }
 
   return {
-    /** Enters the text right before the key that sends: from here on it counts against the limits. */
+    /** Records the text right before the key press that sends it. From then on it counts for the limits. */
     release(claim: Claim, text: string): number {
       const id = book.release(claim, text, { onlySent: gate.way !== 'run' });
       if (id === undefined) throw alreadyAnswered(claim);
@@ -304,13 +316,13 @@ function booksOf<Config, Own extends AgentState>(
       if (gate.way !== 'trial') work.emit('action', { ...entry, type: sent.type });
     },
 
-    /** Only the site itself can say that the text is not out. */
+    /** Only call this if the site itself says that the text was not published. */
     takeBack(id: number, reason: string): void {
       book.settle(id, 'refused', { reason });
       if (takeBack) change(takeBack);
     },
 
-    /** A post that waits for review counts as written: the next one is about something else. */
+    /** A post that waits for review counts as written, so that the next one is about something else. */
     setAside(): void {
       const at = new Date().toISOString();
       change((state) => {
@@ -324,7 +336,7 @@ function booksOf<Config, Own extends AgentState>(
   };
 }
 
-/** `holder`: the earlier text that answers the same post or person. */
+/** `holder` is the earlier text that answers the same post or person. */
 function alreadyAnswered({ kind, target, targetRest, person }: Claim, holder?: Holder): SendError {
   const day = (at: Ms) =>
     new Date(at).toLocaleDateString([], { weekday: 'long', day: 'numeric', month: 'long' });
@@ -334,7 +346,7 @@ function alreadyAnswered({ kind, target, targetRest, person }: Claim, holder?: H
       holder && targetRest ? ` It may post there again from ${day(holder.at + targetRest)} on.` : '';
     return say(`This account has posted there already.${free}`);
   }
-  // A text that still waits has answered nobody yet.
+  // A text that is still waiting has not answered anybody yet.
   const isElsewhere = holder && person && holder.target !== (target ?? '') && holder.stage !== 'taken';
   return say(
     isElsewhere

@@ -1,4 +1,5 @@
-// While a draft waits for the user, no other agent of the account may answer the same post or person.
+// Reservations: while a draft waits for review, no other agent of the account may answer the same post or
+// person.
 
 import type { AccountBook, Claim } from '../../outreach/outreach.ts';
 import type { Agent } from '../../shared/shared.ts';
@@ -8,7 +9,7 @@ import { accountFor } from './outlet.ts';
 
 type Answering = Pick<AgentModule, 'outlets' | 'settings'>;
 
-/** What the draft answers, as the agent's account; undefined where it answers nobody. */
+/** What the draft answers, as an entry for the account's book; undefined when it answers nobody. */
 export function claimOfDraft(
   module: Answering | undefined,
   agent: Agent,
@@ -26,7 +27,10 @@ export function claimOfDraft(
   };
 }
 
-/** False when the account answers the post or its author already, or another draft is going to. */
+/**
+ * False when the account has already answered the post or its author, or when another draft has reserved
+ * them.
+ */
 export function claimTarget(
   book: AccountBook,
   module: Answering | undefined,

@@ -1,5 +1,5 @@
-// What agents answered before there was a book of the accounts stands in their own states, and keeps others
-// away. Drafts from that time count too: their agents may still answer those posts.
+// Copies old answers into the book of the accounts. Earlier versions stored them only in each agent's state.
+// Their drafts are included too, since those agents may still answer the posts.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, type PendingDraft, quietly, type ScheduledItem } from '../../shared/shared.ts';
@@ -8,7 +8,9 @@ import { type AgentModules, moduleFor } from '../contract/module.ts';
 import { claimOfDraft } from './claims.ts';
 import { accountFor } from './outlet.ts';
 
-/** Returns a function that takes over the states of a site's agents, once each, before one of them works. */
+/**
+ * Returns a function to call before an agent works. It copies the states of all agents on that site, once.
+ */
 export function adoptStates(
   store: Pick<
     Store,
@@ -25,7 +27,7 @@ export function adoptStates(
   if (store.wasWithoutBook) {
     quietly('what agents answered in an earlier version', () => {
       book.forgetAdopted();
-      // Saving marks the file as one that has a book.
+      // Saving the file marks it as converted.
       store.saveAgents(store.loadAgents());
     });
   }
@@ -48,7 +50,7 @@ export function adoptStates(
         book.adopt(claim, () => {
           const file = store.getStateFile(agent.id, agent.platform);
           const state = moduleFor(modules, agent.platform)?.loadState(file);
-          // The file may be readable again after the next start.
+          // The file may be readable after the next start.
           if (isUnreadable(file)) throw new Error(`${file} cannot be read`);
           return { ...(state && outlet.earlier?.(state)), drafts: draftsOf(agent) };
         }),

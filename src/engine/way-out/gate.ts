@@ -1,6 +1,6 @@
-// The one gate before the key that sends. Everything that can forbid an agent to write in the user's name is
-// checked here, for replies, posts and messages alike: much can happen between the decision to send a text
-// and the key.
+// The gate: the last check before the key press that sends. Everything that can forbid an agent to write in
+// the user's name is checked here, for replies, posts and messages. A lot can change between the decision to
+// send a text and that moment.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
 import { type Agent, accountOf, type DraftType, type Ms } from '../../shared/shared.ts';
@@ -13,21 +13,21 @@ import type { OpenTexts } from './open-texts.ts';
 import { askForRest } from './rest.ts';
 
 /**
- * Why a text is sent. `run`: an agent's run wrote it. `planned`: it was approved, or the agent sends it by
- * itself, and its turn has come. `asked`: the user waits for it now. `trial`: the user tries the agent out.
+ * Why a text is sent. `run`: an agent's run has written it. `planned`: its planned time has come. `asked`:
+ * the user has just asked for it and is waiting. `trial`: the user is trying out the agent.
  */
 export type Way = 'run' | 'planned' | 'asked' | 'trial';
 
 export interface GateOptions {
-  /** Absent: `planned`, the way with the most reasons to be held back. */
+  /** Default: `planned`, for which most reasons to hold a text back apply. */
   way?: Way;
-  /** When the user asked for this very planned text. Only what they forbid after that holds it back. */
+  /** When the user asked for this planned text. Only reasons that began later can hold it back. */
   askedAt?: Ms;
-  /** For a text that the user can open: it waits while they write in it. */
+  /** For texts with an editor: the text waits while the user is editing it. */
   textId?: string;
-  /** Any other reason against sending at that moment, as a sentence; the text may no longer be wanted. */
+  /** Any other reason against sending now, as a message. For example, the text may no longer be wanted. */
   forbids?(): string | undefined;
-  /** The key that sends comes next: from here on the text may be out. */
+  /** Called right before the key press that sends. From then on the text may be published. */
   onLeaving?(): void;
   /** The options of the run. A run that the user asked for need not leave room for later ones. */
   options?: RunOptions;
@@ -36,22 +36,25 @@ export interface GateOptions {
 export interface Gate {
   way: Way;
   /**
-   * Call this right before each key or click that sends. Throws a `SendError` with a sentence for the user;
-   * its code is `on-hold` when the text can go out later, as it is. `type` is what counts against the agent's
-   * day, and `account` who writes, where that is better known than from the agent's settings.
+   * Call this right before each key press or click that sends. Throws a `SendError` with a message for the
+   * user. Its code is `on-hold` if the text can be sent unchanged later. `type` determines the daily limit.
+   * `account` is the account that writes, if that is known more precisely than in the agent's settings.
    */
   ask(type?: DraftType, account?: string): void;
-  /** How many texts of this type may go out now. A run leaves room for planned texts and for later runs. */
+  /**
+   * How many texts of this type may be sent now. A run has to leave room for planned texts and for later
+   * runs.
+   */
   room(type: DraftType): number;
   onLeaving(): void;
 }
 
 export interface GateServices {
-  /** Knows until when accounts rest. */
+  /** Knows which accounts have to pause, and until when. */
   book: Pick<AccountBook, 'restOf'>;
   /** The user has paused automation. */
   isPaused(): boolean;
-  /** The user is signed out, and could neither see nor stop what happens. */
+  /** The user is signed out. They could neither see nor stop what happens. */
   isSignedOut(): boolean;
   isStopRequested(agentId: string): boolean;
   openTexts: Pick<OpenTexts, 'has'>;
@@ -62,7 +65,7 @@ export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
   return (agent, { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {}, options } = {}) => {
-    // A trial describes an agent that the user still sets up.
+    // False for a trial of an agent that is still being set up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = way === 'asked' || way === 'trial';
     const leaves = way !== 'run' ? undefined : options?.force ? 'planned' : 'later';
@@ -89,7 +92,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }
 
-    /** In a run the text is dropped; elsewhere it is kept and goes out later. */
+    /** In a run, the text is dropped. Otherwise it is kept and can be sent later. */
     const later = (sentence: string) => new SendError(sentence, way === 'run' ? 'withheld' : 'on-hold');
     return {
       way,

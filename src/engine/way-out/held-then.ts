@@ -1,5 +1,5 @@
-// What will keep an approved text from going out at its time, as far as it is known by now: a user who plans
-// a text hears it at once, and not when nothing has gone out.
+// Predicts what will prevent an approved text from being published at its planned time, so that the user
+// learns it now and not when it is too late.
 
 import { type Agent, type DraftType, type Ms, todayKey } from '../../shared/shared.ts';
 import type { DailyCap } from '../contract/agent-services.ts';

@@ -1,16 +1,16 @@
-// Texts that the user is editing. Whatever is sent by itself asks here first, and waits until the user is
-// done: nothing goes out half-written, or with words that are just being replaced.
+// The texts that the user is editing at the moment. Everything that is sent automatically checks this first
+// and waits, so that no half-written text is sent.
 
 import { type Handlers, HOUR } from '../../shared/shared.ts';
 
-/** An editor that was left open overnight counts as closed after this. */
+/** An editor that is open for longer than this was forgotten, and counts as closed. */
 const LONGEST_MS = 12 * HOUR;
 
 export interface OpenTexts {
   has(agentId: string, textId: string): boolean;
-  /** Settles once the user is done with the text. */
+  /** Resolves when the user has closed the text. */
   closed(agentId: string, textId: string): Promise<void>;
-  /** Closes all texts, since the page in which they were open is gone. */
+  /** Marks all texts as closed, because the page with the editors is gone. */
   closeAll(): void;
 }
 

@@ -1,5 +1,4 @@
-// What a kind of agent brings along to get its texts out. Everything else is the same for all kinds, and
-// stands in `bring-out.ts`.
+// The part of publishing a text that differs between kinds of agents. Everything else is in `bring-out.ts`.
 
 import type { LoginPlatform } from '../../browser/browser.ts';
 import type { Claim, Remembered } from '../../outreach/outreach.ts';
@@ -15,26 +14,28 @@ import type { Outgoing, Sighting } from '../../sites/sites.ts';
 import type { Published, PublishItem } from '../contract/publication.ts';
 import type { AnyConfig, PageWork, Work } from '../contract/work.ts';
 
-/** Whom and what a text answers, and for how long they are left alone then. */
+/** Which post and person a text answers, and how long they are left alone afterwards. */
 export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personRest'>;
 
 export interface Outlet<Config = AnyConfig, State extends AgentState = AgentState> {
-  /** The site whose login the agent writes through. */
+  /** The site whose login is used for writing. */
   site: LoginPlatform;
-  /** The site shows people's names in full, while the settings may have a part of it, or another one. */
+  /** The site shows full names, while the settings may contain only a part of the name, or another form. */
   hasFullNames?: true;
-  /** Why the account rests, as a sentence, where a site has rests that `account-rests.ts` does not know. */
+  /** For pauses that `account-rests.ts` does not know: why the account has to pause, as a message. */
   rest?(work: PageWork<Config>): string | undefined;
-  /** Does what comes before `send` on the site, and heeds what the site says against the account. */
+  /**
+   * Runs steps on the site that come before `send`. If the site limits the account during them, that is
+   * handled.
+   */
   onSite?<T>(task: () => Promise<T>): Promise<T>;
-  /** Whom and what a text answers. Absent: the agent's texts answer nobody. */
+  /** Which post and person a text answers. Absent: the agent's texts answer nobody. */
   answers?(context: DraftContext, config: Config): Answered;
 
   /**
-   * Types the text and sends it, as `account`, which is empty where the name is not known. Throws when the
-   * text is not published in the end; if the user has answered by hand, with the code `already-answered` and
-   * before anything is typed. Returns nothing where the site confirms nothing: then `find` looks for the
-   * text.
+   * Types the text and sends it. `account` is empty if the name is unknown. Throws if the text was not
+   * published in the end; with the code `already-answered`, and before anything is typed, if the user has
+   * answered by hand. Returns nothing if the site confirms nothing; `find` is used then.
    */
   send(
     work: PageWork<Config>,
@@ -42,20 +43,28 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
     outgoing: Outgoing,
     account: string,
   ): Promise<Published | undefined>;
-  /** Looks for words that were sent earlier, where they would stand. A failure tells nothing of them. */
+  /**
+   * Looks for a text that was sent earlier, in the place where it would be. An error means that this is
+   * unknown.
+   */
   find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Sighting<Published>>;
 
-  /** What the application itself put into the text, such as the address of its source. */
+  /** Parts that the application itself added to the text, such as a link to its source. */
   added?(item: PublishItem): string[];
-  /** The text is on its way: notes what the agent remembers of it, beside the counters of the day. */
+  /**
+   * Called when the text is sent: stores what the agent has to remember, in addition to the daily counters.
+   */
   enter?(state: State, item: PublishItem, at: Iso, work: Work<Config>): void;
-  /** The site refused the text: takes back what would be wrong then. */
+  /** Called when the site refused the text: undoes what `enter` stored, if it is no longer right. */
   takeBack?(state: State, item: PublishItem, work: Work<Config>): void;
-  /** The text was seen to stand there. */
+  /** Called when the text was seen on the site. */
   arrived?(state: State, item: PublishItem, published: Published, work: Work<Config>): void;
-  /** What the agent answered before there was a book of the account, read from its state. */
+  /**
+   * For agents from earlier versions: the answers in the agent's state, from before the account's book
+   * existed.
+   */
   earlier?(state: State): Remembered;
-  /** The line about the text in the agent's log. */
+  /** The entry in the agent's log. */
   entry(item: PublishItem, published: Published): Omit<StateLogEntry, 'at'>;
 }
 
@@ -65,7 +74,7 @@ export interface Sent {
   account: string;
 }
 
-/** The account under which a text is entered before the logged-in one is known; empty stands for all. */
+/** The account to record before the logged-in one is known. Empty means any account. */
 export function accountFor(
   { hasFullNames }: Pick<Outlet, 'hasFullNames'>,
   agent: Parameters<typeof accountOf>[0],

@@ -1,8 +1,8 @@
-// What the user says about themselves.
+// Collects what the user says about themselves in the agent's settings.
 
 import type { ContextPersona } from '../../shared/shared.ts';
 
-/** Settings that tell others about the user. Sites to look at and keys are not among them. */
+/** Settings whose texts are public. Addresses of sites to watch, and keys, are not. */
 const PUBLIC_SETTINGS = [
   'mentionPhrase',
   'personaBio',
@@ -19,10 +19,10 @@ const PUBLIC_SETTINGS = [
   'goodEmailExample',
 ];
 
-/** What the user writes about and where, which a text may name as well. */
+/** Topics and places about which the user writes. A text may name them too. */
 const SUBJECTS = ['subreddits', 'hashtags', 'topics', 'keywords'];
 
-/** What the user says in public: a text may repeat it, and name the addresses and accounts in it. */
+/** What the user says in public. A text may repeat it, including the addresses and accounts in it. */
 export function ownTexts({ persona, config }: { persona: ContextPersona; config: object }): string[] {
   const settings = config as Record<string, unknown>;
   const tone = String(settings.replyTone ?? settings.dmTone ?? settings.emailTone ?? '');
@@ -30,7 +30,7 @@ export function ownTexts({ persona, config }: { persona: ContextPersona; config:
   const texts = [...Object.values(persona), ...names.flatMap((name) => settings[name])];
   return [
     ...texts.filter((text) => typeof text === 'string'),
-    // The tone is an instruction to the model; only what it quotes is meant for others.
+    // The tone is an instruction to the model. Only quoted parts of it are meant for readers.
     ...(tone.match(/"[^"]+"|“[^”]+”|„[^“”]+[“”]|«[^»]+»/g) ?? []),
     ...tone.split(/\s+/).filter((word) => /[@/.]\w/.test(word)),
   ];

@@ -1,5 +1,5 @@
-// An account leaves its site alone for a while when the site wants less of it, or when its last texts were
-// not seen to arrive: the site may hide them, and more would make it worse.
+// Pauses of accounts. An account stays away from its site for a while if the site has limited it, or if its
+// last texts did not appear: the site may be hiding them, and further ones would make that worse.
 
 import { loginPlatform, RateLimitError } from '../../browser/browser.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
@@ -8,24 +8,24 @@ import { platformLogins, SendError } from '../../sites/sites.ts';
 import type { Work } from '../contract/work.ts';
 import type { Way } from './gate.ts';
 
-/** The code of errors for texts that wait because their account rests. */
+/** Error code for texts that wait because their account has to pause. */
 export const ACCOUNT_RESTS = 'account-rests';
 
 export interface Writer {
   platform: Work['platform'];
-  /** The account that the agent's settings name. */
+  /** The account in the agent's settings. */
   ownAccount: string;
-  /** The account as the site shows it, where that is known; empty stands for any account of the site. */
+  /** The account that the site shows, if known. Empty means any account of the site. */
   shownAccount?: string;
 }
 
 export interface RestNow {
   until: Ms;
-  /** Why the account rests, for the user. */
+  /** Why the account has to pause, for the user. */
   sentence: string;
 }
 
-/** The rest that the site asked for, if it holds back a text sent in this way. */
+/** The pause that the site has asked for, if it applies to a text that is sent in this way. */
 export function siteRestFor(
   book: Pick<AccountBook, 'restOf'>,
   way: Way,
@@ -42,7 +42,10 @@ export function siteRestFor(
   };
 }
 
-/** The site's rest, or else the one after lost texts, which holds back only what goes out by itself. */
+/**
+ * The site's pause, or else the one after texts that did not appear. The latter only holds back automatic
+ * texts.
+ */
 export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Writer): RestNow | undefined {
   const { platform, ownAccount, shownAccount = ownAccount } = writer;
   const site = way === 'run' || way === 'planned' ? loginPlatform(platform) : undefined;
@@ -54,13 +57,13 @@ export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Wri
   );
 }
 
-/** Throws while a rest holds back a text sent in this way. */
+/** Throws if a pause holds back a text that is sent in this way. */
 export function askForRest(...question: Parameters<typeof restFor>): void {
   const rest = restFor(...question);
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
 }
 
-/** What a site says against one agent holds for its whole account. */
+/** If the site limits one agent, this applies to the whole account. */
 export function heedSite(
   { book, platform, ownAccount: account }: Pick<Work, 'book' | 'platform' | 'ownAccount'>,
   error: unknown,

@@ -1,12 +1,12 @@
-// Texts that the user does not review are read by the model first. What it objects to is left to the user,
-// since a stranger can get a model to promise a lot.
+// For texts that the user does not review: the model reads them first. If it objects, the user has to decide,
+// since a stranger's post can make a model promise things.
 
 import { modelLabel } from '../../shared/shared.ts';
 import type { NewDraft, Work } from '../contract/work.ts';
 
 type Unread = Pick<NewDraft, 'type' | 'content' | 'context'>;
 
-/** Whether the text is left to the user, who finds it among the drafts. To be asked before it is sent. */
+/** Whether the text was put among the drafts for the user instead. Ask this before sending it. */
 export async function isLeftToUser(work: Work<unknown>, draft: Unread): Promise<boolean> {
   const unreadBecause = await work.readFirst(draft.content);
   if (!unreadBecause) return false;

@@ -1,4 +1,5 @@
-// How a text leaves an account of the user: the gate before the key that sends, and the one way through it.
+// Publishing texts from the user's accounts: the gate, which is the last check before sending, and the one
+// function that sends.
 
 export { confirmAccount } from './account.ts';
 export { ALREADY_ANSWERED, bringOut, LEFT_TO_USER, MAY_BE_OUT } from './bring-out.ts';
