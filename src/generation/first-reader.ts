@@ -1,5 +1,5 @@
-// The first reader of a text that no person reads before it is public. The model sees only the finished text,
-// as strangers will, and not the post or the instructions that led to it.
+// Lets a model check a text that no person reads before it is published. The model only sees the finished
+// text, as strangers will, and not the post or the instructions that led to it.
 
 import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
@@ -7,7 +7,7 @@ import type { LlmChat } from './llm/llm.ts';
 import { earlierTexts, material } from './prompts/material.ts';
 import { callsElsewhere } from './screens/elsewhere.ts';
 
-/** What the model can object to, and how the user reads it after "because it". */
+/** What the model can object to, and how this is shown to the user after "because it". */
 const OBJECTIONS = {
   ASIDE: {
     asks: 'its writer talks to whoever ordered the text, not to its readers: about the task, the instructions, the draft, or whether there is anything to answer. Or it talks as an AI, or holds a gap to be filled in, a label such as "Reply:" or a note about the text itself.',
@@ -33,22 +33,22 @@ const OBJECTIONS = {
 
 const READY = 'READY';
 const WORDS = [...Object.keys(OBJECTIONS), READY];
-/** The model's verdict. "Not ready" and "ASIDE or READY" are no clear answers. */
+/** The model's verdict. Must not match unclear answers such as "Not ready" or "ASIDE or READY". */
 const ANSWER = new RegExp(`^\\W*(?:(?:final )?answer\\W+)?(${WORDS.join('|')})(?!\\W+or\\b)\\b`, 'i');
 
 const ELSEWHERE = 'leads readers elsewhere';
 const UNCLEAR = 'could not be checked';
 const OWN_CHARS = 600;
-/** Shorter phrases of the author occur in any text. */
+/** Shorter phrases of the author can occur in any text by chance. */
 const LEAST_CHARS = 10;
 
-/** The objection to a text, as in "promises something"; empty when strangers may read it. */
+/** Returns the objection to a text, such as "promises something"; empty when it may be published. */
 export type FirstReader = (text: string, author: Author) => Promise<string>;
 
 interface Author {
-  /** The author's public words: nothing in them is an objection. */
+  /** Texts that the author has published themselves. Repeating them is fine. */
   own: string[];
-  /** The settings of the model that is asked. */
+  /** The settings of the model to ask. */
   config: LlmCallConfig;
 }
 
@@ -57,7 +57,7 @@ export function createFirstReader(chat: LlmChat): FirstReader {
     const phrases = own.map((one) => one.trim()).filter((one) => one.length >= LEAST_CHARS);
     if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
       return ELSEWHERE;
-    // Without an answer the text waits for the user's approval, and nothing is lost.
+    // Without an answer, the text waits for the user's approval, so nothing is lost.
     const answer = await chat(question(text, phrases), config).catch(() => '');
     const word = ANSWER.exec(answer)?.[1].toUpperCase();
     if (word === READY) return '';

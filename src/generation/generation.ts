@@ -1,5 +1,5 @@
-// Generation: language models, prompts, style rules, and what agents learn. Everything the system
-// writes passes through here.
+// Language models, prompts, style rules, and what agents learn. Everything that the system writes is
+// generated here.
 
 export { createBadHours } from './bad-hours.ts';
 export * from './company/company.ts';

@@ -1,4 +1,4 @@
-// One exchange with a web service, with limits on its time and size.
+// One request to a web service, with limits for time and size.
 
 export interface HttpAnswer {
   status: number;
@@ -6,9 +6,9 @@ export interface HttpAnswer {
 }
 
 /**
- * Posts the body as JSON, or sends a GET request without one. Fails with `timeoutText` or the network's own
- * error. Redirects are followed only if asked for: they would carry keys to another server, except those in
- * the `authorization` header.
+ * Sends the body as JSON in a POST request; without a body, a GET request. Throws `timeoutText` or the
+ * network's own error. Redirects are only followed on request: they would send keys to another server, except
+ * those in the `authorization` header.
  */
 export async function exchange(
   url: string,
@@ -18,7 +18,7 @@ export async function exchange(
     timeoutMs: number;
     timeoutText?: string;
     redirect?: 'follow';
-    /** The most bytes that are read of an answer; the rest is dropped. */
+    /** The largest answer in bytes. The rest is dropped. */
     longest?: number;
   },
 ): Promise<HttpAnswer> {
@@ -60,17 +60,17 @@ export function bearer(key: string | undefined): Record<string, string> {
   return key ? { authorization: `Bearer ${key}` } : {};
 }
 
-/** The message in a service's error, which can be a text or an object; else `otherwise`. */
+/** The message in a service's error, which can be a text or an object; otherwise `otherwise`. */
 export function errorMessage(error: unknown, otherwise?: string): string {
   if (typeof error === 'string') return error;
   const { message, type } = error as { message?: unknown; type?: unknown };
   return String(message || otherwise || type || JSON.stringify(error));
 }
 
-/** Local servers take any short word as a key. Such a word is no secret, and may occur in a sentence. */
+/** Local servers accept any short word as a key. It is no secret, and may also occur in a normal sentence. */
 const SHORTEST_SECRET = 8;
 
-/** Removes a key that a server repeats in its error, even if the text was cut in the middle of the key. */
+/** Removes the key from a server's error message, even if the message was cut in the middle of the key. */
 export function withoutSecret(text: string, secret = ''): string {
   if (secret.length < SHORTEST_SECRET) return text;
   const whole = text.replaceAll(secret, '•••');
@@ -80,14 +80,15 @@ export function withoutSecret(text: string, secret = ''): string {
   return whole;
 }
 
-/** Mends texts that were cut in the middle of an emoji, which some services refuse. */
+/** Repairs texts that were cut in the middle of an emoji, which some services refuse. */
 function wellFormed(_key: string, value: unknown): unknown {
   return typeof value === 'string' ? value.toWellFormed() : value;
 }
 
 function networkErrorText(error: unknown): string {
   const cause = (error as Error).cause as (Error & { errors?: Error[]; code?: string }) | undefined;
-  // An error without a cause means that nothing was sent, and its message repeats the address or the key.
+  // An error without a cause means that nothing was sent. Its message is not used, since it contains the
+  // address or the key.
   if (!cause) return 'The address or the key holds characters that cannot be sent.';
   return cause.message || cause.errors?.[0]?.message || cause.code || 'network error';
 }

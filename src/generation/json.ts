@@ -1,6 +1,6 @@
 import { readLoosely } from './loose-json.ts';
 
-/** The value of a JSON text; undefined when the text is no JSON. */
+/** Undefined when the text is not valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -10,15 +10,15 @@ export function parseJson(text: string): unknown {
 }
 
 /**
- * The object in a model's answer, even among other text or in untidy JSON; null when there is none. A member
- * that was cut off is left out.
+ * The object in a model's answer, even within other text or in invalid JSON; null when there is none. An
+ * incomplete last member is left out.
  */
 export function readJsonObject(answer: string): Record<string, unknown> | null {
   const start = answer.indexOf('{');
   if (start < 0) return null;
   const value = parseJson(answer.slice(start, answer.lastIndexOf('}') + 1)) ?? readLoosely(answer, '{');
   if (value) return value as Record<string, unknown>;
-  // Some models write the object as a quoted text.
+  // Some models write the object as a JSON string.
   const told = parseJson(answer);
   return typeof told === 'string' ? readJsonObject(told) : null;
 }

@@ -1,5 +1,6 @@
-// What the user's company is about: its site, the voice in which it speaks, and whom it wants to reach.
-// The texts are written before an agent has a model of its own, so the account's backend names one.
+// Describes the user's company: reads its site, and generates the voice in which it writes and its ideal
+// customer. At that time no model has been chosen for the agent, so the account's backend decides which one
+// to use.
 
 import {
   type AnswerOf,
@@ -22,9 +23,9 @@ export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 
 export interface CompanyWriter {
-  /** Throws an error with a sentence for the user when no profile could be written. */
+  /** Throws a message for the user when no profile could be written. */
   generateVoiceProfile(input: VoiceInput): Promise<VoiceProfile>;
-  /** Who the product is for, from its site and the user's notes. Never throws. */
+  /** The profile of the ideal customer, from the product's site and the user's notes. Never throws. */
   generateIcpProfile(wishes: PayloadOf<'generate-icp-profile'>): Promise<AnswerOf<'generate-icp-profile'>>;
   handlers: Handlers;
 }
@@ -46,7 +47,7 @@ export function createCompanyWriter(
       : settings;
   }
 
-  /** Asks the model, and once more when its answer is of no use. */
+  /** Asks the model, and once more if its answer is unusable. */
   async function ask<T>(
     { system, user }: Prompt,
     settings: LlmCallConfig,

@@ -1,4 +1,4 @@
-// What a web page says about itself, from its text alone.
+// Extracts the description of a company from the text of a web page.
 
 import type { ScrapedSite } from '../../shared/shared.ts';
 import { attributesOf, lowered, plain, readMarkup } from './markup.ts';

@@ -1,4 +1,4 @@
-// The prompt for the profile of an ideal customer, and how its answer is read.
+// The prompt for the ideal customer's profile, and the code that reads its answer.
 
 import type { IcpProfile, ScrapedSite } from '../../shared/shared.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
@@ -13,7 +13,7 @@ export interface CustomerInput {
 type Key = Exclude<keyof IcpProfile, 'generatedAt'>;
 type Variant = 'x' | 'instagram-dm' | 'linkedin-outreach' | 'reddit-dm' | 'email-outreach';
 
-/** The template's text for each key: the one for X, and others for the variants that differ. */
+/** The template for each key: the one for X, and variants for other sites. */
 const TEMPLATE: Record<Key, { x?: string } & Partial<Record<Variant, string>>> = {
   expandedDescription: {
     x: '3-6 sentence rich ICP narrative: who they are, what they do, what pain the product solves for them',
@@ -107,11 +107,11 @@ export function buildIcpPrompts(
   };
 }
 
-/** Throws an error with a sentence for the user when the answer holds nothing usable. */
+/** Throws a message for the user when the answer contains nothing usable. */
 export function readIcpProfile(answer: string): IcpProfile {
   const found = readForm(answer, 'expandedDescription');
   if (!found) throw new Error('ICP response could not be parsed');
-  // A value in angle brackets was copied from the question.
+  // False for a value in angle brackets, which was copied from the question.
   const isFilledIn = (value: string) => value !== '' && !/^<.*>$/s.test(value);
   const text = (value: unknown) => [textOf(value)].find(isFilledIn) ?? '';
   const list = (value: unknown) => listOf(value).filter(isFilledIn);

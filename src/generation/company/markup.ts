@@ -1,5 +1,5 @@
-// Splits the markup of web pages into pieces. Each page is read only once from start to end: half a megabyte
-// of broken markup must not hold anything up.
+// Splits the HTML of web pages into pieces. Each page is read only once from start to end, so that half a
+// megabyte of broken markup cannot block the application.
 
 import { decodeHTMLStrict } from 'entities';
 
@@ -23,7 +23,7 @@ const MARK = /<(?:(\/?)([a-z][^\s/>]{0,37})|[!?])/g;
 /** Elements whose content is no markup. */
 const RAW = ['script', 'style', 'title', 'textarea'];
 
-/** Lower case with the same length: only the Turkish "İ" would become two characters. */
+/** Lower case with the same length. Normally "İ" would become two characters. */
 export const lowered = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
 export function* readMarkup(html: string): Generator<Piece> {
@@ -36,7 +36,7 @@ export function* readMarkup(html: string): Generator<Piece> {
     const piece = { text: html.slice(at, open), isEnd: false, markup: '', raw: '' };
     if (!found) return yield { ...piece, at: open };
     const [, slash, tag] = found;
-    // Without a tag, this is a comment or a declaration such as the doctype.
+    // Neither a tag nor text, but a comment or a declaration such as the doctype.
     const isRemark = lower.startsWith('<!--', open);
     const end = tag
       ? endOfTag(html, open)
@@ -75,7 +75,7 @@ export function visibleText(html: string): string {
 /** Like `visibleText`, with entities replaced by their characters. */
 export const readableText = (html: string): string => plain(visibleText(html));
 
-/** Longer tags are not searched for their end: no quoted value is worth it. */
+/** The end of a tag is not searched further than this. */
 const LONGEST_VALUE = 2_000;
 
 /** The position of the `>` that ends a tag; one inside a quoted value does not count. */
@@ -97,7 +97,7 @@ export function attributesOf(tag: string): Record<string, string | undefined> {
   );
 }
 
-/** Invisible characters that mark where a word may be split. */
+/** Invisible characters that only mark where a word may be broken. */
 const UNSEEN = /[\u00ad\u200b]/g;
 
 /** The text as people read it: entities are replaced by their characters. */

@@ -1,5 +1,5 @@
-// Which addresses are inside the user's own network. Links from strangers must not lead there: devices at
-// home trust every request from inside.
+// Recognises addresses inside the user's own network. Links from strangers must not lead there, since devices
+// at home trust every request from inside.
 
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
@@ -28,7 +28,7 @@ export function isInsideAddress(address: string): boolean {
   return inside.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
 }
 
-/** Whether the address leads to a host inside the network; false for an unknown name. */
+/** Whether the address is that of a host inside the network; false for an unknown name. */
 export async function leadsInside(url: string, isInside = isInsideAddress): Promise<boolean> {
   const host = (URL.parse(url)?.hostname ?? '').replace(/^\[|\]$/g, '');
   if (isIP(host)) return isInside(host);

@@ -12,34 +12,34 @@ import { isInsideAddress, leadsInside } from './network.ts';
 export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
-/** Sites answer better when the request seems to come from a browser. */
+/** Sites give better answers if the request seems to come from a browser. */
 const RESEARCH_UA =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 
 const MOST_REDIRECTS = 5;
 const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
-/** The limit for a whole page, since a page can arrive one letter at a time. */
+/** The time limit for a whole page, since a server can send it one letter at a time. */
 const LONGEST_MS = 60_000;
-/** A shorter limit for strangers' pages: there are many, and the part that came by then is enough. */
+/** A shorter limit for strangers' pages: there are many, and the part that has arrived by then is enough. */
 const STRANGERS_MS = 20_000;
 
 export interface PlainReading {
   userAgent: string;
-  /** Whether a redirect may not be followed. */
+  /** Whether a redirect to this address is forbidden. */
   isForbidden(url: string): Promise<boolean>;
   headers?: Record<string, string>;
   /** How many redirects are followed; 5 when absent. */
   redirects?: number;
-  /** Read error pages, too, except when the site itself is in trouble. */
+  /** Also reads error pages, unless they say that the site itself is not working. */
   anyStatus?: boolean;
   /** The time for a single page; 60 seconds when absent. */
   timeoutMs?: number;
-  /** Finds the address of a host, in place of the system's own lookup. */
+  /** Replaces the system's lookup of host names. */
   lookup?: LookupFunction;
 }
 
-/** The text of a stranger's site. Throws when it leads inside the user's network, or is not encrypted. */
+/** The text of a stranger's site. Throws when the address is inside the user's network or not encrypted. */
 export async function readStrangersSite(
   url: string,
   isInside?: (address: string) => boolean,
@@ -49,7 +49,7 @@ export async function readStrangersSite(
 }
 
 /**
- * The markup of a stranger's page, even of an error page. At most half a megabyte, or the part that came
+ * The HTML of a stranger's page, even of an error page. At most half a megabyte, or the part that arrived
  * before the connection broke. Throws when the site takes too long or does not work.
  */
 export async function fetchStrangersPage(
@@ -63,7 +63,7 @@ export async function fetchStrangersPage(
   return fetchPageHtml(url, { ...reading, ...more, anyStatus: true, timeoutMs: STRANGERS_MS });
 }
 
-/** The next address to which a stranger's link redirects; null when it leads to a page. May throw. */
+/** The next address to which a stranger's link redirects; null when it is the final page. May throw. */
 export async function linkTarget(
   url: string,
   {
@@ -81,7 +81,7 @@ async function asStranger(url: string, isInside = isInsideAddress): Promise<Plai
   return { userAgent: RESEARCH_UA, isForbidden, lookup: outside(isInside) };
 }
 
-/** Checks the address when connecting, since a name can lead elsewhere by then. */
+/** Checks the IP address when connecting, since a host name can point to another address by then. */
 const outside =
   (isInside: (address: string) => boolean): LookupFunction =>
   (host, options, done) =>
@@ -130,7 +130,7 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       const chunks: Buffer[] = [];
       let length = 0;
       const finish = () => resolve({ html: decode(Buffer.concat(chunks), answered['content-type']) });
-      // When the connection breaks, the part that came before it is used.
+      // If the connection breaks, the part that has arrived is used.
       response.on('error', finish);
       const unpack = UNPACK.get(answered['content-encoding']?.toLowerCase() ?? '');
       const body = unpack ? response.pipe(unpack()) : response;
@@ -153,10 +153,10 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
   });
 }
 
-/** Whether the site is in trouble: its page then says nothing about the site itself. */
+/** Whether an error page means that the site is not working. Then it says nothing about the company. */
 const isTrouble = (status: number) => status === 429 || (status >= 500 && status < 600);
 
-/** Unpacks pages that some sites send packed, although nobody asked for that. */
+/** Some sites send compressed pages although this was not requested. */
 const UNPACK = new Map<string, () => Transform>([
   ['gzip', createUnzip],
   ['deflate', createUnzip],
@@ -164,7 +164,7 @@ const UNPACK = new Map<string, () => Transform>([
   ['zstd', createZstdDecompress],
 ]);
 
-/** Decodes as browsers do: by the text's first bytes, then by the encoding that the header or page names. */
+/** Decodes like a browser: by the byte order mark, then by the encoding in the header or the page. */
 function decode(html: Buffer, contentType = ''): string {
   const marked = MARKS.find(([mark]) => html.subarray(0, mark.length).equals(mark))?.[1];
   const named = /charset=["']?([\w-]+)/i;
@@ -173,7 +173,7 @@ function decode(html: Buffer, contentType = ''): string {
     if (encoding) return new TextDecoder(encoding).decode(html);
   } catch {} // the page names an unknown encoding
   const text = new TextDecoder().decode(html);
-  // Older sites in other languages may not name their encoding.
+  // Older sites in other languages may not declare their encoding.
   const [broken, whole] = [/\ufffd/g, /[\u0080-\ufffc]/g].map((signs) => text.match(signs)?.length ?? 0);
   return broken > whole ? new TextDecoder('windows-1252').decode(html) : text;
 }

@@ -1,5 +1,5 @@
-// The profile of an agent's ideal customer is made from a web site and the user's own words. When these
-// change, a new one is made in the background.
+// Generates the ideal customer's profile again, in the background, when the web site or the user's
+// description has changed.
 
 import type { Agent } from '../../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../../store/store.ts';
@@ -26,7 +26,7 @@ export function refreshIcpInBackground(
     const latest = findAgent(store, agent.id);
     if (!found?.ok || !latest) return;
     const { productUrl, icpDescription } = customerOf(latest);
-    // The description has changed again meanwhile, and the answer to the newer one is on its way.
+    // The description has changed again in the meantime, and a newer request is running.
     if (productUrl !== wanted.productUrl || icpDescription !== wanted.icpDescription) return;
     changeAgent(store, agent.id, () => ({ icpProfile: found.icpProfile }));
     broadcastCalendarUpdate({ agentsChanged: true });
@@ -34,7 +34,7 @@ export function refreshIcpInBackground(
   });
 }
 
-/** What the user says about their customers: the site's address and the description. */
+/** What the profile depends on: the site's address and the user's description. */
 export const customerOf = ({ productUrl, icpDescription }: Agent) => ({
   productUrl: String(productUrl ?? '').trim(),
   icpDescription: String(icpDescription ?? '').trim(),

@@ -1,5 +1,5 @@
-// Reads the site of the user's product, so that the user need not describe it: in a hidden page of the
-// browser, and without a browser if that fails.
+// Reads the site of the user's product, so that the user need not describe it. Uses a hidden page of the
+// browser, and if that fails, a plain request.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, Page } from 'puppeteer-core';
@@ -22,7 +22,7 @@ export interface SiteReaderOptions {
 
 const LOAD_MS = 15_000;
 const READ_MS = 5_000;
-/** How long a page that scripts draw may take until it shows something. */
+/** How long a page that is drawn by scripts may take until it shows something. */
 const DRAWN_MS = 3_000;
 const LEAST_DRAWN = 200;
 
@@ -33,7 +33,8 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
     const typed = textIn(address);
     if (!typed) return { ok: false, error: 'URL required' };
     const url = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
-    // A user who types an address of their own network means it; no other site may lead there.
+    // Only the user may enter an address in their own network; links and redirects of other sites may not
+    // lead there.
     const mayEnter = await leadsInside(url, isInside);
     const isForbidden = async (next: string) => !mayEnter && (await leadsInside(next, isInside));
     try {
@@ -74,7 +75,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
   }
 }
 
-/** Replaces the browser's technical errors by plain words, which continue a sentence of the page. */
+/** Plain words for the browser's technical errors. They continue a sentence of the page. */
 const TROUBLES: [RegExp, string][] = [
   [/net::ERR_(INTERNET_DISCONNECTED|NETWORK_\w+)/, 'there is no connection to the internet'],
   [/net::ERR_NAME_NOT_RESOLVED|invalid URL/, 'no site answers at this address'],
@@ -84,7 +85,7 @@ const TROUBLES: [RegExp, string][] = [
 
 const inWords = (reason: string): string => TROUBLES.find(([sign]) => sign.test(reason))?.[1] ?? reason;
 
-/** Keeps the page itself out of the user's network, wherever redirects and scripts lead it. */
+/** Prevents the page from loading anything in the user's network, through redirects or scripts. */
 async function guard(page: Page, isForbidden: (url: string) => Promise<boolean>) {
   const refused = { yes: false };
   await page.setRequestInterception(true);
@@ -100,7 +101,7 @@ async function guard(page: Page, isForbidden: (url: string) => Promise<boolean>)
   return refused;
 }
 
-/** Waits until scripts have drawn the page; a short page is done when it no longer changes. */
+/** Waits until scripts have drawn the page. A short page is finished when it no longer changes. */
 async function untilDrawn(page: Page): Promise<void> {
   const end = Date.now() + DRAWN_MS;
   for (let still = 0, before = 0; still < 5 && Date.now() < end; await pause(100)) {
@@ -120,7 +121,7 @@ function readFacts(dom: Dom, mostHeadings: number, mostBody: number): PageFacts 
   const body = document.body?.cloneNode(true) as HTMLElement | undefined;
   for (const element of body?.querySelectorAll('script, style, noscript, nav, footer') ?? [])
     element.remove();
-  // A copied element has no line breaks: without them, the texts of two blocks would run together.
+  // A copied element has no line breaks, so the texts of two blocks would run together.
   const blocks =
     'address, article, aside, br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th';
   for (const element of body?.querySelectorAll(blocks) ?? []) element.before(' ');

@@ -1,4 +1,4 @@
-// Examples of voice cards: the model should copy only their structure and length.
+// Examples of voice cards. The model should only copy their structure and length.
 
 export const VOICE_PROFILE_EXEMPLAR = `--- WHO THEY ARE ---
 

@@ -1,4 +1,4 @@
-// The prompt for a voice card, and how its answer is read.
+// The prompt for a voice card, and the code that reads its answer.
 
 import type { KeptSite, PlatformKey, ScrapedSite, VoiceProfile } from '../../shared/shared.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
@@ -78,7 +78,7 @@ const TEMPLATE = `{
   "keywords": ["8-12 specific keywords or short phrases (2-4 words each) representing conversations this person would want to join on social media. They are search terms: concrete, not generic, derived from the person's background, audience and expertise. Examples: 'founder led growth', 'AI in production', 'early stage SaaS'."]
 }`;
 
-/** The voice card; undefined when there is none, or when the model repeats the question's example. */
+/** The voice card; undefined when there is none, or when the model repeats the example from the question. */
 export function parseVoiceProfileResponse(answer: string): VoiceProfile | undefined {
   const { persona, productDesc, topics, keywords } = readForm(answer, 'persona') ?? {};
   const card = textOf(persona);

@@ -1,7 +1,7 @@
-// A change of the user's software, as its author describes it.
+// A commit in the user's software, as its author describes it.
 
 export interface Commit {
-  /** The full hash, since agents remember which commits they wrote about. */
+  /** The full hash. Agents store it to remember which commits they wrote about. */
   sha: string;
   /** The first line of the message. */
   message: string;
@@ -16,7 +16,7 @@ const MOST_DETAILS = 1500;
 /** The parts of a commit's whole message. */
 export function messageParts(whole: string): Pick<Commit, 'message' | 'details'> {
   const [message = '', ...rest] = whole.trim().split('\n');
-  // Signatures are in the last paragraph, and name people.
+  // Signatures such as "Co-authored-by" are in the last paragraph, and contain people's names.
   const paragraphs = rest
     .join('\n')
     .trim()

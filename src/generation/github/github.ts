@@ -1,4 +1,4 @@
-// Subjects for posts from the user's software: recent commits and releases, from a folder on this computer or
+// Topics for posts from the user's software: recent commits and releases, from a folder on this computer or
 // from GitHub.
 
 import type { Agent, Handlers, LogLevel } from '../../shared/shared.ts';
@@ -8,13 +8,13 @@ import type { Commit } from './commit.ts';
 import { localCommits, newestTag, type Tag, verifyLocal } from './local.ts';
 import { remoteCommits, verifyRemote } from './remote.ts';
 
-/** The settings about a repository, which agents, runs and the setup share. */
+/** Settings about a repository. Agents, runs and the set-up share them. */
 export type GithubSettings = Pick<
   Agent,
   'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
 >;
 
-/** Whether the user wants posts about a repository, and has named it. */
+/** Whether the user wants posts about a repository and has entered one. */
 export function hasRepository({ githubEnabled, githubRepoPath, githubRepoUrl }: GithubSettings): boolean {
   return githubEnabled === true && Boolean(githubRepoPath || githubRepoUrl);
 }
@@ -23,8 +23,8 @@ const NEW_COMMITS = 10;
 const COMMITS_IN_BRIEF = 8;
 
 /**
- * Up to `count` commits, newest first, without merges. Commits that talk to the model are left out, since
- * others contribute, too. Throws when the repository cannot be read.
+ * Up to `count` commits, newest first, without merges. Commits with instructions for the model are left out,
+ * since other people can contribute too. Throws when the repository cannot be read.
  */
 export async function getRecentCommits(
   settings: GithubSettings,
@@ -39,7 +39,7 @@ export async function getRecentCommits(
   return commits.filter(({ message, details = '' }) => !hasSecurityThreat(`${message}\n${details}`));
 }
 
-/** A commit as the subject of a post, with the release that it is part of. */
+/** A commit as the topic of a post, with its release. */
 export function formatSingleCommit(
   { message, details }: Pick<Commit, 'message' | 'details'>,
   tag?: Tag | null,
@@ -47,7 +47,7 @@ export function formatSingleCommit(
   return [tag && releaseLine(tag), `Commit: ${message}`, details].filter(Boolean).join('\n');
 }
 
-/** The latest work as the subject of one post; null when there is none. Logs the result; never fails. */
+/** The latest commit as the topic of one post; null when there is none. Logs the result and never throws. */
 export async function githubCheckForPost(
   settings: GithubSettings,
   log: (level: LogLevel, message: string) => void,
@@ -74,7 +74,7 @@ export async function githubCheckForPost(
   }
 }
 
-/** The requests with which pages pick and check a repository. */
+/** Requests of the pages to choose and check a repository. */
 export function createGithubRequests(options: {
   /** Opens the system's dialog; null when nothing was chosen. */
   pickFolder(title: string): Promise<string | null>;

@@ -1,5 +1,5 @@
-// Reads a repository on this computer through the `git` command line. No shell is involved, and the
-// folder is the only text from outside that a command gets.
+// Reads a repository on this computer through the `git` command line. No shell is involved, and the folder's
+// path is the only argument that comes from outside.
 
 import { execFile } from 'node:child_process';
 import { isAbsolute } from 'node:path';
@@ -27,7 +27,7 @@ export async function verifyLocal(folder: string): Promise<AnswerOf<'github-veri
 
 export async function localCommits(folder: string, count: number): Promise<Commit[]> {
   if (!(await headOf(folder))) return [];
-  // Signatures would add lines between the commits.
+  // Without this option, signatures would add lines between the commits.
   const format = ['--no-show-signature', '-z', '--format=%H%n%an%n%B'];
   const answer = await git(folder, 'log', '--no-merges', `--max-count=${count}`, ...format);
   return answer
@@ -45,26 +45,26 @@ export async function newestTag(folder: string): Promise<Tag | null> {
   const answer = await git(folder, 'for-each-ref', '--sort=-creatordate', '--count=1', format, 'refs/tags');
   if (!answer) return null;
   const [name, type, subject, target, own] = answer.split('\0');
-  // A tag with a message points to its commit. For a plain tag, git gives the commit's own text.
+  // An annotated tag points to its commit. For a plain tag, git returns the commit's own message.
   const commit = ['--no-merges', '--no-show-signature', '--max-count=1', '--format=%H', target || own];
   const sha = await git(folder, 'log', ...commit).catch(() => '');
   return { name, message: type === 'tag' ? subject : '', sha };
 }
 
-/** The newest commit; empty when there is none yet. Throws when the folder belongs to no repository. */
+/** The newest commit; empty when there is none yet. Throws when the folder is not in a repository. */
 async function headOf(folder: string): Promise<string> {
   await git(folder, 'rev-parse', '--git-dir');
   return git(folder, 'rev-parse', '--verify', '--quiet', 'HEAD').catch(() => '');
 }
 
 /**
- * Keeps git offline. A repository can say that parts of it are missing, and name the command that fetches
- * them: a downloaded one could thus run any program of its author.
+ * Keeps git offline. A repository can declare that parts of it are missing, and which command fetches them,
+ * so a downloaded one could run any program.
  */
 const OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  // A relative path would start from the folder in which the application was started.
+  // A relative path would depend on the folder from which the application was started.
   if (!isAbsolute(folder)) throw new Error('No folder of a git repository is set.');
   try {
     const { stdout } = await promisify(execFile)('git', ['-C', folder, ...args], {

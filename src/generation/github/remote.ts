@@ -41,7 +41,7 @@ export async function remoteCommits(
 ): Promise<Commit[]> {
   const repository = parseRepository(address);
   if (!repository) throw new Error('Invalid GitHub URL.');
-  // The list includes merges, which are left out: ask for more to make up for them.
+  // The list includes merges, which are removed afterwards, so more commits are requested than needed.
   const { status, commits } = await listCommits(repository, token, Math.min(100, 3 * count), apiUrl);
   if (status === 409) return []; // no commits yet
   if (status !== 200) throw new Error(`GitHub returned ${status}`);
@@ -76,7 +76,7 @@ async function listCommits(repository: string, token: string, count: number, api
       ...bearer(token),
     },
     timeoutMs: TIMEOUT_MS,
-    // A renamed repository answers from its new address.
+    // GitHub redirects requests for a renamed repository.
     redirect: 'follow',
   });
   const list = parseJson(text);

@@ -1,4 +1,4 @@
-// What the model is asked about a correction, and how its answer is read.
+// The question to the model about a correction, and the code that reads its answer.
 
 import type { FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
 import { readJsonObject } from '../json.ts';
@@ -43,7 +43,7 @@ The scope is "format" for what a post must contain or look like, "style" for how
   },
 };
 
-/** The kind of lesson in a signal; undefined for signals that are kept as examples only. */
+/** The kind of lesson in a signal; undefined for signals that are only stored as examples. */
 export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
   switch (action) {
     case 'edited':
@@ -60,7 +60,7 @@ export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
 
 export interface DistillerPrompt {
   messages: ChatMessage[];
-  /** The known rules in the order of their numbers. */
+  /** The known rules, in the order of their numbers in the question. */
   choices: LearnedRule[];
 }
 
@@ -80,7 +80,7 @@ export function distillerPrompt(kind: Kind, feedback: FeedbackEntry, known: Lear
   };
 }
 
-/** The lesson in the answer; null when there is nothing to learn or the answer cannot be read. */
+/** The lesson in the answer; null when there is nothing to learn, or the answer cannot be read. */
 export function readLesson(
   answer: string,
   kind: Kind,
@@ -90,19 +90,19 @@ export function readLesson(
   const rule = choices[Number(known) - 1];
   if (rule) return { scope: rule.scope, source: kind, text: rule.text, knownId: rule.id };
   const said = typeof text === 'string' ? oneLine(text).slice(0, MOST_CHARS) : '';
-  // The rule may have been planted by a stranger's text.
+  // A stranger's text may have manipulated the model into this rule.
   if (!said || hasSecurityThreat(said)) return null;
   const { scopes } = TASKS[kind];
   return { scope: scopes.find((name) => name === scope) ?? scopes[0], source: kind, text: said };
 }
 
-/** Marks texts by others as material, but not the words of the agent and of the user. */
+/** Marks texts by others as material, but not those of the agent and the user. */
 function describe(kind: Kind, feedback: FeedbackEntry): string {
   const { original, final, context, note, postTitle, author } = feedback;
   const draft = `<agent>\n${cut(original)}\n</agent>`;
   const occasion = context && `Written for:\n${quote(context)}`;
   const reasons = note.trim() && `The user's reasons: ${cut(note.trim())}`;
-  // Without a post to answer, the agent's text itself is what it had picked.
+  // If there is no post, the agent's own text is what it had chosen.
   const pick =
     postTitle || author
       ? `${quote(context, postTitle, author && `by ${author}`)}\n\nIts draft for that:\n${draft}`

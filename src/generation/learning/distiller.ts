@@ -1,5 +1,5 @@
-// Turns one stored correction into one short rule, in the background. When the model fails, the rule is lost,
-// but never the correction.
+// Derives one short rule from a stored correction, in the background. If the model fails, only the rule is
+// missing; the correction is never lost.
 
 import { type AiSettings, type FeedbackEntry, messageOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -9,11 +9,11 @@ import { distillerPrompt, lessonKind, readLesson } from './distiller-prompt.ts';
 import { learningModeOf } from './mode.ts';
 import { learn } from './rules.ts';
 
-/** A smaller edit only mends a slip, and teaches nothing. */
+/** A smaller edit only corrects a typing error, and teaches nothing. */
 const LEAST_CHANGE = 0.05;
 
 export interface Distiller {
-  /** Learns from a correction. Never rejects; nobody needs to wait for it. */
+  /** Learns from a correction. Never rejects, so nobody needs to wait for it. */
   distill(agentId: string, feedback: FeedbackEntry): Promise<void>;
 }
 
@@ -29,7 +29,7 @@ export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Disti
     if (!lesson) return;
 
     const rule = changeLearned(file, (learned) => {
-      // The user may have taken the correction back while the model was thinking.
+      // The user may have withdrawn the correction in the meantime.
       const stands = learned.feedback.some(({ id }) => id === feedbackId);
       const mode = learningModeOf(store, agentId);
       return stands ? learn(learned.rules, { ...lesson, platform, feedbackId }, mode) : undefined;
@@ -37,7 +37,7 @@ export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Disti
     if (rule) emit('learnings-updated', { agentId, rule, feedbackId });
   }
 
-  /** The model that writes for the agent, else the hosted one. */
+  /** The model that writes for the agent, or else the hosted one. */
   function modelOf(agentId: string): LlmCallConfig {
     const agent = findAgent(store, agentId);
     const { aiProvider, ...settings }: AiSettings = agent ? effectiveAi({ store }, agent) : {};
@@ -57,7 +57,10 @@ function isRealEdit({ original, final }: FeedbackEntry): boolean {
   return Boolean(final) && changeRatio(original, final ?? '') >= LEAST_CHANGE;
 }
 
-/** How much of a text an edit changed, from 0 to 1, measured by pairs of neighbouring words and marks. */
+/**
+ * How much of a text an edit has changed, from 0 to 1, measured by pairs of neighbouring words and
+ * punctuation.
+ */
 export function changeRatio(before: string, after: string): number {
   const [old, fresh] = [pairsOf(before), pairsOf(after)];
   if (old.length + fresh.length === 0) return 0;

@@ -1,4 +1,4 @@
-// Decides whether a signal of the user is stored.
+// Decides whether a signal of the user, such as an edit or a rejection, is stored.
 
 import {
   type FeedbackEntry,
@@ -39,8 +39,8 @@ export function createGate({ store, emit }: Host, distiller: Distiller): RecordF
 }
 
 /**
- * Drops the oldest entries, plain approvals first: a hundred approvals at once must not push out earlier
- * corrections. A text that the user chose as an example goes only when it is the oldest of all.
+ * Removes the oldest entries, plain approvals first: a hundred approvals at once must not push out earlier
+ * corrections. A text that the user chose as an example is only removed when it is the oldest entry.
  */
 function latest(feedback: FeedbackEntry[]): FeedbackEntry[] {
   const kept = [...feedback];

@@ -1,6 +1,6 @@
-// How agents learn from their user: a correction is stored, turned into one short rule in the
-// background, and the rule is applied once the same lesson came up often enough. Everything here can be
-// looked at, changed and taken back.
+// How agents learn from their user: a correction is stored, and a short rule is derived from it in the
+// background. The rule is applied once the same lesson has come up often enough. The user can see, change and
+// withdraw everything.
 
 import type { Agent, AnswerOf, FeedbackInput, Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -15,7 +15,7 @@ export { changeRatio } from './distiller.ts';
 export type RecordFeedback = (agentId: string, entry: FeedbackInput) => AnswerOf<'save-feedback'>;
 
 export interface Learning {
-  /** The only way for a signal of the user to get into an agent's memory. */
+  /** All signals of the user must be stored through this function. */
   record: RecordFeedback;
   handlers: Handlers;
 }
@@ -24,7 +24,7 @@ export function createLearning(
   host: Host,
   options: {
     llm: Llm;
-    /** Keeps a post that the user turned down out of the agent's later searches, but not its author. */
+    /** Excludes a post that the user turned down from the agent's later searches, but not its author. */
     markTargetRejected?(agent: Agent, url: string): void;
   },
 ): Learning {

@@ -1,4 +1,4 @@
-// How willingly an agent learns.
+// How quickly an agent learns.
 
 import type { LearningMode } from '../../shared/shared.ts';
 import { findAgent, type Store } from '../../store/store.ts';
@@ -13,7 +13,7 @@ export function defaultLearningMode(store: Agents): LearningMode {
   return asLearningMode(store.loadDefaults().learningMode);
 }
 
-/** The agent's own mode, else the default one; also for an agent that is not saved yet. */
+/** The agent's own mode, or else the default one. Also for an agent that is not saved yet. */
 export function learningModeOf(store: Agents, agentId: string): LearningMode {
   const own = findAgent(store, agentId)?.learningMode;
   return own ? asLearningMode(own) : defaultLearningMode(store);

@@ -1,4 +1,4 @@
-// The requests with which pages show, change and take back what a correction taught.
+// Requests of the pages to show, change and withdraw what was learned.
 
 import {
   type Agent,

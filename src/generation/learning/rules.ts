@@ -1,16 +1,16 @@
-// What happens to a rule when a lesson comes up again or is taken back.
+// What happens to a rule when a lesson is repeated or withdrawn.
 
 import { type LearnedRule, type LearningMode, NEEDED_HITS } from '../../shared/shared.ts';
 import { newId } from '../memory/memory.ts';
 
 /** What one correction teaches. */
 export interface Lesson extends Pick<LearnedRule, 'platform' | 'scope' | 'source' | 'text'> {
-  /** The existing rule that says the same. */
+  /** The id of the existing rule with the same meaning. */
   knownId?: string;
   feedbackId: string;
 }
 
-/** Confirms the existing rule or adds a new one; undefined when the user has just deleted it. */
+/** Confirms the existing rule or adds a new one; undefined when the user has just deleted the rule. */
 export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode): LearnedRule | undefined {
   const { knownId, feedbackId, ...said } = lesson;
   const known = rules.find((rule) => (knownId ? rule.id === knownId : saysTheSame(rule, said)));
@@ -33,7 +33,7 @@ export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode):
   return rule;
 }
 
-/** Takes one correction back. Returns the rules that are left, and the changed one if it still exists. */
+/** Withdraws one correction. Returns the remaining rules, and the changed one if it still exists. */
 export function unlearn(rules: LearnedRule[], feedbackId: string, mode: LearningMode) {
   const rule = rules.find(({ evidence }) => evidence?.includes(feedbackId));
   if (!rule) return { rules, rule: null };
@@ -43,7 +43,7 @@ export function unlearn(rules: LearnedRule[], feedbackId: string, mode: Learning
   return rule.hits > 0 ? { rules, rule } : { rules: rules.filter((other) => other !== rule), rule: null };
 }
 
-/** Applies a rule that was confirmed often enough. A muted rule waits until the user unmutes it. */
+/** Applies a rule that was confirmed often enough. A muted rule stays muted until the user changes that. */
 export function applyWhenProven(rule: LearnedRule, mode: LearningMode): void {
   if (!rule.muted && hitsOf(rule) >= NEEDED_HITS[mode]) rule.status = 'active';
 }

@@ -1,13 +1,13 @@
-// Which language model works for an agent.
+// Decides which language model works for an agent.
 
 import type { Agent, AiSettings } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 
-/** The e-mail agent uses the user's default model, or the hosted one, and never one of its own. */
+/** The e-mail agent always uses the user's default model, or else the hosted one. */
 export function effectiveAi({ store }: Pick<Host, 'store'>, agent: Agent): AiSettings {
   if (agent.platform !== 'email-outreach') return agent;
   const { ai } = store.loadDefaults();
-  // A key is sent only to the address that was chosen with it.
+  // The agent's own address is cleared, since the default key must not be sent there.
   return ai?.aiProvider
     ? { ...agent, customBaseUrl: '', ...ai }
     : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };

@@ -1,12 +1,12 @@
-// What goes into a model call and what comes out of it.
+// The input and output of a call to a language model.
 
 import type { AiSettings, LlmUsage } from '../../shared/shared.ts';
 
 export interface ChatMessage {
   role: 'system' | 'user' | 'assistant';
-  /** A text, or the provider's own parts when a picture goes with it. */
+  /** A text. If there is a picture, the content parts in the provider's format. */
   content: string | ContentPart[];
-  /** Pictures in Base64, beside the text: the form of an Ollama server. */
+  /** Pictures in Base64 next to the text, as Ollama expects them. */
   images?: string[];
 }
 
@@ -15,32 +15,34 @@ export type ContentPart =
   | { type: 'image_url'; image_url: { url: string } }
   | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } };
 
-/** The settings of a call: an agent's `config` holds them all. */
+/** The settings of a call. An agent's `config` contains all of them. */
 export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEnabled'> {
-  /** A key of `AI_PROVIDERS`; anything else is the local Ollama server. */
+  /** A key of `AI_PROVIDERS`. Anything else means the local Ollama server. */
   provider?: string;
 
-  /** Session and address of the hosted model, for an agent's calls. */
+  /** The session token and address of the hosted model, for an agent's calls. */
   tarvoAiToken?: string;
   apiBaseUrl?: string;
-  /** What a hosted call is for; "generate" when absent. */
+  /** What a hosted call is for. Default: "generate". */
   purpose?: string;
   agentId?: string | null;
 
-  /** An agent's own calls use these two only with the hosted model, `llm` with every provider. */
+  /**
+   * For an agent's calls, only the hosted model uses these two. For calls through `llm`, all providers do.
+   */
   maxTokens?: number;
   temperature?: number;
 
-  /** Read by `llm` only: Claude's model when `claudeModel` is empty, and how long to wait. */
+  /** Only for calls through `llm`: the model for Claude if `claudeModel` is empty, and the time limit. */
   model?: string;
   timeoutMs?: number;
 
-  /** Called after each call of an agent, with the error when there was no answer. */
+  /** Called after each call of an agent, with the error if there was no answer. */
   onModelCall?(failure?: unknown): void;
   _llmStats?: LlmStats;
 }
 
-/** Running count of the calls behind one text. */
+/** Counts the calls that were needed for one text. */
 export interface LlmStats extends LlmUsage {
   /** The model that answered last. */
   model: string;
@@ -50,15 +52,15 @@ export interface Answer {
   text: string;
   model: string;
   usage?: { inputTokens: number; outputTokens: number; totalTokens?: number };
-  /** The answer was cut off after this many tokens, because the budget was used up. */
+  /** If set, the answer was cut off after this many tokens. */
   cutAt?: number;
 }
 
-/** A failed call. `code` is set for refusals that callers treat differently. */
+/** A failed call. `code` is set for refusals that callers handle differently. */
 export class LlmError extends Error {
   code?: 'tarvo-ai-daily-limit' | 'tarvo-ai-payload-too-large';
   status?: number;
-  /** The model used up this many tokens for thinking, and had none left for an answer. */
+  /** If set, the model used up this many tokens for thinking, and had none left for the answer. */
   cutAt?: number;
 }
 
@@ -66,7 +68,7 @@ export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status
   return Object.assign(new LlmError(message), facts);
 }
 
-/** Whether the hosted model refuses for the rest of the day: the run then ends as limited. */
+/** Whether the hosted model refuses for the rest of the day. The run then ends as "limited". */
 export function isDailyLimit(error: unknown): boolean {
   return (error as LlmError | null)?.code === 'tarvo-ai-daily-limit';
 }

@@ -1,4 +1,4 @@
-// The settings of each kind of caller, for calls that bring none of their own.
+// Default settings for each kind of caller.
 
 import { agentTexts, type ErrorTexts, instagramTexts, mainTexts } from './error-texts.ts';
 
@@ -16,7 +16,7 @@ export interface CallerSettings {
   /** Limits for the local Ollama server. */
   local: Limits;
   texts: ErrorTexts;
-  /** Use the default models of OpenAI and Anthropic, whatever model the agent names. */
+  /** Always use the default models of OpenAI and Anthropic, even if the agent has chosen another one. */
   defaultModels?: true;
 }
 
@@ -47,7 +47,7 @@ export const callers: Record<LlmCaller, CallerSettings> = {
 
 const asked = { maxTokens: 400, temperature: 0.8 };
 
-/** The settings for requests of the user and the application's own work. */
+/** For requests of the user and the application's own work. */
 export const mainCaller: CallerSettings = {
   direct: { ...asked, timeoutMs: 30_000 },
   routed: { ...asked, timeoutMs: 60_000 },

@@ -1,4 +1,4 @@
-// The models that a provider offers. Built-in lists are used when the provider cannot be asked.
+// Lists the models that a provider offers. If the provider cannot be asked, built-in lists are used.
 
 import {
   type AnswerOf,
@@ -100,7 +100,7 @@ export async function fetchOpenRouterModels(
   }
 }
 
-/** The models of the local Ollama server; none when it does not run. */
+/** The models of the local Ollama server; empty when it is not running. */
 export async function detectOllamaModels(endpoints: ProviderEndpoints): Promise<string[]> {
   try {
     const { text } = await exchange(`${endpoints.ollama}/api/tags`, { headers: {}, timeoutMs: 3000 });

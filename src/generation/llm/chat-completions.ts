@@ -1,4 +1,4 @@
-// The chat form that OpenAI, OpenRouter, Gemini and most custom endpoints share.
+// The chat format that OpenAI, OpenRouter, Gemini and most custom endpoints share.
 
 import { bearer, errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
@@ -50,7 +50,7 @@ export function chatCompletions(service: Service, call: ProviderCall): Ask {
       if (!completion) {
         throw llmError(texts.unreadable(service, status, text.trim() || 'empty response'), { status });
       }
-      // Some servers send the error alone, without an `error` member around it.
+      // Some servers send the error itself, without an `error` member around it.
       const error = completion.error || (status >= 400 && completion);
       if (error) {
         const message = errorMessage(error);
@@ -83,7 +83,10 @@ function readCompletion(text: string): Completion | null {
   return completion && typeof completion === 'object' ? completion : null;
 }
 
-/** The request for newer models, which rename the budget or refuse a temperature; null for other errors. */
+/**
+ * Adapts the request for newer models, which use another name for the token limit or refuse a temperature;
+ * null for other errors.
+ */
 function withoutRefusedMember(request: Request, message: string): Request | null {
   const { max_tokens, temperature, ...rest } = request;
   if (max_tokens !== undefined && /max_tokens/i.test(message)) {

@@ -1,4 +1,4 @@
-// Anthropic's messages format, which compatible endpoints use as well.
+// Anthropic's message format, which compatible endpoints also use.
 
 import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';

@@ -5,8 +5,8 @@ import { AI_PROVIDERS, HOSTED, type OwnProvider } from '../../shared/shared.ts';
 export type ProviderEndpoints = Record<OwnProvider, string>;
 
 /**
- * The providers' own addresses, or one server that stands in for all of them and keeps their paths. For tests
- * and the sandbox: `TARVO_PROVIDERS_URL` names such a server for the whole application.
+ * The providers' own addresses. For tests and the sandbox, `TARVO_PROVIDERS_URL` can name one server that
+ * replaces all of them, with the same paths.
  */
 export function providerEndpoints(server = process.env.TARVO_PROVIDERS_URL): ProviderEndpoints {
   const { [HOSTED]: _hosted, ...own } = AI_PROVIDERS;

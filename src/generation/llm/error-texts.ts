@@ -1,5 +1,5 @@
-// The error texts for the user's own providers. The user sees them unchanged, in the activity log and beside
-// the connection tests.
+// Error texts for the user's own providers. The user sees them unchanged, in the activity log and next to the
+// connection tests.
 
 import { MINUTE } from '../../shared/shared.ts';
 
@@ -9,14 +9,14 @@ export type Service = string;
 export interface ErrorTexts {
   /** The service answered with an error. */
   refused(service: Service, status: number, message: string): string;
-  /** The answer is no JSON, or not the JSON that was expected. */
+  /** The answer is not JSON, or not the expected JSON. */
   unreadable(service: Service, status: number, answer: string): string;
-  /** Claude ended without writing any text. */
+  /** Claude's answer contains no text. */
   noText(stopReason: string, answer: string): string;
   timeout(service: Service): string;
 }
 
-/** The error for a slow model of the user's own, with what the user can do about it. */
+/** The error for a slow model on the user's own computer, with advice. */
 export const tooSlow = (waitedMs: number): string =>
   `The model needs longer than ${waitedMs < 2 * MINUTE ? `${waitedMs / 1000} seconds` : `${waitedMs / MINUTE} minutes`}.`;
 

@@ -1,4 +1,4 @@
-// The hosted model: the maker's backend chooses which one it is.
+// The hosted model. The maker's backend chooses which one it is.
 
 import { HOSTED_MODEL_LABEL, MINUTE } from '../../shared/shared.ts';
 import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
@@ -18,7 +18,7 @@ export interface HostedCall {
   timeoutMs?: number;
 }
 
-/** The texts of refusals for one kind of caller. */
+/** The messages for refusals, for one kind of caller. */
 export interface HostedTexts {
   signedOut: string;
   expired: string;

@@ -1,5 +1,5 @@
 // The one client for language models: it takes chat messages and settings, and returns the answer's text. It
-// is made once; agents get a copy with settings for their kind of text.
+// is created once; agents get a copy with the settings for their kind of text.
 
 import { type Handlers, HOSTED, hasAccess, MINUTE } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -21,9 +21,9 @@ export { callProvider } from './providers.ts';
 export { llmStatsForEntry, resetLlmStats } from './stats.ts';
 
 /**
- * The client of the main process. Uses a provider only if there is a key or an endpoint of the user's own for
- * it, else the local Ollama server; the hosted model with the stored session. Honours `maxTokens`,
- * `temperature` and `timeoutMs` of the config. Throws the provider's error.
+ * The client of the main process. A provider is only used if it has a key or an endpoint of the user's own;
+ * otherwise the local Ollama server is used. The hosted model uses the stored session. Applies `maxTokens`,
+ * `temperature` and `timeoutMs` from the config. Throws the provider's error.
  */
 export type Llm = (messages: ChatMessage[], config: LlmCallConfig) => Promise<string>;
 
