@@ -8,8 +8,8 @@ const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
 const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
 /** Signs as sites write them that hide their address from robots: people copy it as it stands there. */
 const HIDDEN: [form: RegExp, sign: string][] = [
-  [/\s*[([{]\s*(?:at|ät|@)\s*[)\]}]\s*/gi, '@'],
-  [/\s*[([{]\s*(?:dot|punkt|punto|point|\.)\s*[)\]}]\s*/gi, '.'],
+  [/\s{0,3}[([{]\s{0,3}(?:at|ät|@)\s{0,3}[)\]}]\s{0,3}/gi, '@'],
+  [/\s{0,3}[([{]\s{0,3}(?:dot|punkt|punto|point|\.)\s{0,3}[)\]}]\s{0,3}/gi, '.'],
 ];
 /** Characters without any width come along with what is copied from web pages. */
 const UNSEEN = /\p{Cf}/gu;
