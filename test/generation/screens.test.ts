@@ -131,6 +131,8 @@ test.each([
   ['Jean-Pierre', 'Jean-Pierre Roux', 0],
   ['Marie‑Claire', "Marie-Claire d'Aubigné", 0],
   ["O'Neill", 'Tom O’Neill', 0],
+  ['Soren', 'Søren Kjær', 0],
+  ['Jürgen', 'Juergen Mueller', 0],
   ['Jean-Luc', 'Jean-Pierre Roux', 1],
   ['Jean-Luc', '@jeanluc: It waits.', 0],
 ])('%s is greeted as one of the people in %j: %i objection', (name, answered, objections) => {

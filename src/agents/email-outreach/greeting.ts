@@ -1,6 +1,6 @@
 // How an e-mail begins.
 
-import { bareName } from './people/names.ts';
+import { bareName, isNoName } from './people/names.ts';
 
 const GREETING =
   /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrte[rs]?|liebe[rs]?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
@@ -39,7 +39,9 @@ function firstNameIn(name = ''): string | undefined {
   const bare = bareName(name);
   const words = bare.split(/\s+/);
   // A single word after a title is a last name.
-  if (name.includes('@') || (words.length === 1 && bare !== name.trim())) return undefined;
-  const form = words.length > 1 ? /^\p{L}[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
+  const isLastName = words.length === 1 && bare !== name.trim();
+  if (name.includes('@') || isLastName || isNoName(words[0])) return undefined;
+  // Last names that stand first are often in capital letters.
+  const form = words.length > 1 ? /^\p{Lu}(?=.*\p{Ll})[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
   return form.test(words[0]) ? words[0] : undefined;
 }

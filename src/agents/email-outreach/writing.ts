@@ -75,7 +75,8 @@ export async function writeEmail(
         campaign.template?.skeleton ?? '',
         occasion.priorThread ?? '',
       ],
-      answered: user,
+      // A name in other letters may be greeted as it stands in the address.
+      answered: `${user}\n${recipient.email ?? ''}`,
     },
   );
   const told = [user, ...messages.map(({ content }) => String(content))].join('\n');

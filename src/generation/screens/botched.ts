@@ -2,7 +2,7 @@
 // without end, another language, or somebody else's name.
 
 import { languageOf } from './language.ts';
-import { withoutAccents, withoutQuotations } from './letters.ts';
+import { latinLetters, withoutAccents, withoutQuotations } from './letters.ts';
 
 export interface Occasion {
   /** What the model was told about the person who is answered or written to, and what that person wrote. */
@@ -30,7 +30,9 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     areIn(runsOf(withoutQuotations(text)), answered, MOST_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
-    greeted && !isNamed(plain(greeted), plain(known)) && `it greets ${greeted}, who is somebody else`,
+    greeted &&
+      !isNamed(nameLetters(greeted), nameLetters(known)) &&
+      `it greets ${greeted}, who is somebody else`,
     speaksAs(text, name) && 'it is written like a dialogue',
   ].filter((violation) => typeof violation === 'string');
 }
@@ -138,6 +140,12 @@ function isInWrongScript(text: string, answered: string): boolean {
 /** A greeting with a name, unlike "hey congrats," or the "Mr." in "Hello Mr. Hale". */
 const GREETED =
   /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
+
+/** "Søren" is "Soren" where keyboards lack the letter, and "Jürgen" is "Juergen". */
+const nameLetters = (text: string) =>
+  latinLetters(plain(text))
+    .replaceAll('æ', 'a')
+    .replace(/(?<=[aou])e/g, '');
 
 /**
  * Whether the name is known, with each part of "Jean-Luc" and "O'Neill". Handles may hide it, as in

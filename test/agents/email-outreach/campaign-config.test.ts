@@ -78,6 +78,8 @@ it.each([
   ['Cara Ada, il cartello', 'Ada Lin', undefined, 'Cara Ada, il cartello'],
   ['Nobody called, I hear.', 'Ada Lin', undefined, 'Hey Ada,\n\nNobody called, I hear.'],
   ['Heizen Sie?', 'Katrin Lindner', undefined, 'Hey Katrin,\n\nHeizen Sie?'],
+  ['Heizen Sie?', 'Familie Lindner', undefined, 'Hi there,\n\nHeizen Sie?'],
+  ['Heizen Sie?', 'LINDNER Katrin', undefined, 'Hi there,\n\nHeizen Sie?'],
   ['Guten Tag, Frau Dr. Voss,\n\nwer', 'Dr. Eva Voss', undefined, 'Guten Tag, Frau Dr. Voss,\n\nwer'],
   ['We bake.\n\nYou sell.', undefined, undefined, 'Hi there,\n\nWe bake.\n\nYou sell.'],
   ['川村様\n\n施術中は', undefined, undefined, '川村様\n\n施術中は'],

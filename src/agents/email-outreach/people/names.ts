@@ -4,11 +4,12 @@ const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
 
 /** Words that pages write with a capital letter, too: two words with one of these are no name. */
 const NO_NAMES = new Set(
-  `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer design
-  digital director estate family founder founders from google group head hello hi home in inc independently llc
-  locally ltd managing manager marketing media meet my of official our owned owner owners partner president pixel
-  principal privately proudly reviews service services shop site software solutions store studio studios support team
-  the this to us veteran we web website welcome with women your`.split(/\s+/),
+  `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer
+  design digital director estate familia familie famille family famiglia founder founders from google group head
+  hello hi home in inc independently llc locally ltd managing manager marketing media meet my of official our
+  owned owner owners partner president pixel principal privately proudly reviews salon service services shop site
+  software solutions store studio studios support team the this to us veteran we web website welcome with women
+  your`.split(/\s+/),
 );
 
 export const isNoName = (word: string): boolean => NO_NAMES.has(word.toLowerCase().replace(/\.$/, ''));
