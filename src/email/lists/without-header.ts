@@ -22,8 +22,9 @@ export function withHeader(list: ParsedCsv): ParsedCsv {
     (cell, column) => hasAddress(cell, '') || (isSite(cell, '') && are(rows, column, isSite)),
   );
   if (!isRow) return list;
-  const isOneLine = rows.length === 0 && first.every((cell) => hasAddress(cell, ''));
-  const all = isOneLine ? first.map((cell) => [cell]) : [first, ...rows];
+  // Copied from a mail program, several people share a line.
+  const cells = [first, ...rows].flat().filter(Boolean);
+  const all = cells.every((cell) => hasAddress(cell, '')) ? cells.map((cell) => [cell]) : [first, ...rows];
   return { headers: namesFor(all), rows: all, errors };
 }
 

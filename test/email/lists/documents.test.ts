@@ -108,6 +108,14 @@ test.each([
   expect(list).toEqual({ headers: headers ?? lines.shift(), rows: lines, errors: [] });
 });
 
+test('addresses alone are a person each, however many share a line', async () => {
+  const { headers, rows } = await readAside(
+    'readList',
+    put('to.csv', 'bo@a.example;cy@b.example;\nDi <di@c.example>;'),
+  );
+  expect([headers, rows]).toEqual([['Email 1'], [['bo@a.example'], ['cy@b.example'], ['Di <di@c.example>']]]);
+});
+
 test.each([
   ['huge.csv', Buffer.alloc(11 * 2 ** 20, 'x'), 'File is larger than 5 MB'],
   ['workbook.xlsx', Buffer.from('PK\x03\x04\x14\0\x06\0,\n,'), expect.stringContaining('save it as CSV')],
