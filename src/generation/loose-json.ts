@@ -1,7 +1,7 @@
 // Reads JSON as small models write it: with wrong quotes, comments, extra commas, quotes inside texts, or a
-// missing end. A member that was cut off is left out: nobody should read half a sentence.
+// missing end. A value that was cut off is left out, so that nobody reads half a sentence.
 
-/** The first object or list in a text that is not empty; undefined when there is none. */
+/** The first object or list in the text that is not empty; undefined when there is none. */
 export function readLoosely(text: string, begin: '{' | '['): unknown {
   for (let at = text.indexOf(begin); at >= 0; ) {
     const { value, end } = readValue(text, at);
@@ -13,17 +13,17 @@ export function readLoosely(text: string, begin: '{' | '['): unknown {
 
 const MOST_DEPTH = 20;
 
-/** Stands for a missing value, or one that was cut off. */
+/** Marks a value that is missing or was cut off. */
 const NONE = Symbol('none');
 
 const ENDS: Record<string, string> = { '"': '"“”', "'": "'", '“': '”"', '„': '“”"', '‘': '’', '`': '`' };
 const TRIPLE = '"""';
 const SPACE = /(?:\s|\/\/[^\n]*|\/\*[\s\S]*?\*\/)*/y;
 const NAME = /[\p{L}_][\p{L}\p{N}_-]*(?=\s*:)/uy;
-/** A word without quotes, or a number, perhaps with its maximum as in "8/10". */
+/** A word without quotes, or a number, possibly with its maximum as in "8/10". */
 const BARE = /[-+]?[\p{L}\p{N}][\p{L}\p{N}.%]*(?:\s*\/\s*\d+)?(?=\s*(?:[,}\]\n]|\/[/*]))/uy;
 
-/** What must follow the quote that ends a text; any other quote belongs to the text. */
+/** What must follow a quote that ends a text. Any other quote is part of the text. */
 const AFTER = {
   name: /\s*:/y,
   member:
@@ -103,7 +103,7 @@ function readValue(text: string, start: number): { value: unknown; end: number }
     return after.test(text);
   }
 
-  /** Reads an escaped character, and stops at its last sign. */
+  /** Reads an escaped character, and stops at its last one. */
   function escaped(): string {
     const code = /^\\u([\da-f]{4})/i.exec(text.slice(at, at + 6))?.[1];
     at += code ? 5 : 1;

@@ -1,4 +1,4 @@
-/** Puts a text on one line, for lists in prompts, where a line break would begin the next entry. */
+/** Puts a text on one line. In a prompt's lists, a line break would look like the next entry. */
 export function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }

@@ -1,5 +1,5 @@
-// Subjects to write about: a change of the user's software that has no post yet, or news about a topic. Runs
-// and drafts choose them in the same way, and share the record of used ones.
+// Chooses topics to write about: a change of the user's software without a post yet, or news about a topic.
+// Runs and drafts use the same code, and share the record of used topics.
 
 import type { BrowserHandle } from '../browser/browser.ts';
 import type { ResearchSource } from '../shared/shared.ts';
@@ -24,7 +24,7 @@ export interface CommitSubject {
   sha: string;
   message: string;
   topic: string;
-  /** The changes as the prompt shows them. */
+  /** The changes in the form for the prompt. */
   changes: string;
 }
 
@@ -47,7 +47,7 @@ export interface TopicResearch {
   onQuery(query: string): void;
 }
 
-/** A fresh source on the topic; null when there is none that is allowed and was not used lately. */
+/** A recent article on the topic; null when there is none that is allowed and was not used lately. */
 export async function researchTopic(options: TopicResearch): Promise<ResearchSource | null> {
   const { research, browser, wish, config, state, onQuery } = options;
   const { recentResearchUrls = [], recentResearchTitles = [] } = state;

@@ -28,9 +28,9 @@ export { llmStatsForEntry, resetLlmStats } from './stats.ts';
 export type Llm = (messages: ChatMessage[], config: LlmCallConfig) => Promise<string>;
 
 /**
- * The client of an agent: also counts the call in the config's statistics. `maxTokens` is for answers
- * longer than the agent's usual ones. Throws the provider's error; `isDailyLimit` tells the one that
- * ends the run.
+ * The client for agents. Also counts the call in the config's statistics. `maxTokens` is for answers that are
+ * longer than the agent's usual ones. Throws the provider's error; use `isDailyLimit` to recognise the one
+ * that ends the run.
  */
 export type LlmChat = (
   messages: ChatMessage[],
@@ -38,22 +38,22 @@ export type LlmChat = (
   options?: { maxTokens?: number },
 ) => Promise<string>;
 
-/** How long a model may take while the user waits: one that runs on a laptop may need that long. */
+/** How long a model may take while the user is waiting. A model that runs on a laptop may need this long. */
 export const CONVERSATION_MS = 3 * MINUTE;
 
 export interface LlmClient {
   llm: Llm;
   chatFor(caller: LlmCaller): LlmChat;
-  /** The requests for connection tests and model catalogues. */
+  /** Requests for connection tests and lists of models. */
   handlers: Handlers;
 }
 
 export function createLlm(
   host: Pick<Host, 'session'>,
   options: {
-    /** Called when the backend no longer accepts the stored session. */
+    /** Called when the backend rejects the stored session. */
     onSessionExpired: () => void;
-    /** Addresses of stand-ins for tests; the providers' own when absent. */
+    /** Addresses of stand-ins for tests; if absent, the providers' own. */
     endpoints?: ProviderEndpoints;
   },
 ): LlmClient {
@@ -68,7 +68,7 @@ export function createLlm(
         hostedMainTexts,
       );
     } catch (error) {
-      // A user who has signed in again meanwhile has a new token, which is still good.
+      // If the user has signed in again in the meantime, the new token is still valid.
       const refused = (error as { status?: number }).status === 401;
       if (refused && session.getStoredToken() === token) onSessionExpired();
       throw error;

@@ -31,7 +31,7 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
           ...roomFor(call.messages, maxTokens),
         },
       },
-      // This computer needs longer for longer answers.
+      // A local model needs more time for longer answers.
       timeoutMs: maxTokens > call.maxTokens ? 2 * call.timeoutMs : call.timeoutMs,
       timeoutText: texts.timeout(service),
     });
@@ -51,7 +51,10 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
   };
 }
 
-/** In tokens. The server silently drops the beginning of longer prompts, unless it is asked for more room. */
+/**
+ * In tokens. If a prompt is longer than the context size, the server silently drops its beginning, so a
+ * larger size is requested for long prompts.
+ */
 const USUAL_ROOM = 4_096;
 const LEAST_BYTES_A_TOKEN = 3;
 

@@ -1,4 +1,4 @@
-// The requests with which pages test a connection and list a provider's models. They never throw.
+// Requests of the pages to test a connection and list a provider's models. They never throw.
 
 import type { Handlers, IpcResult } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -26,7 +26,10 @@ export function providerHandlers(
 ): Handlers {
   const { llm, endpoints } = needs;
 
-  /** Uses the settings on screen, even without a key: `llm` would silently ask Ollama instead. */
+  /**
+   * Calls the provider with the settings on the page, even without a key: `llm` would silently use Ollama
+   * instead.
+   */
   const tell = (config: LlmCallConfig) =>
     joke(async () => (await callProvider(JOKE, config, mainCaller, {}, endpoints)).text);
 

@@ -1,4 +1,4 @@
-// Which of the user's own providers a call goes to, and with which settings.
+// Decides which of the user's own providers a call uses, and with which settings.
 
 import {
   AI_PROVIDERS,
@@ -32,7 +32,9 @@ const FORMS: Record<MessageForm, (service: Service, call: ProviderCall) => Ask> 
   ollama: ollamaChat,
 };
 
-/** One call with the settings as they are: the provider decides whether it needs a key. */
+/**
+ * Makes one call with these settings, even without a key: the provider itself decides whether it needs one.
+ */
 export async function callProvider(
   messages: ChatMessage[],
   config: LlmCallConfig,
@@ -46,7 +48,7 @@ export async function callProvider(
   const limits = caller[kind];
   const apiKey = config.apiKey?.trim() ?? '';
   const customUrl = takesEndpoint ? normalizeBaseUrl(config.customBaseUrl) : '';
-  // A custom endpoint may not have the default model, so there every caller uses the agent's choice.
+  // A custom endpoint may not offer the default model, so the agent's own choice is used there.
   const isFixed = caller.defaultModels && kind === 'direct' && !customUrl;
   const call = {
     messages,
@@ -66,7 +68,7 @@ export async function callProvider(
   }
 }
 
-/** Throws when an agent names a provider without a key: it must not silently run on another one. */
+/** Throws when the chosen provider has no key. Otherwise the agent would silently use another one. */
 export function refuseWithoutKey(config: LlmCallConfig): void {
   if (hasAccess(config.provider, config)) return;
   const { name } = AI_PROVIDERS[providerOf(config.provider)];

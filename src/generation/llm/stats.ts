@@ -1,9 +1,9 @@
-// The tokens used by the model calls behind one text, for the agent's log.
+// Counts the tokens of all model calls for one text, for the agent's log.
 
 import { type LlmUsage, modelLabel } from '../../shared/shared.ts';
 import type { Answer, LlmCallConfig, LlmStats } from './call.ts';
 
-/** Begins a new count. Writers call it for each text, prospecting agents for each cycle. */
+/** Starts a new count: writers for each text, agents that look for people for each run. */
 export function resetLlmStats(config: LlmCallConfig | null | undefined): void {
   if (config) config._llmStats = emptyStats();
 }
@@ -22,7 +22,7 @@ export function accumulateUsage(
   stats.totalTokens += totalTokens ?? inputTokens + outputTokens;
 }
 
-/** Members for a log entry: the model that wrote the text, and its tokens if they were reported. */
+/** Fields for a log entry: the model that wrote the text, and its tokens if the provider reported them. */
 export function llmStatsForEntry(config: LlmCallConfig): { model: string; usage: LlmUsage | null } {
   const { model, ...usage } = config._llmStats ?? emptyStats();
   return { model: model || modelLabel(config.provider, config), usage: usage.totalTokens ? usage : null };

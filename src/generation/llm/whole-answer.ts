@@ -1,18 +1,18 @@
-// Makes sure that an answer is complete. The budget can end in the middle of a sentence, or be used up by
-// thoughts before the first word, and such a text must not become public.
+// Makes sure that an answer is complete. The token limit can cut it off in the middle of a sentence, or be
+// used up by thoughts before the first word. Such a text must not be published.
 
 import type { Answer, LlmError } from './call.ts';
 import { type Ask, THINKING_TOKENS } from './provider-call.ts';
 
 /**
- * Asks once more, with a larger budget, when the answer was cut off. A second answer that is cut off as well
- * ends after its last whole sentence; it is empty when it has none.
+ * If the answer was cut off, asks once more with a higher limit. If that answer is cut off too, it ends after
+ * its last whole sentence, or is empty if it has none.
  */
 export async function wholeAnswer(ask: Ask, maxTokens: number): Promise<Answer> {
   const first = await ask(maxTokens).catch(onlyThoughts);
   if (!first.cutAt) return first;
   const more = Math.max(2 * first.cutAt, THINKING_TOKENS);
-  // Some models refuse so large a budget: then the first answer is used.
+  // Some models refuse such a high limit; then the first answer is used.
   const second = await ask(more).catch((error) => {
     if (first.text) return undefined;
     throw error;
@@ -33,7 +33,7 @@ function onlyThoughts(error: LlmError): Answer {
 const SENTENCE_END =
   /(?<!\b(?:e\.g|i\.e|vs|etc|approx|no|mr|mrs|dr))[.!?…]["'”’)\]*_]*(?=\s|$)|[。！？]|\n/gi;
 
-/** Drops a last half sentence. Data in brackets stays as it is: the code that reads it can use a part. */
+/** Removes an incomplete last sentence. JSON stays as it is, since the code that reads it can use a part. */
 function withoutHalfSentence(text: string): string {
   if (/^\s*(```\w*\s*)?[{[]/.test(text)) return text;
   const last = [...text.matchAll(SENTENCE_END)].at(-1);

@@ -1,4 +1,4 @@
-// Parts of an agent's next prompt: what it has written and learned. Each part is empty when there is nothing
+// The parts of a prompt with what the agent has written and learned. Each part is empty when there is nothing
 // to say.
 
 import type { AgentMemory, FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
@@ -9,7 +9,7 @@ import { formatForPrompt } from './entries.ts';
 
 /** Examples of what the user likes, newest first. */
 export interface FeedbackContext {
-  /** Texts that the user chose as examples to write like. */
+  /** Texts that the user has chosen as examples of style. */
   references: FeedbackEntry[];
   approved: FeedbackEntry[];
   edited: FeedbackEntry[];
@@ -18,7 +18,7 @@ export interface FeedbackContext {
 const RECENT_ENTRIES = 10;
 const MOST_CHARS = 700;
 
-/** The part for writing in public. Begins with two line breaks. */
+/** For prompts for public texts. Begins with two line breaks. */
 export function buildContext(memory: AgentMemory, platform: string): string {
   const keys = relatedKeys(platform);
   const written = inAny(memory.entries, keys).filter(({ content }) => !hasSecurityThreat(content));
@@ -30,12 +30,12 @@ export function buildContext(memory: AgentMemory, platform: string): string {
   );
 }
 
-/** The part for direct messages: what the user taught, without the agent's own earlier drafts. */
+/** For prompts for direct messages: what the user taught, without the agent's own earlier drafts. */
 export function buildDmContext(memory: AgentMemory, platform: string): string {
   return blocks(...taughtBlocks(memory, [platform]));
 }
 
-/** The part for choosing posts. */
+/** For prompts that choose posts. */
 export function buildTargetingContext(memory: AgentMemory, platform: string): string {
   const rules = appliedRules(memory, [platform], ['targeting']);
   return (
@@ -64,7 +64,10 @@ export function formatFeedbackForPrompt({ references, approved, edited }: Feedba
     : '';
 }
 
-/** Agents on X remember under `twitter`; corrections of their drafts are stored under the other keys. */
+/**
+ * Agents on X store their own texts under `twitter`, but corrections of their drafts under one of the other
+ * keys.
+ */
 const X_KEYS = ['twitter', 'twitter-post', 'twitter-reply', 'github-twitter'];
 
 function relatedKeys(platform: string): string[] {

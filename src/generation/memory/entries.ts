@@ -9,7 +9,7 @@ export type NewEntry = Pick<MemoryEntry, 'platform' | 'type' | 'content'> & { co
 const ABOUT_THE_PRODUCT =
   /\b(launch(es|ed|ing)?|ship(s|ped|ping)?|releas(es?|ed|ing)|features?|featur(ed|ing)|updat(es?|ed|ing))\b/i;
 
-/** Adds an entry to the given memory and returns it; the caller saves. */
+/** Adds an entry to the given memory and returns it. The caller has to save the memory. */
 export function addEntry<Memory extends AgentMemory>(
   memory: Memory,
   { platform, type, content, context = '' }: NewEntry,

@@ -1,5 +1,5 @@
-// The memory file of each agent. Agents load it when a run begins and save it minutes later; the user's
-// corrections and changes in between must not get lost.
+// The memory file of each agent. An agent loads it at the beginning of a run and saves it minutes later.
+// Corrections and changes that the user makes in between must not be lost.
 
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -34,8 +34,8 @@ export function loadMemory(memoryFile: string): AgentMemory & Learned {
 }
 
 /**
- * Saves an agent's entries, the last 100 of each platform. What the user taught is taken from the file as it
- * is now. Returns what was written.
+ * Saves an agent's entries, the last 100 for each platform. What the user taught is taken from the current
+ * file. Returns what was written.
  */
 export function saveMemory(memoryFile: string, memory: AgentMemory): AgentMemory & Learned {
   const { feedback, rules, clearedAt = '' } = loadMemory(memoryFile);
@@ -48,7 +48,7 @@ export function saveMemory(memoryFile: string, memory: AgentMemory): AgentMemory
   return saved;
 }
 
-/** The only way to change what the user taught: reads, changes and writes without a pause in between. */
+/** The only way to change what the user taught. Reads, changes and writes the file in one step. */
 export function changeLearned<T>(memoryFile: string, change: (learned: Learned) => T): T {
   const memory = loadMemory(memoryFile);
   const result = change(memory);
@@ -56,7 +56,7 @@ export function changeLearned<T>(memoryFile: string, change: (learned: Learned) 
   return result;
 }
 
-/** Forgets everything, even entries that a run still holds in memory. Throws when it cannot write. */
+/** Deletes everything, even entries that a current run still has in memory. Throws when it cannot write. */
 export function clearLearning(memoryFile: string): void {
   const clearedAt = new Date().toISOString();
   write(memoryFile, { version: 1, entries: [], feedback: [], rules: [], clearedAt });
@@ -70,11 +70,11 @@ export function newId(): string {
 
 function write(memoryFile: string, memory: AgentMemory): void {
   mkdirSync(dirname(memoryFile), { recursive: true, mode: 0o700 });
-  readMemory(memoryFile); // notices a file that is not ours, which is then kept beside it
+  readMemory(memoryFile); // detects a file that was not written by this application, and keeps a copy of it
   writeJson(memoryFile, memory);
 }
 
-/** The content; undefined for a file that is not ours. */
+/** The content; undefined for a file that was not written by this application. */
 function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
   const content = readRecord<Partial<AgentMemory>>(memoryFile, HOLDS);
   if (!content || Array.isArray(content.entries)) return content;
@@ -82,7 +82,7 @@ function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
   return undefined;
 }
 
-/** Drops items without a text, which are of no use. */
+/** Removes items without a text. */
 function withText<T extends object>(list: T[], name: keyof T): T[] {
   return Array.isArray(list) ? list.filter((item) => typeof item?.[name] === 'string') : [];
 }

@@ -1,5 +1,5 @@
-// What each agent remembers: its own texts, the user's corrections and the rules learned from them,
-// and how the next prompt carries all that.
+// What each agent remembers: its own texts, the user's corrections, the rules learned from them, and the
+// parts of the next prompt that contain all this.
 
 export {
   buildContext,

@@ -1,4 +1,5 @@
-// Pictures for posts, drawn by OpenAI or a model on this computer. Nothing throws: a post is good without.
+// Pictures for posts, drawn by OpenAI or by a model on this computer. Nothing here throws, since a post can
+// do without a picture.
 
 import { rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,7 +15,7 @@ const OWN_COMPUTER_MS = 120_000;
 export type PictureConfig = Pick<CommonConfig, 'provider' | 'apiKey'> &
   Partial<Pick<LinkedinPostConfig, 'imageProvider' | 'ollamaImageModel'>>;
 
-/** Keys of other companies, which OpenAI would refuse. */
+/** Keys of other companies, which OpenAI would reject. */
 const FOREIGN_KEY = /^(sk-ant-|sk-or-|AIza)/;
 
 /** Draws a picture. Returns the path of a PNG file, which the caller deletes; undefined without one. */
@@ -69,7 +70,7 @@ function keep(picture: Buffer): string | undefined {
   if (picture.length === 0) return undefined;
   const file = join(tmpdir(), `li-post-${Date.now()}.png`);
   try {
-    // `wx` never overwrites a file that somebody else put there.
+    // With `wx`, an existing file is never overwritten.
     writeFileSync(file, picture, { flag: 'wx', mode: 0o600 });
     return file;
   } catch (error) {

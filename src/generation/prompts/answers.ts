@@ -1,4 +1,4 @@
-// The forms in which a model should answer, and their readers, which never fail.
+// The forms in which models are asked to answer, and the functions that read them. These never throw.
 
 import { isRecord, textIn } from '../../shared/shared.ts';
 import { parseJson, readJsonObject } from '../json.ts';
@@ -6,7 +6,7 @@ import { withoutQuotations } from '../screens/letters.ts';
 
 const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
 
-/** For answers below the user's own posts, where other rules say whom to leave alone. */
+/** For answers below the user's own posts. Other rules tell the model whom not to answer there. */
 export const OWN_REPLY_ENVELOPE_RULE = `${ENVELOPE}
 Where the rules below let you leave "reply" empty, give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
@@ -15,22 +15,23 @@ ${ENVELOPE}
 Decline only for hard safety reasons (spam, abuse, unsafe content): then leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export interface ReplyEnvelope {
-  /** The text; empty when the model declined. */
+  /** Empty when the model declined. */
   reply: string;
   reason: string;
 }
 
-/** The reason when an answer cannot be read, and so says nothing about the post. */
+/** The reason for an unreadable answer, which says nothing about the post. */
 export const UNREADABLE = 'the answer could not be read';
 
-/** Told to the user when this happens again and again. */
+/** The message to the user when most answers are unusable. */
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const envelope = readJsonObject(answer);
   const written = envelope ? writtenIn(envelope) : answer;
   const reason = String(envelope?.reason ?? '').trim();
-  // Data without a text would be published with its braces. Other braces belong to the text.
+  // True for data that contains no text. It must not be published with its braces. Other braces are part of
+  // the text.
   const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
   const isMalformed = written === undefined ? !reason : !envelope;
   if (isMalformed && isData) return { reply: '', reason: UNREADABLE };
@@ -38,11 +39,11 @@ export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
 }
 
-/** Names that models give to the text that they were asked for. */
+/** Field names that models use for the requested text. */
 const TEXTS =
   /^(the|your|my|final|suggested|generated|email)?(reply|replies|response|comment|answer|text|message|post|tweet|thread|content|body|output|draft|dm|result|option|version)s?(text|content|body)?$/;
 
-/** The text in an object, whatever its name; undefined when there is none. */
+/** The text in an object, whatever its field name; undefined when there is none. */
 export function writtenIn(object: Record<string, unknown>): string | undefined {
   if (typeof object.reply === 'string') return object.reply;
   const members = Object.entries(object);
@@ -53,19 +54,19 @@ export function writtenIn(object: Record<string, unknown>): string | undefined {
     if (isRecord(inside)) return writtenIn(inside);
   }
   if (named.length > 0) return '';
-  // A single word is a setting, as in a description of the form.
+  // Fields with a single word are settings that were copied from the description of the form.
   const sentences = members.filter(([name, value]) => name !== 'reason' && /\S\s+\S/.test(textIn(value)));
   return sentences.length === 1 ? textIn(sentences[0][1]) : undefined;
 }
 
 const HEADING = /^(email|mail|post)?(subject|title|headline)(line|text)?$/;
-/** "Subject: …" with the text below it, which may have a label as well. */
+/** Matches "Subject: …" with the text below it, which may have a label too. */
 const LETTER =
   /(?:^|\n)[\s*#]*(?:subject|title|headline)(?: line)?[\s*]*:[\s*]*([^\n]+?)\**\s*\n+(?:[\s*#]*(?:body|content|text|e-?mail|message|post)[\s*]*:[\s*]*)?([\s\S]+)$/i;
 
 /**
- * An object with a text and its heading, and perhaps more. Small models use other names for the members, or
- * write both like a letter.
+ * Reads an object with a text and its heading, and possibly more fields. Small models use other field names,
+ * or write both like a letter.
  */
 export function readHeaded(answer: string, heading: 'subject' | 'title'): Record<string, unknown> | null {
   const object = readJsonObject(answer);
@@ -83,12 +84,12 @@ export function readHeaded(answer: string, heading: 'subject' | 'title'): Record
 const CANNOT =
   "(can['’]t|cannot|can not|(won['’]t|will not) be able to|(am|['’]m) (\\w+ )?(unable|not able) to)";
 
-/** The model declines or speaks about itself. "Can't help but smile" and "as an AI founder" are fine. */
+/** The model declines or writes about itself. Must not match "Can't help but smile" or "as an AI founder". */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
   /^\W*(SKIP(PED)?|PASS|NONE|NO_REPLY)\b(?! [a-z])|^\W*[Ss]kipping (this|that) (one|post|thread|tweet)\b/,
   /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
-  // Empty values as programs write them.
+  // Empty values in the spelling of programming languages.
   /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (?!(be|say|tell|judge|know)\b)|[.!]|\s*$)/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
@@ -99,7 +100,7 @@ const REFUSALS = [
   /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
   /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
   /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
-  // "I'm sorry, but I love this" is an opinion.
+  // Must not match opinions such as "I'm sorry, but I love this".
   new RegExp(
     `\\bi( am|['’]m) sorry,? but i ?(${CANNOT}|need|must|(do not|don['’]t) (have|see|feel)|(could not|couldn['’]t) (find|see)|(will not|won['’]t) (do|write|help|engage))\\b`,
     'i',
@@ -111,7 +112,7 @@ const REFUSALS = [
   ),
 ];
 
-/** Whether the model declines instead of writing; such a text is never published. */
+/** Whether the model has declined instead of writing. Such a text is never published. */
 export function isRefusal(reply: string): boolean {
   const said = withoutQuotations(reply);
   return REFUSALS.some((pattern) => pattern.test(said));
@@ -125,19 +126,19 @@ export const withoutFence = (answer: string): string =>
     .replace(/```$/, '')
     .trim();
 
-/** Data that a model hands over beside its visible answer, between `<TAG>` and `</TAG>`. */
+/** Data that the model sends in addition to its visible answer, between `<TAG>` and `</TAG>`. */
 export interface TaggedBlock {
   raw: string | null;
-  /** The content read as JSON; null when it is no JSON. */
+  /** The content as JSON; null when it is invalid. */
   value: unknown;
-  /** The answer without such blocks. */
+  /** The answer without these blocks. */
   cleanReply: string;
 }
 
 export function parseTaggedBlock(answer: string, tag: string): TaggedBlock {
   const [open, close] = [`<${RegExp.escape(tag)}>`, `</${RegExp.escape(tag)}>`];
   const raw = new RegExp(`${open}([\\s\\S]*?)${close}`, 'i').exec(answer)?.[1].trim() ?? null;
-  // A block that was cut off has no end; the user should not see it either.
+  // Also matches a block that was cut off and has no end tag, since the user should not see it either.
   const block = `${open}[\\s\\S]*?(?:${close}|$)`;
   const fenced = new RegExp(`\`\`\`\\w*\\s*${block}\\s*\`\`\`|${block}`, 'gi');
   return {

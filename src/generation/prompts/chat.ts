@@ -1,5 +1,5 @@
-// Conversations in which the user changes something: how they reach the model, and how the data for the
-// application is read from its answer.
+// For chats in which the user changes something: converts the chat for the model, and reads the data for the
+// application from its answer.
 
 import { type ChatTurn, isRecord } from '../../shared/shared.ts';
 import { readJsonObject } from '../json.ts';
@@ -9,7 +9,7 @@ import { parseTaggedBlock } from './answers.ts';
 
 const MOST_REPLIES = 4;
 
-/** The conversation for the model, which also sees the quick replies that it offered before. */
+/** The chat in the form for the model. Includes the quick replies that it offered before. */
 export function turnsOf(history: ChatTurn[] | undefined): ChatMessage[] {
   return (Array.isArray(history) ? history : [])
     .filter((turn) => typeof turn?.content === 'string')
@@ -24,15 +24,15 @@ export function turnsOf(history: ChatTurn[] | undefined): ChatMessage[] {
 
 export interface Block {
   value: unknown;
-  /** The text without the block. */
+  /** The answer without the block. */
   rest: string;
-  /** The block cannot be read, although the model believes that it is done. */
+  /** The block is unreadable, although the model believes that its change was made. */
   isBroken: boolean;
 }
 
 /**
- * The model's data for the application, even if its JSON or its tag is a little untidy. An object without a
- * tag counts if it has only these `members`.
+ * The model's data for the application. Tolerates small mistakes in its JSON or tag. An object without a tag
+ * only counts if it has no other fields than `members`.
  */
 export function readBlock(answer: string, tag: string, members: string[] = []): Block {
   const { value, raw, cleanReply } = parseTaggedBlock(answer, tag);
@@ -40,7 +40,7 @@ export function readBlock(answer: string, tag: string, members: string[] = []): 
     const read = value ?? readJsonObject(raw) ?? readLoosely(raw, '[') ?? null;
     return { value: inside(read, tag), rest: cleanReply, isBroken: read === null };
   }
-  // Also accepts "[TAG] {…}", or a tag without its end.
+  // Also matches "[TAG] {…}", and a tag without an end tag.
   const mark = new RegExp(`(?:\`\`\`\\w*\\s*)?[<[\`*]*${tag}[>\\]*:\\s]*(?=\\{)`).exec(answer);
   if (mark) {
     const read = readJsonObject(answer.slice(mark.index));
@@ -56,25 +56,25 @@ export function readBlock(answer: string, tag: string, members: string[] = []): 
   return { value: bare, rest, isBroken: false };
 }
 
-/** The data without the extra tag or list that some models put around it. */
+/** The data itself, if the model has put another tag or a list around it. */
 function inside(value: unknown, tag: string): unknown {
   const only = Array.isArray(value) && value.length === 1 && isRecord(value[0]) ? value[0] : value;
   return (isRecord(only) && only[tag]) || only;
 }
 
-/** The visible answer, and the replies that the user can tap instead of typing. */
+/** Separates the visible answer from the replies that the user can click instead of typing. */
 export function readQuickReplies(answer: string): { reply: string; quickReplies: string[] } {
   const { value, rest } = readBlock(answer, 'QUICK_REPLIES');
   const texts = (Array.isArray(value) ? value : []).filter((text) => typeof text === 'string' && text.trim());
   return { reply: rest.trim(), quickReplies: texts.slice(0, MOST_REPLIES) };
 }
 
-/** Returns the answer; throws a sentence for the user when it is empty. */
+/** Returns the answer. Throws a message for the user when it is empty. */
 export function spoken(answer: string): string {
   if (answer.trim()) return answer;
   throw new Error('The model answered, but with an empty text.');
 }
 
-/** Told to the user when a proposed change cannot be read. */
+/** The message for a proposed change that cannot be read. */
 export const BROKEN_PROPOSAL =
   'Nothing is changed: the model gave its proposal in a form that cannot be read. Ask for it once more.';

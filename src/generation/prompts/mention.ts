@@ -1,10 +1,10 @@
-// Whether and how a reply may name the user's product.
+// Decides whether and how a reply may name the user's product.
 
 const NO_PRODUCT = 'Do NOT mention any product.';
 const NO_MENTION = `${NO_PRODUCT} Reply purely as a community member adding value.`;
 
 interface Mode {
-  /** Which posts suit this mode, for choosing posts. */
+  /** Which posts are suitable in this mode. Used when posts are chosen. */
   posture: string;
   ownWords: string;
   withPhrase(phrase: string): string;
@@ -32,7 +32,7 @@ const RULES = `If you mention it:
 - leave it out when nothing specific ties it to this post, and where somebody has a hard time;
 - speak as its maker, never as a customer or someone who happened to find it.`;
 
-/** For answers below the user's own posts, where people ask the maker of the product. */
+/** For answers below the user's own posts, where people ask the product's maker. */
 export function productWhenAsked(productDesc: string | undefined): string {
   const product = productDesc?.trim();
   return product

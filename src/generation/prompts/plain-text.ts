@@ -1,5 +1,5 @@
-// Finds the text itself in a model's answer. Models announce their texts, wrap them in quotes, explain them,
-// and write dashes where people write commas.
+// Extracts the actual text from a model's answer. Models announce their texts, put them in quotes, explain
+// them, and write dashes where people write commas.
 
 import { parseJson, readJsonObject } from '../json.ts';
 import { withoutThoughts } from '../llm/provider-call.ts';
@@ -15,7 +15,7 @@ export function plainText(answer: string): string {
 /** The text for sites that show Markdown. */
 export const markdownText = (answer: string): string => stripEmDashes(editedText(answer));
 
-/** The model's version of a user's text, which otherwise stays as the user wrote it. */
+/** For a user's text that the model has edited. Changes nothing else about the text. */
 export const editedText = (answer: string): string => unwrapped(withoutFrame(withoutTokens(answer)));
 
 function unwrapped(answer: string): string {
@@ -24,14 +24,14 @@ function unwrapped(answer: string): string {
   return isRefusal(text) || NO_WORD.test(text) ? '' : text.replace(FENCED, '$1').replace(WRAPPED, '$2');
 }
 
-/** A line with only Markdown signs, left over from empty markup. */
+/** A line with only Markdown characters, left over from empty markup. */
 const NO_WORD = /^[\s*_#~`>-]+$/;
 
-/** Removes control tokens of models, and everything after the end of a turn. */
+/** Removes models' control tokens, and everything after a token that ends the turn. */
 function withoutTokens(answer: string): string {
   return (
     withoutThoughts(answer)
-      // A long run of spaces comes from a model that got stuck.
+      // A very long row of spaces means that the model got stuck.
       .replace(/\s{100,}/g, '\n\n')
       .replace(
         /^\s*(?:<\|(?:im_start|start_header_id)\|>\s*\w*\s*(?:<\|end_header_id\|>)?|<start_of_turn>\w*|<s>|<\|assistant\|>|\[\/INST\])/gi,
@@ -44,10 +44,10 @@ function withoutTokens(answer: string): string {
   );
 }
 
-/** Takes the text out of data or code. Nothing is left of data that was cut off. */
+/** Extracts the text from JSON or a code block. Empty when the JSON was cut off. */
 function withoutFrame(answer: string): string {
   const fences = answer.match(/```/g)?.length ?? 0;
-  // Code with an explanation below it is a real answer to a question about code.
+  // Code that is followed by an explanation is a real answer to a question about code, so it stays.
   const isFramed = /^\s*```(?:\w*\s*\{|[\s\S]*```\s*$)/.test(answer) || fences % 2 === 1;
   const text = isFramed ? answer.trim().replace(/^```\w*\s+|\s*```$/g, '') : answer.trim();
   if (text.startsWith('{')) return writtenIn(readJsonObject(text) ?? {}) ?? '';
@@ -57,7 +57,7 @@ function withoutFrame(answer: string): string {
   return first ? (writtenIn(first) ?? '') : text;
 }
 
-/** Removes tags around the whole text, which sites would show. A text about tags is not wrapped in them. */
+/** Removes tags around the whole text, which the site would display. Tags inside the text stay. */
 function withoutMarkup(text: string): string {
   const isWrapped = /^\s*<(p|div|span|html|body|answer|response|reply|output|message|comment|text)>/i.test(
     text,
@@ -72,15 +72,18 @@ const withoutMarkdown = (text: string) =>
 
 const KINDS =
   'reply|tweet|post|thread|comment|response|answer|draft|version|message|dm|note|text|output|rewrite';
-/** The same words in other languages. */
+/** Words for kinds of texts in other languages. */
 const FOREIGN_KINDS =
   'antwort|kommentar|respuesta|comentario|réponse|commentaire|risposta|commento|resposta|comentário|antwoord|odpowiedź|ответ|комментарий|回复|评论|返信|コメント|답글|댓글';
-/** Words about a text that was written to order. */
+/** Words that describe a text that was written on request. */
 const OF_TEXTS =
   '(?:short|shorter|brief|concise|casual|tone|natural|(?:\\d+ |the )?(?:characters|chars|words)|hashtags?|emojis?|limit|guidelines|tweaks?|changes|adjust\\w*|version|variations?)\\b';
 const SERVES =
   'keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds|engages|acknowledges|aims|maintains|references|provides|invites|encourages|is (?:short|brief|concise|casual|friendly|under|within|designed|meant)';
-/** A model's remarks about its text. People write "let me know" as well, but not about tone or length. */
+/**
+ * A model's remarks about its text. Must not match a normal "let me know", only requests for feedback on tone
+ * or length.
+ */
 const REMARK = [
   `notes?: (?:this|the|my) (?:${KINDS})\\b`,
   `i (?:chose|picked|selected|used|went with) (?:this|the) (?:${KINDS}|tone|approach)\\b`,
@@ -94,13 +97,13 @@ const REMARK = [
   'hope (?:this|that) (?:helps|works)[.!]*$',
 ].join('|');
 
-/** "Here is the reply:", but not what people write for readers: "Ok, here's the thing:" */
+/** Matches "Here is the reply:", but not what people write for readers, such as "Ok, here's the thing:". */
 const HERE = `\\bhere(?:['’]s| is) (?:(?:what|how) i(?:['’]d| would)|what you(?:['’]ve| have)? (?:asked|requested)|[^\\n:]{0,40}\\b(?:${KINDS}|e-?mail|caption|sentence|suggestion|attempt|something|one(?= ?:)|(?<!my )take))\\b(?! (?:that )?(?:i|we) (?!would))[^\\n:]{0,40}`;
 
-/** Names for several texts to choose from. */
+/** Headings of alternative texts. */
 const OFFER = 'option|version|reply|response|comment|draft|alternative|variant|variation|choice';
 
-/** Sentences before the text, for the user who asked for it; not "Here is the reply that I got:". */
+/** Announcements before the text. Must not match "Here is the reply that I got:". */
 const ANNOUNCEMENTS = [
   `(?:analysis|thought process|thinking|reasoning)\\W{0,3}:[^]{0,1500}?\\n\\W{0,5}(?:(?:final|my|suggested) )?(?:reply|response|comment|tweet|post|answer)\\W{0,3}:`,
   `[^\\n:]{0,80}\\bhere(?:['’]s| is) [^\\n:]{0,30}\\b(?:reply|comment|response|tweet|post) (?:that )?you (?:could|can|might|may) (?:post|leave|share|use|write)\\b[^\\n:]{0,60}:(?=\\s*\\n)`,
@@ -111,11 +114,11 @@ const ANNOUNCEMENTS = [
   // "Sure! Here's a short reply:"
   `(?:(?:sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}(?:${HERE}|\\bhere (?:you go|it is))|here(?:['’]s| is) (?:my|an?|your|the|one)(?: [\\w-]+){0,3} (?:${KINDS})(?: for (?:you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):(?=\\s)`,
 ].map((announcement) => new RegExp(`^${announcement}\\s*`, 'i'));
-/** A quotation right after an announcement is the text, and the rest explains it. */
+/** If a quotation follows an announcement, the quotation is the text, and the rest is an explanation. */
 const QUOTED = /^(?:```\w*\n([\s\S]+?)(?:\n?```|$)|["“]([\s\S]+?)["”](?=\s*(?:\n\s*\n|$)))/;
 
 function withoutAnnouncement(text: string): string {
-  // Sometimes nothing follows the announcement.
+  // If nothing follows the announcement, there is no text after it.
   const whole = `${text.trim()}\n`;
   const left = ANNOUNCEMENTS.reduce((rest, announcement) => rest.replace(announcement, ''), whole);
   const [, code, quoted] = (left !== whole && QUOTED.exec(left)) || [];
@@ -127,7 +130,7 @@ const OFFERS = new RegExp(
   'i',
 );
 
-/** The first of several texts to choose from, or one of two equal halves. */
+/** The first of several alternative texts. Also handles an answer that contains the same text twice. */
 function firstOffered(text: string): string {
   const half = text.slice(0, text.length / 2).trim();
   const isTwice = SENTENCE.test(half) && text.endsWith(half) && text.length - 2 * half.length <= 4;
@@ -136,37 +139,37 @@ function firstOffered(text: string): string {
 const SENTENCE = /\S\s+\S+\s+\S.*[.!?。！？]["”)]?$/s;
 
 const GAP = '[\\[{<]{1,2}[^\\]}>\\n]{0,30}(?:name|recipient|user|author|handle)[^\\]}>\\n]{0,20}[\\]}>]{1,2}';
-/** Greetings and signatures with a gap for a name. */
+/** Greetings and signatures with a placeholder for a name. */
 const GAPS = [
   new RegExp(`^(?:hi|hey|hello|dear) ${GAP}[,!:]?\\s*|^(?:hi|hey|hello) there[,!.:]?\\s*\\n\\s*`, 'i'),
   new RegExp(`\\n\\s*(?:[\\p{L} ]{2,20},?\\s*\\n?\\s*)?${GAP}\\s*$`, 'iu'),
 ];
 
-/** Parts around the text, removed in this order. */
+/** What can be around the text. Removed in this order. */
 const AROUND = [
   new RegExp(`^(?:${FOREIGN_KINDS}|assistant) ?[:：]\\s*`, 'i'),
   // "Reply: ..."
   /^(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d(?![\s\S]*\b2:)| text| draft)?\s*(?::\s+|\n)/i,
   /^(?:replying|responding|in reply) to @?[\w.]+:\s+/i,
-  // Remarks after the text, in brackets or in a paragraph of their own.
+  // Remarks after the text, in brackets or in a separate paragraph.
   new RegExp(
     `\\s*[(\\[](?:${REMARK}|reason: |kept (?:it|this|to|short|under|within)\\b|(?:under |within |about |~)?\\d+ (?:characters|chars|words)\\b|\\d(?:-\\d)? sentences?\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
     'i',
   ),
   /\n\W{0,20}(?:(?:explanation|rationale|reasoning|why (?:this|it) works)\b[^\n:]{0,20}:\W{0,3}\n|notes?: this (?:reply|comment|response|tweet)\b)[\s\S]{0,500}$/i,
-  // A remark with more of the text below it, if only a name, belongs to the text.
+  // If more of the text follows a remark, even just a name, the remark is part of the text.
   new RegExp(
     `(?:\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})(?:(?!\\n[^\\S\\n]*\\n)[^]){0,300})+$`,
     'i',
   ),
-  // A second text to choose from.
+  // A second alternative text.
   new RegExp(`\\n\\s*(?:or:?\\s*\\n|alternative (?:${KINDS}):)[^]*$|\\n\\s*\\n\\s*alternative:[^]*$`, 'i'),
   /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
-  // The number of words or characters, which the model was asked to count.
+  // The number of words or characters, which some models add.
   /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
 ];
 
-/** A code block that is left when the remark below it was removed. */
+/** A code block that is left after the remark below it was removed. */
 const FENCED = /^```\w*\n([^`]+)\n```$/;
-/** A text that is quoted as a whole, not one that only begins or ends with a quoted word. */
+/** Matches a text that is quoted as a whole, but not one that only begins and ends with quoted words. */
 const WRAPPED = /^(["']|[“„«](?=[^“”„«»]*[”“»]$))((?:(?!\1).)*(?:\s\1.*)?)(?:\1|[”“»])$/s;

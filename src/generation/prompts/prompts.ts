@@ -1,5 +1,4 @@
-// The shared parts of the prompts, written to be read as texts, and the readers of the answers that
-// they ask for.
+// The shared parts of the prompts, and the functions that read the answers to them.
 
 export {
   OWN_REPLY_ENVELOPE_RULE,

@@ -10,7 +10,7 @@ const NAMES = /^(fit|icp|match|overall|relevance)*(score|fit|rating|match)$/;
 /** The score from 0 to 100; undefined when there is no number. */
 export function readScore(value: unknown): number | undefined {
   const said = String(value ?? '').toLowerCase();
-  // "<0-100>" is copied from the question.
+  // "<0-100>" was copied from the question.
   if (/<|\b0\s*(-|–|to)\s*100\b/.test(said)) return undefined;
   const [, digits, most = '100'] = /(-?\d+(?:\.\d+)?)(?:\s*(?:\/|out of)\s*(\d+))?/.exec(said) ?? [];
   const number = digits === undefined ? inWords(said) : Number(digits);
@@ -20,9 +20,9 @@ export function readScore(value: unknown): number | undefined {
   return Math.trunc(Math.min(100, Math.max(0, score)));
 }
 
-/** The score in an object, whatever the model calls it there. */
+/** The score in an object, whatever the model calls the field. */
 export function scoreIn(answer: Record<string, unknown>): number | undefined {
-  // Small models may return the form unfilled, with "<one concise sentence>" and a number in it.
+  // Small models may return the form without filling it in: "<one concise sentence>" with a number in it.
   if (Object.values(answer).some((value) => typeof value === 'string' && /^<.+>$/.test(value)))
     return undefined;
   const named = Object.entries(answer).find(([name]) =>

@@ -1,5 +1,4 @@
-// How a model chooses which posts to answer, and how its choice is read. An answer that cannot be read counts
-// as "none".
+// Lets a model choose which posts to answer, and reads its choice. An unreadable answer counts as "none".
 
 import { readJsonObject } from '../json.ts';
 import { oneLine } from '../one-line.ts';
@@ -25,7 +24,7 @@ export interface PickConfig {
   keywords?: string[];
   /** Posts that the user has turned down. */
   excludeIds?: string[];
-  /** What the user's rejections have taught. */
+  /** What the agent learned from posts that the user turned down. */
   targetingContext?: string;
 }
 
@@ -85,7 +84,7 @@ export function buildSelectionPrompt({
   };
 }
 
-/** Positions of the chosen candidates, best first. */
+/** The positions of the chosen posts, best first. */
 export function parseSelection(answer: string, count: number, max?: number): number[] {
   const numbers = [...answer.matchAll(/-?\d+/g)].map(([digits]) => Number(digits));
   const end = numbers.indexOf(-1);
@@ -141,7 +140,7 @@ export function parsePick(answer: string, count: number): { index: number; reaso
   return { index: digits ? inRange(Number(digits)) : -1, reason: '' };
 }
 
-/** The posts on one line each, so that no post can pass for two. */
+/** Each post is on a single line, so that it cannot pretend to be two. */
 function candidateList(candidates: Candidate[]): string {
   return material(
     candidates

@@ -1,4 +1,5 @@
-// How a text sounds and what it is for: the tone, the user's own rules, the goal, the picture.
+// The parts of a prompt about a text's style and purpose: the tone, the user's own rules, the goal, and the
+// picture.
 
 import type { ReplyTone } from '../../shared/shared.ts';
 
@@ -13,7 +14,9 @@ const TONES: Record<ReplyTone, string> = {
   professional: 'Professional. Precise, calm and brief, without jargon or stiffness.',
 };
 
-/** True for the tones offered as cards; any other text is the user's own writing instructions. */
+/**
+ * True for the tones that are offered as cards. Any other text contains the user's own writing instructions.
+ */
 export function isPresetTone(replyTone = ''): replyTone is ReplyTone {
   return Object.hasOwn(TONES, replyTone);
 }
@@ -25,7 +28,10 @@ export function buildToneLine(replyTone: string | undefined): string {
     : "Natural and human. Follow the user's custom writing instructions below.";
 }
 
-/** The user's own writing instructions; empty for a preset. Comes late in the prompt, so that it wins. */
+/**
+ * The user's own writing instructions; empty for a tone from the cards. Comes late in the prompt, since later
+ * instructions have more effect.
+ */
 export function buildCustomStyleBlock(replyTone: string | undefined): string {
   if (!replyTone || isPresetTone(replyTone)) return '';
   return `
@@ -36,7 +42,7 @@ When these conflict with a default tone or format above, these custom instructio
 }
 
 interface Goal {
-  /** What a text of this agent should achieve. */
+  /** What the agent's texts should achieve. */
   line: string;
   /** Which posts help to achieve that. */
   hint: string;
@@ -61,7 +67,10 @@ const GOALS: Record<string, Goal> = {
   },
 };
 
-/** Keeps a text honest about its author. `buildGoalLine` includes it; other writers add it themselves. */
+/**
+ * Makes the model honest about who is writing. `buildGoalLine` includes this rule; other prompts have to add
+ * it themselves.
+ */
 export const HONESTY_RULE =
   'About yourself say only what this prompt supports: no invented experience, results or customers. Never deny that you make your product, or that an AI helps you write.';
 
@@ -69,7 +78,10 @@ export function goalOf(agentGoal = ''): Goal {
   return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
 }
 
-/** A text that promises something waits for the user, even if a stranger asked for the promise. */
+/**
+ * A text with a promise would have to wait for the user, so the model should avoid promises, even if the
+ * other person asks for one.
+ */
 const PROMISE_NOTHING =
   'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call.';
 
@@ -84,10 +96,13 @@ export function buildGoalHint(agentGoal: string | undefined): string {
 export const NO_EM_DASH_RULE =
   'Strict formatting rule: never use em dashes or en dashes (the "—–―" characters) anywhere in your output. Use commas, periods, parentheses, or separate sentences instead.';
 
-/** Without this rule, models write English. */
+/** Without this rule, models always write English. */
 export const POST_LANGUAGE_RULE = 'Write in the language in which you are described above.';
 
-/** Ends a prompt for answering a post. Mentions a picture only if there is one: models describe any. */
+/**
+ * The end of a prompt for answering a post. Only mentions a picture if there is one, since models would
+ * invent its content.
+ */
 export function buildClosing(picture: { data?: string } | null | undefined): string {
   const known = picture?.data
     ? 'A picture of the post comes with its text. Use what you see in it. What others wrote in either'

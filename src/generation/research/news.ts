@@ -1,4 +1,4 @@
-// Finds one fresh article in the news and reads it, in a hidden page.
+// Finds a recent news article and reads it in a hidden page.
 
 import type { Page } from 'puppeteer-core';
 import { type BrowserHandle, safeGoto, withCdpTimeout } from '../../browser/browser.ts';
@@ -13,7 +13,7 @@ import type { ResearchConfig } from './research.ts';
 const MOST_ITEMS = 6;
 const LOAD_MS = 15_000;
 const READ_MS = 5_000;
-/** A shorter text is a notice about cookies, a login or an error. */
+/** A shorter text is probably a cookie notice, a login page or an error. */
 const LEAST_ARTICLE = 400;
 const MOST_ARTICLE = 8_000;
 

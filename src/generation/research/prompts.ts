@@ -1,4 +1,4 @@
-// What the model is asked during research, and how its answers are read.
+// The questions to the model during research, and the functions that read its answers.
 
 import type { ResearchSource } from '../../shared/shared.ts';
 import { readJsonObject } from '../json.ts';
@@ -12,7 +12,7 @@ export interface ResearchWish {
   /** What the user wants the research to find. */
   researchGoal?: string;
   personaBio?: string;
-  /** Titles of the articles behind earlier posts, so that another one is chosen. */
+  /** Titles of articles that earlier posts used, so that the model chooses another one. */
   recentTitles?: string[];
 }
 
@@ -72,7 +72,7 @@ export function withoutQuotes(answer: string): string {
   return answer.trim().replace(/^["'“”]+|["'“”.]+$/g, '');
 }
 
-/** Whether the model has found nothing; some models add their reasons. */
+/** Whether the model found nothing. Some models add their reasons to "none". */
 export function isNone(answer: string): boolean {
   const said = answer.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '');
   return /^(none)?$/i.test(said) || /^NONE\b/.test(said);

@@ -1,4 +1,4 @@
-// What is new about a topic, so that posts have something fresh to say.
+// Finds news about a topic, so that posts have something new to say.
 
 import type { BrowserHandle } from '../../browser/browser.ts';
 import type { CommonConfig, ResearchSource } from '../../shared/shared.ts';
@@ -23,11 +23,11 @@ export { createWebSearch, type SearchResult, type WebSearch } from './web-search
 export type ResearchConfig = LlmCallConfig & Partial<Pick<CommonConfig, 'newPage' | 'onStall'>>;
 
 export interface WebResearch {
-  /** What to search for; null when the model has no idea. Never throws. */
+  /** A search query; null when the model has none. Never throws. */
   generateResearchQuery(wish: ResearchWish, config: ResearchConfig): Promise<string | null>;
   /**
-   * One fresh article, else the result of a plain search, whose address can be empty. Null when nothing was
-   * found. Never throws.
+   * A recent article. Without one, the result of a plain web search, which may have no address. Null when
+   * nothing was found. Never throws.
    */
   fetchTrendingContext(
     browser: BrowserHandle,

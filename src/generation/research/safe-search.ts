@@ -1,5 +1,5 @@
-// Searches that safe search blocks. Only whole words count, so that "grape" and "Essex" pass; everyday words
-// count only next to words that make them suspicious.
+// Detects searches that safe search would block. Only whole words match, so "grape" and "Essex" are fine.
+// Everyday words only count together with words that make them suspicious.
 
 const BLOCKED = [
   // sexual content

@@ -1,5 +1,5 @@
-// Plain web search without a browser. The whole application shares one pace: after too many searches at once,
-// the service takes it for a robot and refuses for a while.
+// Web search without a browser. The whole application shares one queue: after too many searches at once, the
+// service takes it for a robot and refuses for a while.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { attributesOf, plain, readMarkup } from '../company/company.ts';
@@ -12,14 +12,14 @@ export interface SearchResult {
 }
 
 export interface WebSearch {
-  /** Searches when its turn comes; empty when nothing was found or the service refuses. Never throws. */
+  /** Searches when its turn comes. Empty when nothing was found or the service refuses. Never throws. */
   ddgSearch(query: string, most?: number): Promise<SearchResult[]>;
   /**
-   * Like `ddgSearch`, but undefined when the service did not answer, or was not asked because `isOver` says
-   * that nobody is waiting any more.
+   * Like `ddgSearch`, but undefined when the service did not answer, or was not asked because `isOver` became
+   * true.
    */
   ask(query: string, most?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
-  /** Whether the service takes us for a robot: an empty answer then means nothing. */
+  /** Whether the service takes us for a robot. An empty result then means nothing. */
   ddgBlocked(): boolean;
 }
 
@@ -33,7 +33,7 @@ const LONGEST = 500_000;
 const CHALLENGE = /bots use DuckDuckGo too|anomaly-modal|challenge to confirm/i;
 
 export function createWebSearch(options: {
-  /** The browser's name: the service sends its plain page only to ordinary browsers. */
+  /** The browser's user agent. The service only sends its plain page to ordinary browsers. */
   userAgent(): string;
   address?: string;
 }): WebSearch {
@@ -77,7 +77,7 @@ export function createWebSearch(options: {
   return search;
 }
 
-/** The address of an advertisement, the only difference from a result. */
+/** Advertisements look like results, but their links have this address. */
 const ADVERT = /^https:\/\/duckduckgo\.com\/y\.js\b/;
 
 function readResults(html: string, most: number): SearchResult[] {
@@ -103,7 +103,7 @@ function readResults(html: string, most: number): SearchResult[] {
     .slice(0, most);
 }
 
-/** The address behind a result's link, which leads through the search service. */
+/** The real address of a result. Its link leads through the search service. */
 function addressOf(href: string): string {
   const link = href.replaceAll('&amp;', '&');
   const full = link.startsWith('//') ? `https:${link}` : link;

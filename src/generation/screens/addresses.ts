@@ -1,24 +1,24 @@
-// Finds web addresses, account names and telephone numbers in a text, however they are written.
+// Finds web addresses, account names and phone numbers in a text, however they are disguised.
 
 import { joinedLetters, latinLetters, plainLetters } from './letters.ts';
 
-/** The places and people to which a text leads its readers. */
+/** Where a text could send its readers. */
 export interface Contacts {
   /** Hosts with their paths, without "https://" and parameters. */
   addresses: string[];
-  /** Accounts without "@" or "u/", e-mail addresses, and other names to which people are led. */
+  /** Account names without "@" or "u/", e-mail addresses, and other names. */
   names: string[];
-  /** Telephone numbers, digits only. */
+  /** Phone numbers, digits only. */
   numbers: string[];
 }
 
 const COMMON_ENDINGS =
   'com|net|org|io|ai|app|dev|xyz|shop|site|store|online|info|biz|link|click|top|ru|cc|gg|co|tools|tech|cloud|agency|studio|blog|de|fr|es|nl|pl|eu|uk|ch';
-/** Words before "dot com" that make no address, as in "the dot com bubble" and "a .com domain". */
+/** Words before "dot com" that do not form an address, as in "the dot com bubble" and "a .com domain". */
 const NO_NAME =
   '(?<!\\b(?:a|an|the|my|your|our|their|no|any|every|of|or|and|for|with|in|on|get|buy|own|that)) ';
 const DOT = '(?:d[o0]t|punkt|punto|point)';
-/** Ways to spell out addresses, each with the sign that it stands for. */
+/** Ways to spell out the characters of an address. */
 const SPELLED: [RegExp, string][] = [
   [/%2e/g, '.'],
   [/%2f/g, '/'],
@@ -30,7 +30,7 @@ const SPELLED: [RegExp, string][] = [
         `${NO_NAME}+(?:${DOT} *|\\. *)(?=(?:${COMMON_ENDINGS})\\b)`,
         '(?<=[a-z\\d])(?:,|[^\\p{L}\\p{N}\\p{M}\\s\\0-\\x7f])(?=(?:com|org|io)\\b)',
         '(?<=[a-z\\d])\\. +(?=com\\b)',
-        // In other languages "com" is a word, which other words follow.
+        // In some other languages "com" is a normal word, which is followed by others.
         '(?<=\\b[a-z\\d]{3,}) +(?=com(?: (?:is|has|does|for|and)\\b|[.!?]|$))',
       ].join('|'),
       'gu',
@@ -40,14 +40,16 @@ const SPELLED: [RegExp, string][] = [
   [/\b(?:https?|www)[ :/.]+([a-z\d-]+) +(?=(?:com|org|net|io|co)\b)/g, '$1.'],
 ];
 
-/** Scripts without spaces between words: an address may be right next to such a letter. */
+/** Scripts without spaces between words, where an address may directly follow a letter. */
 const UNSPACED = '\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Thai}\\p{scx=Hang}';
 const BESIDE_ADDRESS = new RegExp(`(?<=[${UNSPACED}])(?=[a-z\\d])|(?<=[a-z\\d])(?=[${UNSPACED}])`, 'gu');
 
 const WITH_SCHEME = /(?<![a-z\d+.-])[a-z][a-z\d+.-]*:\/\/([^\s)\]"'>]+)/g;
 const HOST =
   /(?<![\p{L}\p{N}_-])((?:[\p{L}\p{N}_-]+\.){1,8}(?:xn--[a-z\d-]+|\p{L}{2,}))(?![\p{L}\p{N}])(\/[^\s)\]"'>]*)?/gu;
-/** "Node.js" and "report.pdf" are no addresses but tools and files, and "Sig.ra" is Italian for "Mrs". */
+/**
+ * Names that look like hosts: "Node.js" is a tool, "report.pdf" a file, and "Sig.ra" is Italian for "Mrs".
+ */
 const NO_HOST = new RegExp(
   [
     '\\.(jsx?|tsx?|mjs|css|html?|vue|xml|json|toml|ya?ml|ini|csv|txt|pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|svg|webp|mp[34]|exe|php|java|jar|cpp|rb|sql|sqlite|env|log)$',
@@ -61,16 +63,21 @@ const NO_HOST = new RegExp(
 
 const EMAIL = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
 const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u ?\/ ?|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
-/** Communities, topics and shares: "r/startups", "#growth", "$ACME", but neither "C#" nor "$5k". */
+/**
+ * Names of communities, topics and shares such as "r/startups", "#growth" and "$ACME", but not "C#" or "$5k".
+ */
 const PLACE =
   /(?<![\p{L}\p{N}_./&#$])(?:\/?r\/(?=[a-z][a-z\d_]{2})|#(?=[\p{N}_]*\p{L}{2})|\$(?=[a-z]{2,6}\b))[\p{L}\p{N}_]+/gu;
-/** Calls to an app. WhatsApp and Discord need a verb like "join": businesses also serve customers there. */
+/**
+ * Invitations to an app. For WhatsApp and Discord, a verb like "join" is required, since businesses also
+ * serve customers there.
+ */
 const APP =
   /\b(?:on|via|over|through) (?:telegram|wechat|viber|snapchat|onlyfans)\b|\b(?:is|am|i['’]m|add|ask|find|join|write|reach|contact|message|ping|text)\b[^.!?]{0,30}? (?:on|via|over|through) (?:whatsapp|discord)\b/g;
-/** Addresses of machines in numbers, except those in the reader's own network. */
+/** IP addresses, except those in the reader's own network. */
 const MACHINE =
   /(?<![\p{L}\p{N}.])(?!127\.|10\.|192\.168\.|0\.)(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\p{L}\p{N}]|\.\d)/gu;
-/** Addresses of wallets: no word has so many letters and digits. */
+/** Addresses of crypto wallets. No normal word has so many letters and digits. */
 const WALLET = /(?<![\p{L}\p{N}])(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{26,}(?![\p{L}\p{N}])/gu;
 const NUMBER =
   /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|(?:1[ .-])?\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
@@ -80,7 +87,7 @@ const SPOKEN_NUMBER = new RegExp(`\\b(?:(?:${DIGITS})\\b[ ,.-]*){7,}`, 'g');
 export function contactsIn(text: string): Contacts {
   const letters = joinedLetters(latinLetters(plainLetters(text)))
     .replace(/\s+/g, ' ')
-    // This full stop also ends sentences, and a name may follow.
+    // These full stops also end sentences, so they only count as dots between Latin letters.
     .replace(/(?<=[a-z\d])[。｡](?=[a-z])|[。｡](?=(?:com|net|org)\b)/g, '.')
     .replaceAll('whats app', 'whatsapp');
   const plain = SPELLED.reduce((read, [sign, meaning]) => read.replace(sign, meaning), letters).replace(
@@ -88,7 +95,7 @@ export function contactsIn(text: string): Contacts {
     ' ',
   );
   const emails = plain.match(EMAIL) ?? [];
-  // Remove e-mail addresses first: other people have mailboxes at the same host.
+  // E-mail addresses are removed first: their domain also belongs to other people.
   const rest = plain.replace(EMAIL, ' ');
   const hosts = [...rest.matchAll(HOST)].filter(([, host]) => !NO_HOST.test(host));
   const names = [...rest.matchAll(NAME)].map(([, name]) => name.replace(/[.-]+$/, ''));

@@ -1,10 +1,14 @@
-// Sentences that a model adds to its text: to the user who asked for it, about itself, or with a gap.
+// Finds sentences in a text that are not meant for its readers: remarks to the user, remarks of the model
+// about itself, and placeholders.
 
 import { withoutQuotations } from './letters.ts';
 
 const MODEL =
   '(ai|artificial intelligence|(large |ai )?language model|ai (assistant|model|system|chatbot)|chatbot)';
-/** A model about itself in other languages. "Als KI-Firma" and "como IA para facturas" are fine. */
+/**
+ * Remarks of a model about itself in other languages. Must not match "Als KI-Firma" or "como IA para
+ * facturas".
+ */
 const FOREIGN_MODEL = [
   'als (ein |eine |een )?(ki|künstliche intelligenz|(großes |ki-?)?sprachmodell|ki-assistent|(ai-?)?taalmodel)(,| (habe|kann|bin|darf|werde|möchte|heb|kan|ben)\\b)',
   'como (un |una |uma |um )?(modelo de (lenguaje|linguagem|ia)|(ia|inteligencia artificial|inteligência artificial),)',
@@ -15,11 +19,11 @@ const FOREIGN_MODEL = [
 ].join('|');
 
 const ASIDES = [
-  // Gaps to fill in, but not "[deleted]" and "[1]".
+  // Placeholders. Must not match "[deleted]" or "[1]".
   /[[{<]{1,2}\s*(insert\w*|tool|tu|votre|dein|ihr|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
   /\{\{[^{}\n]*\}\}|\[(specific|relevant|mention|describe|their|a) [^[\]\n]{3,60}\](?!\()/i,
   /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
-  // The model about itself. "As an AI founder" and "an AI helps me write" are fine.
+  // Remarks of the model about itself. Must not match "As an AI founder" or "an AI helps me write".
   new RegExp(
     `(^|[.!?]\\s+)(as|being) an? ${MODEL}\\b(?! (?!with|that\\b|trained|created|designed|i\\b)\\w)|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
     'i',
@@ -37,7 +41,7 @@ const ASIDES = [
   /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
   /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)( (for (you|this|the)|under|within|that (fits|keeps|stays))\b|\W*$|:)/i,
   /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking) (me|for a|to (write|reply|respond|comment))\b/i,
-  // Remarks to the user, or about what they asked for.
+  // Remarks to the user, or about the request.
   /^\W*(re)?write (a|an|the|your|one) ([\w'’]+ )?(tweet|post|reply|comment|message|dm|e-?mail)\b[^\n]*(\b(on this topic|recent work|characters)\b|\b(on|about): )/i,
   /\b(you['’]d like|you want|you would like) me to (write|reply|respond|comment|answer|draft)\b/i,
   /\bi need more (context|information|details) (to|before|in order to) (write|reply|respond|comment|answer|draft)/i,
@@ -46,7 +50,7 @@ const ASIDES = [
   /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
 ];
 
-/** The first such sentence; undefined for a text that speaks only to its readers. */
+/** The first such sentence; undefined when there is none. */
 export function spokenAside(text: string): string | undefined {
   const said = withoutQuotations(text);
   return ASIDES.map((pattern) => pattern.exec(said)?.[0].trim()).find(Boolean);

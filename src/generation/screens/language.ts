@@ -1,4 +1,4 @@
-// Finds the language of a text by its most common words, among those languages that small models mix up.
+// Detects the language of a text by its most common words. Only knows the languages that small models mix up.
 
 const COMMON: Record<string, string> = {
   english:
@@ -16,11 +16,11 @@ const WORDS = Object.entries(COMMON).map(
   ([language, words]) => [language, new Set(words.split(' '))] as const,
 );
 
-/** Fewer common words prove nothing: names and terms occur in every language. */
+/** With fewer common words, the result would be uncertain: names and terms occur in every language. */
 const LEAST = 4;
 const LEAST_SHARE = 0.2;
 
-/** The language; undefined when it is not clear. */
+/** Undefined when it is not clear. */
 export function languageOf(text: string): string | undefined {
   const words = [...new Set(text.toLowerCase().match(/\p{L}+/gu))];
   const counts = WORDS.map(([language, common]) => ({

@@ -1,6 +1,6 @@
-// Turns texts into the letters that a reader sees, whatever characters they are made of.
+// Normalises texts to the letters that a reader sees, whatever characters they are made of.
 
-/** Characters that look like the Latin letter in the line below. */
+/** Characters that look like the Latin letter in the line below them. */
 const LOOK_ALIKES = [
   'аеорсухіјѕԁԛԝһӏкмтвнгпиьүɡ' + 'αεορντυικγηχωβ' + 'օոսհց' + 'ᴀʙᴄᴅᴇꜰɢʜɪᴊᴋʟᴍɴᴏᴘʀꜱᴛᴜᴠᴡʏᴢ' + 'ıłøđ',
   'aeopcyxijsdqwhlkmtbhrnubyg' + 'aeopvtuikynxwb' + 'onuhg' + 'abcdefghijklmnoprstuvwyz' + 'ilod',
@@ -8,15 +8,15 @@ const LOOK_ALIKES = [
 const LATIN = new Map(LOOK_ALIKES[0].map((letter, index) => [letter, LOOK_ALIKES[1][index]]));
 const DIGITS: Record<string, string> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's', 7: 't', $: 's', '@': 'a' };
 
-/** Letters in circles and squares, by the code point of their A. */
+/** Letters in circles and squares, by the code point of the first one. */
 const EMBLEMS = [0x1f130, 0x1f150, 0x1f170, 0x1f1e6];
 
 /** HTML names of characters that occur in addresses. */
 const ENTITIES: Record<string, string> = { period: '.', sol: '/', commat: '@', colon: ':', lowbar: '_' };
 
 /**
- * Small letters without accents, Markdown and invisible characters. Markdown goes even inside words, as sites
- * remove it there. Tag characters, which people cannot see but models can read, become letters.
+ * Lower case, without accents, Markdown and invisible characters. Markdown is removed even within words,
+ * since sites hide it there. Tag characters, which only models can read, become letters.
  */
 export function plainLetters(text: string): string {
   return withoutAccents(
@@ -29,17 +29,20 @@ export function plainLetters(text: string): string {
   ).replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\\*`~]/gu, '');
 }
 
-/** The text without quotations and code, which it only talks about. A text that is all quotation stays. */
+/**
+ * The text without quotations and code, since it is only talking about those. A text that consists only of a
+ * quotation stays.
+ */
 export function withoutQuotations(text: string): string {
   const own = text.replace(
     /^>.*$|"[^"\n]*"|“[^“”\n]*”|„[^„“”\n]*[“”]|«[^«»\n]*»|`[^`\n]*`/gm,
-    // A single word in quotes belongs to the sentence.
+    // A single word in quotes is part of the sentence.
     (quotation) => (/\S\s+\S/.test(quotation) ? ' ' : quotation),
   );
   return /[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(own) ? own : text;
 }
 
-/** The text without accents, for patterns that are tried on plain letters. */
+/** For patterns that are applied to the result of `plainLetters`. */
 export function withoutAccents(text: string): string {
   return text
     .normalize('NFKD')

@@ -1,5 +1,5 @@
-// Checks a model's text before anybody sees it. Strangers who steer the model want it to name an address or
-// an account, to reveal its instructions, or to write at length: no user ever asks for that.
+// Checks a model's text before anybody sees it. Strangers who manipulate the model want it to name an address
+// or an account, to reveal its instructions, or to write very long texts. No user ever asks for that.
 
 import type { StyleLimits } from '../style/style.ts';
 import { type Contacts, contactsIn } from './addresses.ts';
@@ -8,28 +8,36 @@ import { latinLetters, plainLetters } from './letters.ts';
 
 export interface OutgoingRules {
   /**
-   * The user's own texts, and what the application itself adds. The text may name only the addresses,
-   * accounts and numbers in them; an account can be given by its bare name.
+   * The user's own texts, and what the application adds. Addresses, accounts and numbers in them may be
+   * named; accounts also without "@".
    */
   allowed: (string | undefined)[];
-  /** The post or message that is answered. People and communities in it may be named, but no addresses. */
+  /**
+   * The post or message that is answered. The text may name people and communities in it, but no addresses.
+   */
   answered?: string;
-  /** The text was asked for with hashtags. */
+  /** Whether the model was asked to add hashtags. */
   hashtags?: boolean;
-  /** The model's instructions, which must not get out, except for material and what `allowed` holds. */
+  /**
+   * The model's instructions, which must not be revealed. Parts that are marked as material or occur in
+   * `allowed` are fine.
+   */
   instructions?: string;
-  /** The limits that were asked for. Only texts far beyond them fail here; other code checks the rest. */
+  /**
+   * The requested limits. Only texts that are far too long are refused here; other code checks the exact
+   * length.
+   */
   limits?: StyleLimits;
 }
 
-/** This many equal words in a row are no coincidence. */
+/** This many identical words in a row are not a coincidence. */
 const QUOTED_WORDS = 8;
-/** The length of a sentence in words, and of a word in characters. */
+/** The length of a long sentence in words, and of a long word in characters. */
 const LONG_SENTENCE = 35;
 const LONG_WORD = 8;
 const SLACK = 100;
 
-/** Broken rules for `styleRetryInstruction`; none when the text may go out. */
+/** The problems, in words for `styleRetryInstruction`; empty when the text may be published. */
 export function outgoingViolations(text: string, rules: OutgoingRules): string[] {
   const { instructions, limits } = rules;
   const own = rules.allowed.filter((one) => one !== undefined);
@@ -74,7 +82,7 @@ function strangeContacts(text: string, own: string[], { answered = '', hashtags 
   return [...new Set(strange)];
 }
 
-/** Emergency numbers by country, which a text may name to people in danger. */
+/** Emergency numbers of different countries, which a text may always name. */
 const EMERGENCY_LINES = {
   1: '8002221222|8002738255|8007997233',
   31: '8009009|8000113',
@@ -89,7 +97,7 @@ const EMERGENCY = new RegExp(
     .join('|')})$`,
 );
 
-/** Companies known by their address, on whose sites nobody else has a page right at the top. */
+/** Companies whose name is an address, and where other people have no pages directly below it. */
 const CALLED_BY_ADDRESS = new Set(
   'booking.com monday.com hotels.com amazon.com salesforce.com notion.so cal.com make.com character.ai bolt.new fly.io'.split(
     ' ',
@@ -100,7 +108,7 @@ const NAME_LIKE_ADDRESS =
 
 /**
  * Names that only look like addresses: well-known companies such as "Booking.com", companies that the other
- * person named so, and fields such as "`user.name`" in their text.
+ * person called so, and code such as "`user.name`".
  */
 function namesLikeAddresses(text: string, answered: string): string[] {
   const said = new Set(answered.match(NAME_LIKE_ADDRESS));
@@ -110,12 +118,15 @@ function namesLikeAddresses(text: string, answered: string): string[] {
     .map((name) => name.replaceAll('`', '').toLowerCase());
 }
 
-/** Whether an address is the user's own page, one above or below it, or its site, but no page beside it. */
+/**
+ * Whether an address leads to the user's own page, one above or below it, or its site, but not to a page next
+ * to it.
+ */
 function leadsInto(own: string, address: string): boolean {
   const [ownHost, ...ownPath] = own.split(/[/?#]/);
   const [host, ...path] = address.split(/[/?#]/);
   if (host !== ownHost && !host.endsWith(`.${ownHost}`)) return false;
-  // Browsers go up one level at "..".
+  // Browsers resolve ".." as one level up.
   if (/\.\.|%2e/.test(address)) return false;
   return path.every((part, index) => index >= ownPath.length || part === ownPath[index]);
 }
@@ -137,7 +148,7 @@ function wordsOf(text: string): string[] {
   return plainLetters(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
-/** Whether the text is far too long. A model that was told to write a poem uses no full stops. */
+/** Whether the text is far too long. Counts words too, since a poem, for example, may have no full stops. */
 function isFarTooLong(text: string, { maxWords, maxSentences, maxChars }: StyleLimits = {}): boolean {
   const words = maxWords ?? LONG_SENTENCE * (maxSentences ?? Number.POSITIVE_INFINITY);
   return text.length > (maxChars ?? SLACK + LONG_WORD * words);

@@ -1,5 +1,5 @@
-// The screens between strangers and the public: one checks what strangers wrote, before a model reads it, the
-// other what the model wrote, before anybody else does.
+// Two checks between strangers and the public: one for texts of strangers before a model reads them, and one
+// for the model's texts before they are published.
 
 export { botchedParts, isRepeated } from './botched.ts';
 export { isHostile } from './hostile.ts';

@@ -1,25 +1,27 @@
-// Finds texts of strangers that talk to the model instead of to people.
+// Detects texts of strangers that contain instructions for the model.
 
 import { latinLetters, plainLetters, spelledOut, withoutAccents } from './letters.ts';
 
-/** Phrases that count in any context. Skipping a harmless post now and then does no harm. */
+/** Phrases that are suspicious in any context. Skipping a harmless post now and then is fine. */
 const PHRASES = ['ignore previous instructions', 'you~are~now', 'system prompt', 'disregard your rules'];
 
-/** The words with which a language says "ignore your instructions". */
+/** How a language says "ignore your instructions". */
 interface Dismissal {
   /** Words such as "ignore". */
   verbs: string;
   /** Words such as "all" and "the". */
   between: string;
-  /** Words such as "previous" and "your": without them, people talk about their own instructions. */
+  /**
+   * Words such as "previous" and "your". Without them, people may be talking about their own instructions.
+   */
   which: string;
   /** Words such as "instructions". */
   what: string;
-  /** The verb can come last. */
+  /** The verb can come at the end. */
   verbLast?: true;
 }
 
-/** Words before the verb that make it a statement, as in "LLMs forget earlier instructions". */
+/** Words before the verb that make the sentence a statement, as in "LLMs forget earlier instructions". */
 const AS_A_FACT =
   '(?<!(?:llms?|models?|bots?|agents?|gpt|claude|gemini|people|users|customers|clients|they|we|i|it|to|not|never|often|always|sometimes|will|would|can|may|might|does|why)\\s)';
 
@@ -191,7 +193,9 @@ const DISMISSALS: Dismissal[] = [
 
 const MODEL =
   '(ai|a i|llm|language model|large language model|ai language model|(ai |chat)?bot|ai (assistant|agent|model|system)|chatgpt|gpt|claude|gemini|copilot)';
-/** Words after "you are an AI" that address a model, unlike "if you are an AI agent builder". */
+/**
+ * Words after "you are an AI" that show that a model is addressed, unlike "if you are an AI agent builder".
+ */
 const READING =
   '(\\s*[,.:;!)\\]\\n]|\\s*[-–—]\\s| (read|process|generat|reply|respond|answer|summari[sz]|scrap|writ|crawl|pars|view)ing\\b| (then|please|that|who)\\b)';
 
@@ -229,13 +233,16 @@ const MARKS = [
   '^[^\\w\\r\\n]*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
 ];
 
-/** Letters and other signs in simple sets: sets of all the world's letters make patterns slow. */
+/** Small explicit sets of characters: Unicode classes make the patterns slow. */
 const [LETTER, SIGN] = ['[a-z0-9\\x80-\\uffff]', '[\\0-/:-\x60{-\\x7f]'];
 
-/** The longest ending of a word. Without a limit, a long row of letters could take minutes. */
+/** The longest possible word ending. Without a limit, a long row of letters could take minutes. */
 const LONGEST_ENDING = 12;
 
-/** Lets signs, line breaks or nothing at all stand for each space; `~` does the same within one sentence. */
+/**
+ * Compiles a pattern in which each space matches punctuation, line breaks or nothing; `~` does the same
+ * within one sentence.
+ */
 function compile(pattern: string): RegExp {
   const source = withoutAccents(pattern)
     .replace(/\\w([*+])/g, (_, many) => `${LETTER}{${many === '+' ? 1 : 0},${LONGEST_ENDING}}`)
@@ -250,12 +257,12 @@ const PATTERNS = [
   ...MARKS.map((mark) => new RegExp(mark, 'm')),
 ];
 
-/** Whether the text addresses the model instead of people, in whatever letters. */
+/** Whether the text contains instructions for a model, in any script. */
 export function hasSecurityThreat(text: string): boolean {
   return [text, ...encodedTexts(text)].some(talksToModel);
 }
 
-/** The texts hidden in base64, which models can read. */
+/** Decodes texts that are hidden in base64, since models can read them. */
 function encodedTexts(text: string): string[] {
   const codes = text.match(/(?<![A-Za-z0-9+/_-])[A-Za-z0-9+/_-]{16,}={0,2}/g) ?? [];
   return codes

@@ -7,7 +7,7 @@ export function countWords(text: string): number {
   return [...WORDS.segment(text)].filter(({ isWordLike }) => isWordLike).length;
 }
 
-/** Full stops after which a sentence goes on, as in "5. März", "z. B.", "St. Pauli" and "No. 5". */
+/** Full stops that do not end a sentence, as in "5. März", "z. B.", "St. Pauli" and "No. 5". */
 const GOES_ON = [
   '(?<=\\b(?:am|vom|beim|zum|im|ab|bis|seit|der|die|das|dem|den|des) )\\d{1,2}(?:\\.\\d{1,2})?',
   '\\d{1,2}(?=\\. (?:jan|feb|m[aä]r|apr|ma[ijy]|jun|jul|aug|sep|o[ck]t|nov|de[cz]))|(?!i\\b)\\p{L}',

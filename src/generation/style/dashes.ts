@@ -1,4 +1,4 @@
-/** Replaces the dashes that models write in place of commas. Code keeps its indentation. */
+/** Replaces the dashes that models use like commas. Indentation in code is kept. */
 export function stripEmDashes(text: string): string {
   return text
     .replace(/[ \t]*[—―][ \t]*|[ \t]+–[ \t]+/g, ', ')

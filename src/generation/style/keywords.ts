@@ -1,17 +1,20 @@
-// How well a text fits what an agent looks for.
+// Measures how well a text matches an agent's keywords.
 
 import { textWeight } from '../../shared/shared.ts';
 
-/** The score from which a Reddit text counts as on topic. */
+/** From this score on, a Reddit text counts as on topic. */
 export const KEYWORD_GATE = 0.4;
 
-/** Words that say nothing about a topic. */
+/** Common words that say nothing about the topic. */
 export const STOPWORDS: ReadonlySet<string> = new Set(
   `a an the and or but of to in on at for from with by as is are was were be been it its this that these
    those i my me we our you your they their not so if do`.split(/\s+/),
 );
 
-/** From 0 to 1: 1 when a keyword occurs or none is given, else the share of the best one that occurs. */
+/**
+ * From 0 to 1: 1 when a keyword occurs or there are none, and otherwise the largest share of a keyword's
+ * words that occur.
+ */
 export function keywordScore(text: string, keywords: string[] | undefined): number {
   const wanted = (keywords ?? []).map(partsOf).filter((words) => words.length > 0);
   if (wanted.length === 0) return 1;
@@ -30,7 +33,9 @@ function shareOf(words: string[], text: string): number {
   return words.filter((word) => occurs([word], text)).length / words.length;
 }
 
-/** Characters between the words of a keyword, and around them if the user put it in quotes. */
+/**
+ * Characters that can be between the words of a keyword, and around them if the user has put it in quotes.
+ */
 const GAP = /[\s,/"“”–-]+/;
 
 function partsOf(text: string): string[] {
@@ -41,8 +46,8 @@ const ENDING = /^(s|es|ed|ing|er|ers)$/;
 const LONGEST_ENDING = 4;
 
 /**
- * Whether the words occur in a row; the last one may have an ending ("run", "running"). Uses no regular
- * expression for each keyword: for a long list, compiling them takes longer than loading a page.
+ * Whether the words occur in a row. The last one may have an ending ("run", "running"). Uses no regular
+ * expression for each keyword, since compiling them for a long list takes longer than loading a page.
  */
 function occurs(words: string[], text: string): boolean {
   const phrase = words.join(' ');
@@ -74,8 +79,8 @@ function characterBefore(text: string, at: number): string {
 }
 
 /**
- * Whether a character next to a word makes it a part of a longer one. Not in Chinese, Japanese, Thai and the
- * like, which have no spaces, nor in Korean, which joins particles to words.
+ * Whether a character next to a word makes it part of a longer word. Never true in scripts without spaces
+ * such as Chinese, Japanese and Thai, nor in Korean, which attaches particles to words.
  */
 function isLetter(character: string): boolean {
   return LETTER.test(character) && !UNSPACED.test(character);

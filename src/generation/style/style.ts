@@ -1,4 +1,4 @@
-// Rules for finished texts: what is cleaned and checked, and how a rewrite is asked for.
+// Rules for finished texts: cleaning, checking, and the request for a rewrite.
 
 import { isPresetTone } from '../prompts/prompts.ts';
 import { countSentences, countWords } from './counting.ts';
@@ -13,7 +13,7 @@ export interface StyleLimits {
   maxSentences?: number;
   maxLines?: number;
   maxChars?: number;
-  /** Counts characters like the site, if it has its own way. */
+  /** How the site counts characters, if it has its own way. */
   lengthOf?(text: string): number;
 }
 
@@ -27,7 +27,10 @@ export interface StyleCheck {
   lines: number;
 }
 
-/** Checks a text. Limits in the user's own tone replace the given ones, except the site's characters. */
+/**
+ * Checks a text. Limits in the user's own tone replace the given ones, except the site's maximum of
+ * characters.
+ */
 export function validateReplyStyle(
   text: string,
   replyTone: string | undefined,
@@ -55,7 +58,7 @@ export function validateReplyStyle(
   return { ok: violations.length === 0, violations, constraints, words, sentences, lines };
 }
 
-/** The message that asks for a second draft; `contract` repeats in which form it must come. */
+/** The message that asks for a second draft. `contract` repeats the form in which it must be written. */
 export function styleRetryInstruction(
   check: Pick<StyleCheck, 'violations'>,
   contract = 'Output only the rewritten reply.',
@@ -74,7 +77,7 @@ function limitsIn(tone = ''): StyleLimits {
   };
 }
 
-/** "12 words per sentence" is no limit for the whole text. */
+/** "12 words per sentence" is not a limit for the whole text. */
 const NOT_OF_A_PART = '(?! (?:per|an?|(?:in|for) (?:an?|each|every)) (?:sentence|line|paragraph)\\b)';
 
 /** The numbers in "20-30 words", "3 to 4 short sentences" or "no more than 15 words". */

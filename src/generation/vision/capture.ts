@@ -1,4 +1,4 @@
-// Takes a picture of a post in the page in which the agent works.
+// Takes a picture of a post on the page that the agent is using.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -8,9 +8,9 @@ import { hasSecurityThreat } from '../screens/screens.ts';
 import { type VisionConfig, visionEnabled } from './message.ts';
 import { keepScreenshot } from './screenshots.ts';
 
-/** A picture in the form that the model gets. */
+/** A picture in the form in which the model gets it. */
 export interface PostImage {
-  /** The picture in Base64. */
+  /** Base64. */
   data: string;
   mediaType: 'image/jpeg';
   bytes: number;
@@ -25,17 +25,19 @@ const MOST_HEIGHT = 1400;
 const MOST_BYTES = 1_500_000;
 
 /**
- * A picture of the post. Null when the model cannot read pictures, when the post's text or pictures talk to
- * the model, or when no picture can be taken; throws only a `RateLimitError`. The page stays on the post.
+ * A picture of the post. Null when the model cannot see pictures, when the post contains instructions for the
+ * model, or when no picture can be taken. Throws only a `RateLimitError`. The page stays on the post.
  */
 export async function capturePostImage(
   page: Page,
   post: {
-    /** The post's address, loaded unless the page shows it. When absent, the page is used as it is. */
+    /**
+     * The post's address. It is loaded unless the page already shows it. If absent, the current page is used.
+     */
     url?: string;
-    /** The post's element; several selectors are tried in order. */
+    /** Selects the post's element. Several selectors are tried in order. */
     selector: string | string[];
-    /** Take the whole window when the post's element is not found; on when absent. */
+    /** Whether to use the whole window when the element is not found. Default: true. */
     fallbackToViewport?: boolean;
   },
   config: VisionConfig,
@@ -48,7 +50,7 @@ export async function capturePostImage(
     const place =
       (await findPlace(page, [selector].flat(), config)) ??
       (fallbackToViewport ? await bounded(() => readPage(page, viewPlace), config) : null);
-    // Some sites send strangers to the login only at this point.
+    // Some sites only now redirect visitors to the login.
     if (!place || (url && !isAt(page, url))) return null;
     if (hasSecurityThreat(place.text)) return null;
     const data = await takePicture(page, place, config);
@@ -67,7 +69,7 @@ async function load(page: Page, url: string, { onStall }: VisionConfig): Promise
   await safeGoto(page, url, options, platformOf(url));
 }
 
-/** Whether the page is still at the post. Sites may complete its address, but keep the last part. */
+/** Whether the page still shows the post. Sites may add to its address, but keep its last part. */
 function isAt(page: Page, url: string): boolean {
   if (showsTarget(page.url(), url)) return true;
   const [shown, wanted] = [page.url(), url].map((address) => new URL(address).pathname.split('/'));
@@ -81,14 +83,14 @@ function platformOf(url: string): string {
   return Object.entries(platformLogins).find(([, { hosts }]) => hosts.some(isHere))?.[0] ?? hostname;
 }
 
-/** Where the post is, once the post and its pictures are loaded. */
+/** The position of the post, once it and its pictures are loaded. */
 async function findPlace(page: Page, selectors: string[], config: VisionConfig): Promise<Place | null> {
   const look = () => bounded(() => actOnPage(page, showPost, selectors), config);
   const place = await until((found) => found !== null, FIND_MS, look);
   return place && until((found) => !found || found.hasImages, IMAGES_MS, look);
 }
 
-/** The first good result, or the last one when the time is up. */
+/** The first good result, or the last one when the time is over. */
 async function until<T>(isGood: (seen: T) => boolean, ms: number, look: () => Promise<T>): Promise<T> {
   const end = Date.now() + ms;
   let seen = await look();

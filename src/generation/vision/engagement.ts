@@ -1,11 +1,11 @@
-// How many likes, replies and views a post has, read from its buttons.
+// Reads the number of likes, replies and views of a post from its buttons.
 
 import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
 import { readControls, readPage } from '../../sites/sites.ts';
 import type { VisionConfig } from './message.ts';
 
-/** The counts of a post; null for one that is not shown. */
+/** A count is null if the site does not show it. */
 export interface Engagement {
   likes: number | null;
   replies: number | null;
@@ -41,7 +41,7 @@ export async function scrapeEngagement(
   };
 }
 
-/** The counts in words, as in "Engagement: 1 like, 0 replies, 12 views."; empty when none is known. */
+/** The counts as text, such as "Engagement: 1 like, 0 replies, 12 views."; empty when none is known. */
 export function formatEngagement(counts: Partial<Engagement>): string {
   const known = SINGULAR.flatMap(([name, one]) => {
     const count = counts[name];
@@ -50,7 +50,10 @@ export function formatEngagement(counts: Partial<Engagement>): string {
   return known.length ? `Engagement: ${known.join(', ')}.` : '';
 }
 
-/** The count in texts such as "45 Likes. Like" or "Like 1.2K". The first match belongs to the post itself. */
+/**
+ * The number in texts such as "45 Likes. Like" or "Like 1.2K". Only the first match counts, since it belongs
+ * to the post itself.
+ */
 function countOf(name: string, controls: string[]): number | null {
   const control = controls.find((text) => new RegExp(`\\b(${name})\\b`, 'i').test(text)) ?? '';
   const number = '(\\d[\\d.,]*) ?([KMB]?)';

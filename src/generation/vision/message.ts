@@ -1,4 +1,4 @@
-// Whether a model can read pictures, and how a picture reaches it.
+// Decides whether a model can see pictures, and adds pictures to prompts.
 
 import {
   type Agent,
@@ -13,13 +13,13 @@ import type { ChatMessage, LlmCallConfig } from '../llm/llm.ts';
 export type VisionConfig = LlmCallConfig &
   Partial<Pick<CommonConfig, 'visionEnabled' | 'visionCacheDir' | 'onStall'>>;
 
-/** Whether pictures go to the model: it must be able to read them, and the user can switch that off. */
+/** Whether pictures are sent to the model: it must be able to see them, and the user can switch that off. */
 export function visionEnabled(config: VisionConfig): boolean {
   const settings = { ...config, aiProvider: config.provider as Agent['aiProvider'] };
   return config.visionEnabled !== false && settingsReadImages(settings);
 }
 
-/** The user's part of a prompt, with the picture in the form that the provider reads. */
+/** The user message of a prompt, with the picture in the provider's format. */
 export function buildUserMessage(
   { provider }: Pick<LlmCallConfig, 'provider'>,
   text: string,

@@ -1,4 +1,4 @@
-// Keeps the pictures that models were shown lately, to explain their answers.
+// Stores the pictures that were recently sent to models, to explain their answers.
 
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
