@@ -1,4 +1,4 @@
-// The agent that a path names, read afresh.
+// Finds the agent in a request's path. Always reads its current state.
 
 import type { Agent } from '../shared/shared.ts';
 import { findAgent, type Store } from '../store/store.ts';
@@ -12,7 +12,7 @@ export function getAgentOr404(store: Agents, agentId: string): Agent {
   return agent;
 }
 
-/** Throws for an agent whose set-up is not finished: it can only be changed on the set-up page. */
+/** Throws for an agent whose set-up is not finished, since it can only be changed on the set-up page. */
 export function getEditableAgentOr409(store: Agents, agentId: string): Agent {
   const agent = getAgentOr404(store, agentId);
   if (agent.isDraft) {

@@ -1,5 +1,5 @@
-// Answers a program's request, once it is known that it may ask: finds the route, reads the input, and
-// removes everything secret from the answer.
+// Handles an authorised request of a program: finds the route, reads the input, and removes all secrets from
+// the answer.
 
 import type { LoopbackAnswer, LoopbackRequest } from '../platform/platform.ts';
 import { isRecord, messageOf } from '../shared/shared.ts';
@@ -29,7 +29,7 @@ export function answerer(routes: Route[], onChanged: (path: string) => void) {
   };
 }
 
-/** Requests that only read or remove go on without a body that cannot be read. */
+/** For requests that only read or delete, an unreadable body is ignored. */
 function readBody({ method, body, isTooLong }: LoopbackRequest): Input {
   const isNeeded = method !== 'GET' && method !== 'DELETE';
   if (isTooLong && isNeeded) throw new Error('Body too large');

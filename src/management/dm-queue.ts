@@ -1,9 +1,9 @@
-// The queue of messages to people as programs see it: each message with what may be done with it, and how
-// many there are of each sort.
+// The queue of messages to people in the form for programs: each message with the possible actions, and the
+// number of messages in each state.
 
 import type { AnswerOf, DmKey, OutreachMessage, PlatformKey } from '../shared/shared.ts';
 
-/** The agents that have such a queue. */
+/** The kinds of agents that have such a queue. */
 export const DM_PLATFORMS: readonly PlatformKey[] = [
   'twitter-dm',
   'instagram-dm',
@@ -23,7 +23,9 @@ function enrichDmMessage(message: OutreachMessage) {
     relationshipSnapshot,
     lastError: message.lastError ?? (waits ? message.relationship?.reason || NO_MESSAGES_YET : null),
     relationshipState: relationshipSnapshot?.state ?? null,
-    /** The person wrote first: the answer is sent only when a program names it. */
+    /**
+     * The message answers a person who wrote first. It is only sent when a program requests exactly this one.
+     */
     requiresExplicitSend: isAnswer,
     canBulkSend: status === 'approved' && !isAnswer,
   };
@@ -58,7 +60,7 @@ function summaryOf(messages: EnrichedMessage[]) {
   };
 }
 
-/** What an agent may still send today; empty when that is not known. */
+/** How many more messages an agent may send today; empty when that is unknown. */
 export function dailyRoom(stats: AnswerOf<'outreach-stats'>) {
   if (!stats.ok) return undefined;
   const { sentToday = 0, sendCap = null, remainingSends = null } = stats;

@@ -1,6 +1,6 @@
-// The local management API: programs on this computer, such as a coding assistant, work with agents and
-// review queues as the window's pages do. Each subject has a file of routes beside this one; changes go
-// through the same requests as on a page, with the same limits, pauses and refusals.
+// The local management API. Programs on this computer, such as a coding assistant, can use agents and review
+// queues like the window's pages. Each subject has its own file of routes. Changes go through the same
+// requests as those of a page, with the same limits, pauses and refusals.
 
 import { join } from 'node:path';
 import { type Handlers, type McpConnectStatus, messageOf } from '../shared/shared.ts';
@@ -13,7 +13,10 @@ import { ownPostRoutes } from './own-posts.ts';
 import type { ManagementServices, Route } from './route.ts';
 import { createServer } from './server.ts';
 
-/** Makes the API known to an assistant; the program behind it is installed separately. */
+/**
+ * The configuration that makes the API known to an assistant. The program that it starts is installed
+ * separately.
+ */
 const CONNECTOR = 'tarvo-connector';
 
 export function createManagement(host: Host, services: ManagementServices) {
@@ -37,11 +40,11 @@ export function createManagement(host: Host, services: ManagementServices) {
   });
   const handlers: Handlers = {
     'get-mcp-connect-info': status,
-    // The port is known only a moment after this answer.
+    // The server starts in the background, so this answer does not contain its port yet.
     'set-mcp-enabled'(isWanted) {
       store.setFlag('mcpEnabled', isWanted === true);
       if (isWanted === true)
-        server.start().catch(() => {}); // the server's state tells the failure
+        server.start().catch(() => {}); // `status` reports the failure
       else server.stop();
       return status();
     },

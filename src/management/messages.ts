@@ -1,5 +1,5 @@
-// What programs can do with messages to people: read the queue, rewrite drafts, decide on them, and send
-// approved ones. There is no way to send everything, and a rewritten message needs another approval.
+// Routes for messages to people: reading the queue, rewriting, approving, rejecting and sending them. A
+// program must name each message that it sends, and a rewritten one has to be approved again.
 
 import type { StoredMessage } from '../outreach/outreach.ts';
 import { type Agent, type FeedbackInput, normalizePlatform } from '../shared/shared.ts';
@@ -100,7 +100,7 @@ function approvedDmSendError(message: StoredMessage | null, agentId: unknown): s
   return message.status === 'approved' ? undefined : 'Draft must be approved before MCP can send it';
 }
 
-/** Feedback about a program's edit, from which the agent learns nothing. */
+/** Feedback about a program's edit. The agent does not learn from it. */
 function buildDmEditFeedback(
   agent: Agent | undefined,
   { draft: original, handle, platform }: StoredMessage,

@@ -1,5 +1,5 @@
-// Tells a program what comes next after it has started something, and when, in one sentence of the answer. A
-// program sees neither the calendar nor the agent's card.
+// One sentence for each answer that tells a program what will happen next, and when. Programs see neither the
+// calendar nor the agent's card.
 
 import { type Agent, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Store } from '../store/store.ts';
@@ -29,11 +29,14 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
       return (agent && engine.heldThen(agent, item)) ?? leaves('published', item.scheduledAt);
     },
 
-    /** `heldBack`: why the e-mail would not go out as things are now. */
+    /** `heldBack` is the reason why the e-mail could not be sent at the moment. */
     emailAtItsTime: ({ scheduledAt, heldBack }: { scheduledAt: string; heldBack?: string }): string =>
       heldBack ?? leaves('sent', Date.parse(scheduledAt)),
 
-    /** `waits` and `reason` name the fields that say that a message waits, and why it was not sent. */
+    /**
+     * `waits` and `reason` are the names of the message's fields that show that it is waiting, or why it was
+     * not sent.
+     */
     afterSend: (queue: string, { waits, reason }: { waits: string; reason: string }): string =>
       `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", "${waits}" is set while it waits for its turn, or "${reason}" says why it stays here.`,
 
@@ -42,7 +45,7 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
   };
 }
 
-/** Adds the sentence to an answer, unless that is a refusal. */
+/** Adds the sentence to an answer, except to a refusal. */
 export async function withNext<Answer extends { ok: boolean }>(
   asked: Promise<Answer>,
   next: (answer: Extract<Answer, { ok: true }>) => string,

@@ -1,4 +1,4 @@
-// The watch over what people answer below the user's own posts.
+// Routes for the replies that people write below the user's own posts.
 
 import { type ManagementServices, type Route, route } from './route.ts';
 

@@ -1,4 +1,4 @@
-// What the files of routes have in common.
+// What all files with routes need.
 
 import type { Engine } from '../engine/engine.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
@@ -7,7 +7,10 @@ import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf, Unchecked } f
 
 export const API_VERSION = 1;
 
-/** Asks a service of the application, as a page would. `shared/requests` says what each request needs. */
+/**
+ * Sends a request to a service of the application, as a page would. `shared/requests` defines what each
+ * request needs.
+ */
 export type Invoke = <C extends OpenChannel>(
   channel: C,
   payload: Unchecked<PayloadOf<C>>,
@@ -15,7 +18,7 @@ export type Invoke = <C extends OpenChannel>(
 
 export interface ManagementServices {
   invoke: Invoke;
-  /** The state with the log, which pages do not get. */
+  /** The state including the log, which pages do not get. */
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
@@ -24,15 +27,15 @@ export interface ManagementServices {
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** A JSON object as a program sent it: check each value before you use it. */
+/** The JSON object that a program has sent. Nothing in it is validated. */
 export type Input = Record<string, unknown>;
 
 export interface Asked {
-  /** The parts of the path that the route leaves open, in order. */
+  /** The values of the path's parameters, in order. */
   segments: string[];
-  /** The last value of each key. */
+  /** For repeated keys, only the last value. */
   query: Partial<Record<string, string>>;
-  /** Empty when the body is missing, or something else than an object. */
+  /** Empty when the body is missing or not an object. */
   body: Input;
 }
 
@@ -45,7 +48,7 @@ export interface Route {
   answer(asked: Asked): RouteAnswer | Promise<RouteAnswer>;
 }
 
-/** In a path, `:name` stands for one segment, and `:name(a|b)` for one of these words. */
+/** In a path, `:name` matches any segment, and `:name(a|b)` one of these words. */
 export function route(method: Method, path: string, answer: Route['answer']): Route {
   const pattern = path
     .replace(/[.*+?^$[\]{}\\]/g, '\\$&')
@@ -64,13 +67,13 @@ export class RouteError extends Error {
   }
 }
 
-/** A number, also one written as text; undefined for everything else. */
+/** A number, or a text that contains one; undefined for anything else. */
 export function numberIn(value: unknown): number | undefined {
   const read = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
 }
 
-/** A text or a number as text; empty for everything else. */
+/** A text, or a number as text; empty for anything else. */
 export const plainIn = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
@@ -80,16 +83,17 @@ export const EMPTY_TEXT = 'An empty text is not saved.';
 
 const YEAR_2001 = Date.UTC(2001, 0);
 
-/** Throws when the time cannot be read: the program did not mean "now". */
+/** Throws when the time is invalid, since the program certainly did not mean "now". */
 export function timeIn(body: Input, name: string): number {
   const at = numberIn(body[name]) ?? NaN;
   if (Number.isNaN(new Date(at).getTime())) throw new RouteError(400, `${name} (epoch ms) required`);
-  // Many programs count seconds: what they plan for tomorrow would be overdue since 1970, and go out at once.
+  // Many programs send seconds. Read as milliseconds, such a time would be in 1970, and the text would be
+  // published at once.
   if (at < YEAR_2001) throw new RouteError(400, `${name} is in seconds or long ago; pass milliseconds`);
   return at;
 }
 
-/** Shortens a long text, which can be read in full where it is edited. */
+/** Shortens a long text. The route for editing returns it in full. */
 export function trim(value: unknown, longest = 400): string {
   const text = String(value ?? '');
   return text.length > longest ? `${text.slice(0, longest)}…` : text;

@@ -1,5 +1,5 @@
-// The server behind the API. It answers only programs that know the token, which is new at every start and
-// lies in a file that only the user can read.
+// The server of the API. It only answers programs that know the token. The token is new at every start, and
+// stored in a file that only the user can read.
 
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { rmSync } from 'node:fs';
@@ -14,10 +14,10 @@ const LONGEST_BODY = 3 * 1024 * 1024;
 
 export interface ServerOptions {
   appVersion: string;
-  /** The file that tells the user's other programs the address and the token. */
+  /** A file with the address and the token for the user's other programs. */
   file: string;
   routes: Route[];
-  /** Called when a request to this path has changed something. */
+  /** Called with the path of each request that has changed something. */
   onChanged(path: string): void;
 }
 
@@ -47,7 +47,7 @@ export function createServer({ appVersion, file, routes, onChanged }: ServerOpti
   }
 
   return {
-    /** 0 while the server does not run. */
+    /** 0 while the server is not running. */
     port: () => running?.port ?? 0,
     stop,
     async start(): Promise<void> {
@@ -59,7 +59,7 @@ export function createServer({ appVersion, file, routes, onChanged }: ServerOpti
         refuse: (caller) => refuse(own, caller),
         onError: (error) => console.error(`[mcp-api] server error: ${error.message}`),
       });
-      // The user may have switched the API off meanwhile.
+      // The user may have switched off the API in the meantime.
       if (own !== running) return void own.server.close();
       own.port = Number(new URL(own.server.url).port);
       try {

@@ -1,4 +1,4 @@
-// Requests that name several texts: each is edited or sent by itself, and the answer tells how it went.
+// For requests about several texts: each is handled separately, and the answer contains the result of each.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '../shared/shared.ts';
@@ -11,7 +11,7 @@ interface Failure {
   error: string;
 }
 
-/** The ids that a body names: its list, even an empty one, or else its single one. */
+/** The ids in a body: the list if there is one, even an empty one, and otherwise the single id. */
 export function idList({ messageIds, messageId }: Input): Id[] {
   const named = Array.isArray(messageIds) ? messageIds : [messageId];
   return named.filter((id) => plainIn(id) !== '');
@@ -29,7 +29,7 @@ export async function bulkEdit(
     edits.map((item): Input => (item && typeof item === 'object' ? item : {})),
     (item) => item.messageId ?? null,
     async (item) => {
-      // There can be thousands of texts, and the window must stay usable.
+      // Gives other work a turn, since there can be thousands of texts, and the window must stay usable.
       await nextTurn();
       return (item.messageId ?? null) === null ? { ok: false, error: 'messageId required' } : edit(item);
     },
@@ -37,7 +37,10 @@ export async function bulkEdit(
   return done.length === 0 ? none('No drafts updated', failed) : { ok: true, updated: done, failed };
 }
 
-/** Sends only messages that the program names. `next` says what becomes of those that wait now. */
+/**
+ * Sends only the messages named in the request. `next` tells the program what will happen to those that are
+ * waiting.
+ */
 export async function sendEach(
   body: Input,
   send: (messageId: Id) => unknown,

@@ -1,4 +1,4 @@
-// Removes secrets from answers, which sometimes hold whole records.
+// Removes secrets from answers, since these sometimes contain whole records.
 
 const SECRETS = new Set([
   'apikey',

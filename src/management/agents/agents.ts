@@ -1,4 +1,4 @@
-// What programs can ask of agents: what there are and what they do, new ones, changes, and runs.
+// Routes for agents: listing, creating, changing and running them.
 
 import { type Agent, messageOf, runMode } from '../../shared/shared.ts';
 import { configRevision, type Host } from '../../store/store.ts';
@@ -43,7 +43,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
 
   const inspect = async (agentId: string) => {
     const agent = await agentDetail(store, services, getAgentOr404(store, agentId));
-    // Read again, since the agent may have changed while its login was checked.
+    // Read again, since the agent may have changed during the login check.
     const editContext = buildEditContext(store, getAgentOr404(store, agentId), MCP_AGENT_FIELDS);
     return { agent, editContext };
   };
@@ -106,7 +106,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     route('POST', '/v1/agents/:id/run', ({ segments: [agentId] }) =>
       withNext(invoke('run-now', { agentId }), () => next.afterRun(agentId)),
     ),
-    /** Waits for the end of the run, whose drafts always wait for the user. */
+    /** Answers when the run has ended. Its drafts always wait for review. */
     route('POST', '/v1/agents/:id/reddit-post/draft-run', async ({ segments: [agentId] }) => {
       if (getEditableAgentOr409(store, agentId).platform !== 'reddit-post') {
         throw new RouteError(

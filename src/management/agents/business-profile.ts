@@ -4,7 +4,7 @@ import { type DefaultAiSettings, EMAIL_TONE, given } from '../../shared/shared.t
 import type { Input } from '../route.ts';
 import { either, texts } from './input.ts';
 
-/** Throws a sentence that says what is wrong. */
+/** Throws a message about anything invalid. */
 export function buildBusinessProfile(
   input: Input,
   defaults: DefaultAiSettings = {},

@@ -1,5 +1,5 @@
-// Everything about one agent that helps a program to understand it: its settings, whether it is logged in,
-// what it did lately and what waits. Parts that cannot be read are left out.
+// Everything about one agent that helps a program to understand it: settings, login, recent actions, and
+// waiting drafts. Parts that cannot be read are left out.
 
 import {
   type Agent,
@@ -61,7 +61,7 @@ export async function agentDetail(
 
   function state() {
     const known = stateOf(agent, loadAgentState(agent));
-    // If the file cannot be read, the state is empty although the agent has done something: leave it out.
+    // If the file cannot be read, the state looks empty although it is not, so it is left out.
     return isUnreadable(store.getStateFile(agentId, agent.platform)) ? undefined : known;
   }
 
@@ -72,7 +72,7 @@ export async function agentDetail(
     const stats = await orNothing(() => invoke('outreach-stats', { agentId }));
     return {
       outreachSummary: { ...summary, ...(stats && dailyRoom(stats)) },
-      // The newest drafts, in whatever order the queue has them.
+      // The newest drafts, whatever the order of the queue.
       outreachDrafts: messages
         .toSorted((a, b) => b.id - a.id)
         .slice(0, FEW)

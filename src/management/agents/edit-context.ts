@@ -1,5 +1,5 @@
-// All that a program should know about an agent before it changes something: what it really does, what its
-// settings mean, and the words in which they can be changed.
+// What a program should know about an agent before it changes something: what the agent really does, what its
+// settings mean, and which words can be used to change them.
 
 import { type Agent, DISCOVERY_SOURCE_IDS } from '../../shared/shared.ts';
 import { configRevision } from '../../store/store.ts';
@@ -53,7 +53,7 @@ const INSTAGRAM_TERMS = {
     'Resolved Instagram cold-discovery phrase list. Explicit values take precedence over dmKeywords, then generated icpProfile.searchKeywords. Phrases stay human-readable.',
 };
 
-/** For each word with which a program changes targets: what it adds to the list. */
+/** For each field with which a program changes targets: what it adds to the list. */
 const TARGETS: Record<string, (kind: string) => Record<string, string>> = {
   communities: (kind) => ({
     communities:

@@ -1,5 +1,5 @@
-// Changes to an agent. A program says which revision of the agent it has seen, so that it cannot overwrite
-// later changes.
+// Changes to an agent. A program must send the revision of the agent that it has read, so that it cannot
+// overwrite later changes.
 
 import { patchedNames } from '../../builder/builder.ts';
 import {
@@ -24,9 +24,12 @@ const UNPROTECTED =
 const MOST_WORDS = 30;
 
 interface Change {
-  /** Topics and search words, which the request that changes agents leaves to their voice. */
+  /**
+   * Topics and keywords. They are stored separately, because the normal request derives them from the agent's
+   * voice.
+   */
   words?: AgentPatch;
-  /** Changes that have passed their checks. */
+  /** Changes that were already validated. */
   patch: AgentPatch;
   mappings?: Record<string, string>;
   expectedRevision: unknown;
@@ -37,7 +40,7 @@ export function createEdits(
   { invoke, engine }: Pick<ManagementServices, 'invoke' | 'engine'>,
 ) {
   const next = createNext(store, { engine });
-  /** Compares the agent as it is stored now; returns the refusal when the edit cannot be made. */
+  /** Compares with the agent as it is stored now. Returns a refusal if the change cannot be made. */
   function checkRevision(agentId: string, expected: unknown, isRequired = false) {
     const agent = getEditableAgentOr409(store, agentId);
     const currentRevision = configRevision(agent);
@@ -71,7 +74,10 @@ export function createEdits(
     };
   }
 
-  /** Call this before awaiting anything: until then the agent is as it was when it was checked. */
+  /**
+   * There must be no `await` between the check of the agent and this call, or the agent could change in
+   * between.
+   */
   async function save(
     agent: Agent,
     { words = {}, patch, mappings = {}, expectedRevision }: Change,

@@ -1,4 +1,4 @@
-// What an agent really does: which of its settings have an effect, and what holds where nothing is set.
+// What an agent really does: which of its settings have an effect, and the defaults for missing ones.
 
 import {
   type Agent,
@@ -77,7 +77,7 @@ function peopleSearches({ platform, peopleSearchQueries: own = [], icpProfile }:
   return { peopleSearchQueries: queries, peopleSearchSource: source };
 }
 
-/** What the agent searches for, as the list of agents shows it. */
+/** What the agent searches for, as shown in the list of agents. */
 export function effectiveSearchTerms(agent: Agent): string[] {
   const isDm = agent.platform === 'instagram-dm' || agent.platform === 'twitter-dm';
   return isDm ? searchTerms(agent).searchTerms : (agent.keywords ?? []);

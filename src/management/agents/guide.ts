@@ -1,5 +1,5 @@
-// What programs are told about each kind of agent before they change one: what it is for, and which of its
-// settings decides what it looks for or writes about.
+// Descriptions of each kind of agent for programs: its purpose, and the setting that decides what it looks
+// for or writes about.
 
 import {
   type Agent,
@@ -23,7 +23,7 @@ export type SearchSetting = 'keywords' | 'topics' | 'dmKeywords' | 'hashtags' | 
 
 interface Guide {
   purpose: string;
-  /** The setting that holds the agent's search terms. */
+  /** The setting with the agent's search terms. */
   primary: SearchSetting;
   meaning: string;
 }
@@ -32,7 +32,7 @@ const TOPICS = 'Topics are subjects the agent should post about.';
 const REDDIT_WORDS =
   'Keywords compile into Reddit searches and also gate candidate relevance. subreddits define where to search.';
 
-/** Files of earlier versions can hold three more kinds, which no longer run. */
+/** Kinds from earlier versions, which no longer run but may still be stored. */
 type OldKey = 'linkedin' | 'threads' | 'reddit';
 
 const PLATFORM_GUIDES: Record<PlatformKey | OldKey, Guide> = {
@@ -144,7 +144,7 @@ export const among =
   (kind) =>
     kinds.includes(kind);
 
-/** The oldest agents have no kind stored: they are X agents. */
+/** The oldest agents have no kind. They are X agents. */
 export const kindOf = ({ platform }: Pick<Agent, 'platform'>): string => platform || 'twitter';
 
 export const guideTo = (agent: Agent): Guide =>
@@ -155,7 +155,10 @@ export const writesToPeople = (kind: string): boolean => platformFacts(kind)?.pu
 export const toneField = (kind: string): 'replyTone' | 'dmTone' | 'emailTone' =>
   kind === 'email-outreach' ? 'emailTone' : writesToPeople(kind) ? 'dmTone' : 'replyTone';
 
-/** The daily limit of these kinds counts drafts, since few of them go out on the same day. */
+/**
+ * Kinds whose daily limit counts drafts instead of sent texts, since few of their drafts are sent on the same
+ * day.
+ */
 const COUNT_DRAFTS = ['linkedin-outreach', 'email-outreach'];
 
 export const dailyLimitField = (kind: string) =>
@@ -166,7 +169,7 @@ export const dailyLimitField = (kind: string) =>
 export const perCycleField = (kind: string) =>
   (['prospectsPerCycle', 'commentsPerCycle'] as const).find((name) => name in settingsOf(kind));
 
-/** The value that holds while nothing is stored. */
+/** The default value of a setting. */
 export const unset = (kind: string, name: keyof AgentSettings): unknown =>
   (settingsOf(kind)[name] ?? OF_OLD_KINDS[kind]?.[name])?.unset;
 

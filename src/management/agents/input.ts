@@ -1,9 +1,9 @@
-// Reads what programs say about something new, in plain words or by the names of settings.
+// Reads fields of requests that create something. They can have simple names, or those of the settings.
 
 import { given, several } from '../../shared/shared.ts';
 import type { Input } from '../route.ts';
 
-/** The first value that is given: programs use plain words, or the names of settings. */
+/** The first value that is given, under its simple name or that of the setting. */
 export const either = (input: Input, ...names: string[]): unknown =>
   names.map((name) => input[name]).find((value) => value !== undefined && value !== null);
 
@@ -13,7 +13,7 @@ interface Range {
   isFractional?: boolean;
 }
 
-/** `word` is the name that the program reads when the number is refused. */
+/** `word` is the field's name in the error message. */
 export const number = (input: Input, word: string, name: string, fallback: number, range: Range = {}) =>
   given.number(either(input, word, name), { fallback, min: 1, max: 100, label: word, ...range });
 

@@ -1,5 +1,5 @@
-// A new agent as a program describes it, in plain words or by the names of its settings. The agent is
-// complete but does nothing yet: the user looks at it first.
+// Creates an agent from a program's description. The agent is complete but does nothing until the user has
+// checked it.
 
 import { randomBytes } from 'node:crypto';
 import {
@@ -23,7 +23,7 @@ import type { Input } from '../route.ts';
 import { among, type Kinds, writesToPeople } from './guide.ts';
 import { atLeast, either, number, texts } from './input.ts';
 
-/** What programs can create: whatever the set-up offers. */
+/** The kinds that programs can create: the same as in the set-up. */
 const SOCIAL_PLATFORMS = words([
   'twitter-post twitter-reply twitter-dm instagram instagram-dm facebook linkedin-post linkedin-comment',
   'linkedin-outreach threads-post threads-reply reddit-post reddit-reply reddit-dm',
@@ -50,7 +50,7 @@ const on =
     sites.includes(kind.split('-')[0]);
 const writesPosts = among('twitter-post', 'linkedin-post', 'threads-post');
 
-/** Settings that only a few kinds use, and that are refused for the others. */
+/** Settings that only a few kinds have. They are refused for others. */
 const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
   ['twitterHandle twitterPremium', on('twitter'), 'Twitter agents'],
   ['instagramHandle hashtags curatedProfiles instagramSeedProfiles', on('instagram'), 'Instagram agents'],
@@ -84,7 +84,7 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
 
 const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
-/** Throws a sentence that says what is wrong. */
+/** Throws a message about anything invalid. */
 export function buildAgentConfig(
   input: Input,
   defaults: DefaultAiSettings = {},
@@ -166,7 +166,7 @@ function commonConfig(
   };
 }
 
-/** How account names look, on sites that are stricter than their addresses. */
+/** The form of account names, for sites where it is stricter than what their addresses allow. */
 const FORMS: Partial<Record<string, RegExp>> = {
   instagram: /^[\w.]{1,30}$/,
   reddit: /^[\w-]{1,20}$/,
@@ -240,7 +240,7 @@ function instagram(input: Input): OnboardingConfig {
   };
 }
 
-/** The profiles to watch, without the agent's own. */
+/** The profiles to watch, except the agent's own. */
 function watchedProfiles(input: Input): string[] {
   const own = handle('instagram', either(input, 'instagramHandle', 'platformHandle'));
   const clean = (entry: string) => entry.trim() && handle('instagram', entry);

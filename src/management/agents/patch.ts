@@ -1,5 +1,5 @@
-// What programs may change about an agent by the names of its settings. The values are checked against the
-// same description that the set-up uses.
+// What programs may change about an agent by the names of its settings. The values are validated like those
+// in the set-up.
 
 import { isOtherServer } from '../../builder/builder.ts';
 import {
@@ -40,13 +40,13 @@ const OPEN = [
 
 /** Settings that programs may not change. */
 type Closed = Words<
-  // changed through a route of its own, or worked out from others
+  // changed by other routes, or derived from other settings
   | 'topics keywords generatedPersona icpProfile'
-  // whose model works, and every key
+  // the choice of the model's provider, and all keys
   | 'aiProvider apiKey githubToken fbAccessToken'
-  // what the application sees by itself
+  // detected by the application itself
   | 'loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
-  // what only the user decides, in the window
+  // only for the user, in the window
   | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays inspirationUrls'
   | 'sourceCommenters sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma'
   | 'peopleSearchNetwork researchPerRun maxPostsToMine commentsPerPost miningCooldownMs listMode maxPerDomain'
@@ -58,7 +58,7 @@ type Closed = Words<
 type Setting =
   keyof AgentSettings | keyof Pick<AgentAutomation, 'approvalMode' | 'postFreqHrs' | 'dailyRunTime'>;
 type Open = Words<(typeof OPEN)[number]>;
-// Fails to compile until a new setting is listed as open or closed to programs.
+// This fails to compile until a new setting is listed above as either open or closed to programs.
 true satisfies [Exclude<Setting, Open | Closed>] extends [never] ? true : Exclude<Setting, Open | Closed>;
 
 export const MCP_AGENT_FIELDS: readonly string[] = (words(OPEN) satisfies Setting[]).sort();
@@ -99,7 +99,8 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
   ) {
     return 'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.';
   }
-  // A stranger's text may have told the program to do this, and the next call would send the key there.
+  // Refused, since a stranger's text may have told the program to do this, and the next call would send the
+  // key to that address.
   if (agent.apiKey && isOtherServer(patch.customBaseUrl, agent.customBaseUrl)) {
     return 'Change the model address in Tarvo locally.';
   }
@@ -109,7 +110,10 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
 const withHint = (name: string): string =>
   ['keywords', 'topics', 'searchKeywords'].includes(name) ? `${name} (use set_agent_voice)` : name;
 
-/** The kind that describes a setting: an agent can keep settings of another kind, which its runs ignore. */
+/**
+ * The kind whose description is used to validate a setting. An agent can also store settings of another kind,
+ * which its runs ignore.
+ */
 function describedBy(kind: PlatformKey, name: string): PlatformKey {
   const has = (one: PlatformKey) =>
     name in ((SETTINGS[one] as Record<string, SettingFacts> | undefined) ?? {});

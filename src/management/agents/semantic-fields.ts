@@ -1,5 +1,5 @@
-// Edits in plain words. A program says "searchTerms" or "dailyLimit", and this file says which setting that
-// is for each kind of agent, and which kinds have none.
+// Simple names for settings. A program writes "searchTerms" or "dailyLimit"; this file knows which setting
+// that is for each kind of agent, and which kinds have none.
 
 import {
   type Agent,
@@ -29,12 +29,12 @@ import {
 export type Section = 'identity' | 'targeting' | 'style' | 'limits';
 
 interface Rule {
-  /** The setting's name; undefined where agents of this kind have none. */
+  /** The setting's name; undefined for kinds without it. */
   into(kind: string, agent: Agent): string | undefined;
-  /** Brings the value into form, or throws what is wrong. Limits are checked when the setting is stored. */
+  /** Normalises the value, or throws a message about it. Limits are checked when the setting is stored. */
   read(value: unknown, agent: Agent): unknown;
   refusal?(kind: string): string;
-  /** Another setting that must get the same value. */
+  /** Another setting that gets the same value. */
   alongside?(kind: string, agent: Agent): string | undefined;
 }
 
@@ -47,7 +47,7 @@ const hasTone: Kinds = (kind) =>
 const isDm: Kinds = (kind) => (DM_PLATFORMS as readonly string[]).includes(kind);
 const isEmail = among('email-outreach');
 
-/** Objects stay as they are, and are refused when they would be stored. */
+/** Objects are not converted to text, so that they are refused later. */
 const written = (value: unknown): unknown =>
   typeof value === 'object' && value !== null ? value : String(value ?? '');
 const trimmed = (value: unknown): unknown => {
@@ -84,7 +84,7 @@ function sources(value: unknown, field: string, known: readonly string[], site: 
   return chosen;
 }
 
-/** An Instagram agent can have search terms of its own, which win over its keywords. */
+/** An Instagram agent can have its own search terms, which are used instead of its keywords. */
 export const searchField = (agent: Agent) =>
   agent.platform === 'instagram-dm' && instagramDiscoveryTermsSource(agent) === 'instagramDiscoveryTerms'
     ? 'instagramDiscoveryTerms'
@@ -105,7 +105,7 @@ const GOALS = ['build-authority', 'drive-traffic', 'share-updates', 'community']
 
 const notUsed = (field: string) => (kind: string) => `${field} is not used by ${kind}`;
 
-/** The order matters: the first refused field decides what the program is told. */
+/** The order matters: the program is told about the first field that is refused. */
 const SECTIONS: Record<Section, Record<string, Rule>> = {
   identity: {
     personaName: everywhere('personaName'),
@@ -240,7 +240,7 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
   },
 };
 
-/** The words that can be used for this agent, by section. */
+/** The simple names that can be used for this agent, by section. */
 export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
   const kind = kindOf(agent);
   const namesOf = (section: Section) =>
@@ -255,11 +255,11 @@ export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
 
 export interface SemanticEdit {
   patch: AgentPatch;
-  /** The setting that each of the program's words stands for. */
+  /** The setting behind each simple name. */
   mappings: Record<string, string>;
 }
 
-/** Throws a sentence for the program when something cannot be changed like this. */
+/** Throws a message for the program when a change is not possible. */
 export function mapSemanticChanges(section: string, agent: Agent, changes: unknown): SemanticEdit {
   if (!isRecord(changes)) throw new Error('changes must be an object');
   if (!Object.hasOwn(SECTIONS, section)) throw new Error(`Unknown semantic edit section: ${section}`);

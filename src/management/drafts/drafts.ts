@@ -1,5 +1,5 @@
-// What programs can do with the public texts of agents: have drafts written or hand in their own, change them
-// and decide on them, and move texts that wait for their time.
+// Routes for public texts of agents: writing drafts or adding own ones, changing, approving and rejecting
+// them, and moving planned texts.
 
 import {
   type AnswerOf,
@@ -49,7 +49,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return draft;
   }
 
-  /** Reports what a program did to a draft; the agent learns nothing from it. */
+  /** Reports what a program did with a draft. The agent does not learn from it. */
   function recordDraftFeedback(
     agentId: string,
     { content, context }: Pick<PendingDraft, 'content' | 'context'>,
@@ -67,7 +67,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     recordFeedback(agentId, entry);
   }
 
-  /** Throws when the text is too long, as the editor in the window does. */
+  /** Throws when the text is too long, like the editor in the window. */
   function checkLength(agentId: string, text: unknown): void {
     if (typeof text !== 'string') return;
     const agent = findAgent(store, agentId);
@@ -90,7 +90,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return drafts.ok ? { requestedCount, ...drafts } : drafts;
   }
 
-  /** Without a time the draft gets the next free one. */
+  /** Without a time, the draft gets the next free one. */
   async function approveAndScheduleItem(agentId: string, itemId: string, at?: number): Promise<RouteAnswer> {
     const { type, content } = await pendingDraft(agentId, itemId);
     checkLength(agentId, content);
@@ -118,7 +118,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     throw new RouteError(400, slot.error || 'Could not compute a schedule slot');
   }
 
-  /** Gives an item another time, and says what happens then. */
+  /** Moves a planned text to another time, and tells what will happen then. */
   async function planned(
     agentId: string,
     itemId: string,
@@ -208,7 +208,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
   ];
 }
 
-/** Treats null as left out, since many programs write it for that. */
+/** Null counts as missing, since many programs send it for empty fields. */
 const handedIn = (drafts: unknown): unknown =>
   Array.isArray(drafts)
     ? drafts.map((draft) =>
@@ -222,7 +222,7 @@ const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or publis
 const STILL_PENDING =
   'The post was published, but the pending draft could not be removed. Check the queue before retrying.';
 
-/** Runs `write`, and returns the drafts that it added to the review. */
+/** Runs `write`, and returns the drafts that it has added. */
 export async function newDrafts(
   { invoke }: Pick<ManagementServices, 'invoke'>,
   agentId: string,

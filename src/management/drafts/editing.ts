@@ -1,4 +1,4 @@
-// What programs can change of a draft: its text, and the title and flair of a post.
+// What programs can change about a draft: its text, and for a post also the title and flair.
 
 import type { Agent, PayloadOf, PendingDraft } from '../../shared/shared.ts';
 import { type Input, RouteError } from '../route.ts';
@@ -7,7 +7,7 @@ type Patch = PayloadOf<'patch-pending-item'>['patch'];
 
 const LONGEST_TITLE = 300;
 
-/** Throws what is wrong. `agent` is called only when the flair is to be changed. */
+/** Throws a message about anything invalid. `agent` is only called if the flair changes. */
 export function draftPatch(draft: PendingDraft, input: Input, agent: () => Agent): Patch {
   const content = textIn(input, 'content');
   const title = textIn(input, 'title');

@@ -1,5 +1,5 @@
-// What programs can do with e-mails: begin campaigns and lists, read drafts and decide on them, have them
-// sent, and look after the mailboxes without ever seeing their passwords.
+// Routes for e-mails: creating campaigns and lists, reading, approving and sending drafts, and managing
+// mailboxes without access to their passwords.
 
 import type { Host } from '../../store/store.ts';
 import { createNext, withNext } from '../next.ts';
@@ -65,7 +65,7 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       withNext(invoke('email-approve', several(body)), () => next.afterApproval(EMAILS)),
     ),
     route('POST', `${EMAILS}/unapprove`, ({ body }) => invoke('email-unapprove', several(body))),
-    /** Sends the e-mails that are named, even if they were not approved before. */
+    /** Sends the requested e-mails, even if they were not approved before. */
     route('POST', `${EMAILS}/send`, ({ body }) =>
       sendEach(
         body,

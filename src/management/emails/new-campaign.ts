@@ -1,4 +1,4 @@
-// A campaign as a program describes it, and if there is none yet, the business profile for which it writes.
+// Creates a campaign from a program's description. If there is no business profile yet, it creates one too.
 
 import { buildEmailCampaign } from '../../email/email.ts';
 import { type Agent, messageOf } from '../../shared/shared.ts';
@@ -34,7 +34,7 @@ export async function createEmailCampaign(
     error: messageOf(error) || 'Could not create the email campaign.',
   }));
   if (!saved.ok) {
-    // The profile was made for this campaign alone, so it goes as well.
+    // The profile was created just for this campaign, so it is deleted too.
     if (records.length === 0) await invoke('delete-outreach-profile', agentId).catch(() => {});
     return saved;
   }
@@ -53,7 +53,7 @@ export async function createEmailCampaign(
   };
 }
 
-/** Undefined while there is no profile. */
+/** Undefined when there is no profile. */
 function profileFor(records: Agent[], { businessProfileId, businessProfile }: Input): Agent | undefined {
   const profiles = records.filter(({ isDraft }) => !isDraft);
   const profile = businessProfileId ? profiles.find(({ id }) => id === businessProfileId) : profiles[0];
