@@ -1,6 +1,7 @@
-// Sends one message, and never twice: right before the key that sends, the gate is asked and the message is
-// entered as sent. Only the site's own refusal takes that back. After a crash, a lost connection or a page
-// that hangs nobody can tell whether it arrived, so it stays sent, with a note that says so.
+// Sends one message, and never twice. Right before the key press that sends it, the gate is asked and the
+// message is stored as sent. Only an explicit refusal by the site undoes that. After a crash, a lost
+// connection or a page that hangs, nobody knows whether the message arrived, so it stays marked as sent, with
+// a note about this.
 
 import type { Page } from 'puppeteer-core';
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
@@ -18,10 +19,10 @@ import { findAgent, type Host } from '../store/store.ts';
 import { type Letter, siteName } from './letters.ts';
 import { queuedDraftDecision } from './policy.ts';
 
-/** A time limit far above what the slowest site takes to send a message. */
+/** Far longer than the slowest site needs to send a message. */
 const SENDING_MS = 5 * 60_000;
 
-/** The note on a message that was never seen to arrive. */
+/** The note on a message that was sent but never appeared on the page. */
 export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
   `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
 
@@ -35,17 +36,17 @@ export interface DeliveryServices {
 }
 
 export interface DeliveryOptions {
-  /** The message must still be approved when it leaves. */
+  /** Only send the message if it is still approved. */
   requireApproval: boolean;
   browser: SharedPage;
-  /** Holds the gate through which the message leaves. */
+  /** Contains the gate that must be asked before sending. */
   work: Work;
 }
 
 export type Delivery = ReturnType<typeof createDelivery>;
 
 export function createDelivery(host: Host, { outreach, browser }: DeliveryServices) {
-  /** Why a message must not be sent at all, neither by itself nor by hand, as things stand now. */
+  /** Why a message must not be sent at the moment, either automatically or by hand. */
   function refusal(
     { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
     message: StoredMessage | null,
@@ -60,7 +61,10 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     return messenger.refusal?.(now, message);
   }
 
-  /** Why a message must not be sent by itself: a second first message to a person is for the user to send. */
+  /**
+   * Why a message must not be sent automatically. If the person already got a first message, only the user
+   * can send another one.
+   */
   function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
     const reason = refusal(letter, message, requireApproval);
     if (reason || !message) return reason;
@@ -69,7 +73,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     return `Another of your agents has already written to ${letter.messenger.nameOf(message)}.`;
   }
 
-  /** Checked first, since people seem to take no messages when the user is logged out. */
+  /** Checked first: when the user is logged out, it looks as if people accept no messages. */
   async function confirmLogin(agent: Agent, page: Page): Promise<void> {
     const login = await browser.checkAgentLoginOnPage(agent, page, 'message');
     if (!login.required || login.loggedIn) return;
@@ -86,7 +90,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     const work = { ...options.work, page };
     await confirmLogin(agent, page);
     const site = loginPlatform(agent.platform);
-    // Conversations seldom show whose they are, so the account is confirmed before.
+    // Checked before the conversation is opened, which rarely shows the own account.
     if (site) {
       const confirm = () => confirmAccount(work, site, work.ownAccount, { mayLeave: true, isOld: true });
       await (messenger.onSite?.(confirm) ?? confirm());
@@ -96,7 +100,8 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
 
     async function release(): Promise<void> {
       const shown = site && (await confirmAccount(work, site, work.ownAccount, { isOld: true }));
-      // Some sites need a second key or click to send. The message was entered as sent at the first one.
+      // On some sites, sending needs a second key press or click. The message was already stored as sent at
+      // the first one, so its status from before is used.
       const stored = takeBack ? message : outreach.getMessage(id);
       const reason = isGivenUp
         ? 'The browser went on with other work.'
@@ -109,7 +114,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
         finalText: text,
         conversationUrl: page.url(),
         note: unconfirmedNote(messenger),
-        // The name in the settings comes first: the site may write it in another way.
+        // The site may write the account's name differently, so the one in the settings is preferred.
         account: work.ownAccount || shown,
       });
       quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
@@ -135,11 +140,13 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   return { refusal, obstacle, confirmLogin, deliver };
 }
 
-/** Gives up sending that takes too long; what still goes on then may send nothing. */
+/**
+ * Ends sending that takes too long. If it is still running in the background, it can no longer send anything.
+ */
 async function inTime<T>(sending: Promise<T>, giveUp: () => Promise<void>): Promise<T> {
   const { promise: late, reject } = Promise.withResolvers<never>();
   const timer = setTimeout(async () => {
-    await giveUp().catch(() => {}); // the next message finds out by itself
+    await giveUp().catch(() => {}); // an error here will show up with the next message
     reject(new Error('The page stopped responding.'));
   }, SENDING_MS);
   try {

@@ -1,5 +1,5 @@
-// "Find people now": puts one run of the agent into the run queue and answers at once. To search a place that
-// the user names, the agents that know it have requests of their own.
+// "Find people now": puts a run of the agent into the queue and returns at once. For searches in a place that
+// the user chooses, agents have their own requests.
 
 import { type AgentModules, type Engine, moduleFor, peopleWanted } from '../engine/engine.ts';
 import type { Handlers } from '../shared/shared.ts';

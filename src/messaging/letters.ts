@@ -1,4 +1,4 @@
-// A message with all that belongs to it: the agent that wrote it, and how its site is written to.
+// A stored message together with the agent that wrote it and the code for its site.
 
 import { loginPlatform } from '../browser/browser.ts';
 import { type AgentModules, type Messenger, moduleFor } from '../engine/engine.ts';
@@ -15,7 +15,7 @@ export interface Letter {
 
 export type Letters = ReturnType<typeof createLetters>;
 
-/** Reads what is stored now, at each call; what is missing is thrown as a sentence for the user. */
+/** Reads the current data on each call. Throws a message for the user when something is missing. */
 export function createLetters(
   { store }: Pick<Host, 'store'>,
   { outreach, modules }: { outreach: Pick<Outreach, 'getMessage'>; modules: AgentModules },
@@ -54,7 +54,7 @@ export function createLetters(
   };
 }
 
-/** The site's name as the user knows it. */
+/** The site's name for the user. */
 export function siteName({ platform }: Pick<Agent, 'platform'>): string {
   const site = loginPlatform(platform);
   return site ? platformLogins[site].name : platform;

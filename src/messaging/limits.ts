@@ -1,4 +1,4 @@
-// How many messages an account may send in a day, and what becomes of those that must wait.
+// The daily limits for messages, and the texts about messages that have to wait for them.
 
 import { loginPlatform } from '../browser/browser.ts';
 import type { Messenger, SendLimit, SentNow } from '../engine/engine.ts';
@@ -7,7 +7,10 @@ import { type Agent, accountOf, MOST_MESSAGES_A_DAY } from '../shared/shared.ts'
 
 type Counts = Pick<Outreach, 'accountBook' | 'countSentToday'>;
 
-/** Counts all agents of the account, as the site does; only this agent if its settings name no account. */
+/**
+ * Counts the messages of all agents on the account, as the site does. If the agent's settings name no
+ * account, only its own.
+ */
 export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Counts): number {
   const site = loginPlatform(agent.platform);
   const account = accountOf(agent);
@@ -17,11 +20,11 @@ export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Count
 }
 
 export interface Stop extends SendLimit {
-  /** Ends the sentence that says what happens to the waiting messages. */
+  /** The end of the sentence about the waiting messages, such as "until tomorrow". */
   until: string;
 }
 
-/** Why the agent sends no more for now. */
+/** Why the agent stops sending for now. */
 export function stopFor(
   { agent, message, messenger }: { agent: Agent; message: StoredMessage; messenger: Messenger },
   sent: SentNow,

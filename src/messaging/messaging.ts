@@ -1,6 +1,6 @@
-// Messages to people, from the agent's draft to the sent message: the user reviews them, and approved ones go
-// out one at a time, or are sent by the user by hand. A message that went to the wrong person, or twice,
-// cannot be taken back, so a message that may be out is not sent again.
+// Messages to people, from the draft to the sent message. The user reviews them. Approved ones are sent one
+// at a time, or by the user by hand. A message to the wrong person, or sent twice, cannot be undone, so one
+// that may have arrived is never sent again.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { AgentModules, Engine, TimedJob } from '../engine/engine.ts';
@@ -30,7 +30,7 @@ export interface MessagingOptions {
 }
 
 export interface Messaging {
-  /** Tells a new page which messages are on their way. */
+  /** Tells a newly loaded page which messages are being sent. */
   tellSends(): void;
   handlers: Handlers;
   jobs: TimedJob[];

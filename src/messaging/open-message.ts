@@ -1,5 +1,6 @@
-// The user sends a message by hand: the person's conversation opens on the agents' page, the text lies on the
-// clipboard, and where the site allows it the message is seen to go out. Until then the user holds the page.
+// For messages that the user sends by hand. Opens the person's conversation on the agents' page, copies the
+// text to the clipboard, and on some sites detects when the message is sent. Until then, the user has the
+// page.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser, UserBrowserSession, UserSessions } from '../browser/browser.ts';
@@ -19,10 +20,10 @@ import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
 import { type Letter, type Letters, siteName } from './letters.ts';
 
-/** Longer than the run queue rests between two items. */
+/** Longer than the run queue's pause between two items. */
 const TURN_MS = 8_000;
 const LOOK_EVERY_MS = 3_000;
-/** As long as the user can hold the page. */
+/** As long as the user can have the page. */
 const WATCH_MS = 12 * 60_000;
 const LOAD_MS = 30_000;
 
@@ -55,7 +56,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
   /** Messages whose page is being opened, by id. */
   const opening = new Map<number, Promise<Answer>>();
 
-  /** Ends sending by hand; with a message's id, only if that message is the open one. */
+  /** Ends sending by hand. With a message's id, only if that message is open. */
   function end(reason: string, messageId?: number): void {
     if (!open || (messageId !== undefined && messageId !== open.messageId)) return;
     const { session } = open;
@@ -89,10 +90,10 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     });
     const opened: Open = { messageId: message.id, session };
     open = opened;
-    // While runs are paused there is no turn to take, and nobody who would be disturbed.
+    // While runs are paused, the session is refused, but the page is free and can be used.
     const isOurs = () => open === opened && (!session.done || session.refused === true);
     try {
-      // Messages that are being sent type into the same page.
+      // The queue for sending messages uses the same page.
       const turn = session.ready.then(() => true);
       if (!(await Promise.race([turn, pause(TURN_MS, false)])) || !isOurs()) throw new Error(BUSY);
       const page = await browser.getPaintingAgentPage();
@@ -120,13 +121,17 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         messenger.note?.(agent, message, 'waits');
         outreach.setFollowWait(message.id);
       }
-      // The message's text may have been rewritten, to fit what the person has said meanwhile.
+      // The draft may have been rewritten because the person has written something new, so the page reloads
+      // it.
       host.emit('outreach-updated', { agentId: agent.id, messageId: message.id });
       return { ok: false, error: friendlyPageError(messageOf(error)) };
     }
   }
 
-  /** A second click joins the first: it would take the page from it, and wait for its turn in vain. */
+  /**
+   * A second click returns the result of the first one. A second session would take the page away from the
+   * first.
+   */
   function openOnce(letter: Letter): Promise<Answer> {
     const { id } = letter.message;
     const answer = opening.get(id) ?? openDm(letter).finally(() => opening.delete(id));
@@ -148,7 +153,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   }
 
-  /** Looks whether the message was sent; a page that cannot be read gives no answer. */
+  /** Checks whether the message was sent. Undefined when the page cannot be read. */
   async function look(watch: OpenComposer['watch']): Promise<SendOutcome | undefined> {
     try {
       return await (watch && browser.withAnyPage(watch));
@@ -194,7 +199,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
   return { end, isOpen: () => open !== undefined, handlers: { 'open-prospect-in-browser': handler } };
 }
 
-/** The user may open a message again that is out already, to look after it. */
+/** The user may open a message that was already sent, to check it. */
 const unsent = (message: StoredMessage): StoredMessage => ({ ...message, status: 'approved' });
 
 const asSentence = (refusal: string) =>

@@ -1,14 +1,14 @@
-// Whether a message may be sent at all, decided at its turn from what is stored then: much can happen between
-// the user's approval and the key that sends.
+// Decides whether a message may be sent. Asked when its turn comes, from the current data, since a lot can
+// change after the user's approval.
 
 import { isSuppressed, isXSuppressed, type StoredMessage } from '../outreach/outreach.ts';
 
 export type Decision = { allowed: true } | { allowed: false; reason: string };
 
 export interface DecisionOptions {
-  /** Only a message that is approved at this moment may go. */
+  /** Requires that the message is approved at this moment. */
   requireApproval?: boolean;
-  /** The do-not-contact lists, read afresh. */
+  /** The current do-not-contact lists. */
   xSuppression?: unknown;
   linkedinSuppression?: unknown;
 }

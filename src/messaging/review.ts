@@ -1,4 +1,4 @@
-// What the user decides about drafted messages. Approving one signs it off and sends nothing.
+// What the user decides about drafted messages. Approving a message does not send it.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RecordFeedback } from '../generation/generation.ts';
@@ -20,9 +20,9 @@ export interface ReviewServices {
   outreach: Outreach;
   letters: Letters;
   recordFeedback: RecordFeedback;
-  /** The state of a message whose text is on its way to the person right now. */
+  /** For a message that is being sent right now, its status from before. */
   inHand(messageId: number): MessageStatus | undefined;
-  /** The messages that the user has sent, but that are not out yet. */
+  /** Messages that the user has sent, but that are still waiting. */
   queuedIds(): Set<number>;
   /** Ends sending this message by hand, and gives the browser back. */
   endOpenMessage(reason: string, messageId: number): void;
@@ -38,10 +38,13 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     if (inHand(messageId)) throw new Error('This draft is being sent right now.');
   }
 
-  /** The agent learns from approved texts, even if it learns only when told to. No request waits for this. */
+  /**
+   * The agent learns from approved texts, even in the mode in which it only learns on request. Runs in the
+   * background.
+   */
   async function teach(steps: MessageStep[]): Promise<void> {
     for (const { agent_id: agentId, handle, platform, draft } of steps) {
-      // Thousands can be approved at once, and the window is still in use.
+      // Gives other work a turn: thousands can be approved at once, and the window must stay usable.
       await nextTurn();
       recordFeedback(agentId, {
         platform,
@@ -54,7 +57,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     }
   }
 
-  /** Takes each message from one state to the other, or says why it cannot. */
+  /** Changes the status of each message, or tells why that is not possible. */
   function move(agentId: string, ids: number[], to: 'approved' | 'pending_review') {
     const found = new Map(outreach.listSteps(ids).map((step) => [step.id, step]));
     const done: number[] = [];
@@ -88,7 +91,8 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         const queued = queuedIds();
         const messages = outreach.listMessages(wish?.agentId).map((stored) => {
           const message = queued.has(stored.id) ? { ...stored, isQueued: true as const } : stored;
-          // A message in hand is stored as sent, in case sending is cut off: show its status from before.
+          // A message that is being sent is already stored as sent, in case of a crash. The page shows its
+          // status from before.
           const status = inHand(message.id);
           if (status) return { ...message, status, lastError: null };
           const agent = agents.find(({ id }) => id === message.agentId);
@@ -194,7 +198,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
   };
 }
 
-/** One id or several, as pages and other callers give them; each appears once in the result. */
+/** Removes duplicates from the ids. Also accepts a single one. */
 function normalizeIds({ messageIds, messageId }: Ids): number[] {
   const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
   return [
@@ -207,7 +211,7 @@ function normalizeIds({ messageIds, messageId }: Ids): number[] {
   ];
 }
 
-/** Why the message cannot take this step; undefined when it can, or has taken it. */
+/** Why the message cannot get this status; undefined when it can, or has it already. */
 function whyNot(
   { agent_id, status, draft }: MessageStep,
   agentId: string,

@@ -1,5 +1,5 @@
-// The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run
-// queue, so no agent works on the page meanwhile. Each message is read again at its turn.
+// Sends waiting messages one after the other at a human pace. All of this is one job of the run queue, so
+// that no agent uses the page meanwhile. Each message is read again when its turn comes.
 
 import { RateLimitError } from '../browser/browser.ts';
 import {
@@ -36,9 +36,9 @@ export interface SendQueueServices {
   letters: Letters;
   delivery: Delivery;
   engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'isStopRequested' | 'workFor' | 'openTexts'>;
-  /** Ends sending by hand: the page is needed here. */
+  /** Ends sending by hand, because the page is needed here. */
   endOpenMessage(reason: string): void;
-  /** Whether waiting messages may take the page although the user has not just sent one. */
+  /** Whether waiting messages may be sent now, although the user has not just pressed "Send". */
   mayGoOn(): boolean;
 }
 
@@ -48,15 +48,15 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
   const queue = createPacedQueue<WantedMessage>(
     ({ messageId }) => messageId,
-    // Agents take turns, or the first one would use up the account's limit day after day.
+    // Agents take turns. Otherwise the first one would use up the account's limit every day.
     ({ agentId }) => agentId,
   );
-  /** Messages that the user was editing when their turn came. They join the queue again afterwards. */
+  /** Messages that the user was editing when their turn came. They are put back into the queue afterwards. */
   const open = new Map<number, WantedMessage>();
-  /** What was sent on each site since the queue began to work. */
+  /** What was sent on each site since the queue last started. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
-  /** The status of the message in hand before it was taken up. */
+  /** The status of the current message from before it was sent. */
   let statusBefore: MessageStatus | undefined;
 
   const tell = (progress: Omit<OutreachSendProgress, 'remaining'>) =>
@@ -68,7 +68,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function drain(): void {
     if (isDraining) return;
     isDraining = true;
-    // A user who sends by hand would keep the turn that these messages wait for.
+    // If the user is sending a message by hand, that session has the page and would block this job.
     services.endOpenMessage('auto-send-took-over');
     if (engine.isAtWork()) {
       log('info', 'An agent cycle is running — sends will start as soon as it finishes.');
@@ -79,14 +79,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       await queue.workOff((item) => sendNext(item, browser));
       return { ok: true };
     };
-    // The job lasts as long as there are messages, and limits the time of each itself.
+    // The job lasts as long as there are messages. Each message has its own time limit.
     void engine.enqueueBrowserJob('dm-send', job, { capMs: Number.POSITIVE_INFINITY }).then((answer) => {
       if ('deferred' in answer && answer.deferred)
         refuseAll('Runs are paused. Resume them, then send again.');
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       for (const { agentId, messageId } of aside()) tell({ agentId, messageId, phase: 'queued' });
-      // New messages may have come while the job was ending.
+      // New messages may have been added while the job was ending.
       if (answer.ok && queue.waiting().length > 0) drain();
     });
   }
@@ -101,14 +101,17 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
-  /** Messages to be sent that are not in the queue: the user is editing them, or their site had trouble. */
+  /**
+   * Messages that should be sent but are not in the queue: the user is editing them, or their site had a
+   * problem.
+   */
   function aside() {
     const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
     const all = quietly('messages on file', outreach.wantedMessages) ?? [];
     return all.filter(({ messageId }) => !here.has(messageId));
   }
 
-  /** Messages that stay until the user sends them again. Their rows say why, for a user who was not there. */
+  /** Messages that will not be sent until the user sends them again. The reason is shown on each of them. */
   function noteKept(kept: WantedMessage[], reason: string): void {
     const ids = kept.map(({ messageId }) => messageId);
     quietly('messages on file', () => {
@@ -132,7 +135,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     });
   }
 
-  /** Returns the pause that follows: none when no message was tried. */
+  /** Sends the next message. Returns the pause after it; 0 if nothing was sent. */
   async function sendNext(item: WantedMessage, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
     if (isOpen(item)) {
@@ -167,7 +170,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       },
     });
     try {
-      // The gate is asked before any page is loaded for the message.
+      // Asked before any page is loaded for the message.
       work.gate.ask();
     } catch (error) {
       hold(item, letter, error);
@@ -192,11 +195,15 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return letter.messenger.pauseAfter(letter.message);
   }
 
-  /** Keeps a message that can go out later, as it is, and the others that the same reason holds back. */
+  /**
+   * Removes a message that cannot be sent now from the queue, and also the others to which the same reason
+   * applies.
+   */
   function hold(item: WantedMessage, letter: Letter, error: unknown): void {
     const { agentId, messageId } = item;
     const reason = messageOf(error) === AGENT_PAUSED ? ONE_BY_ONE : messageOf(error);
-    // What holds back one of many may let a message pass that the user has asked for by itself.
+    // Some reasons only apply to messages that were sent together, not to one that the user sent
+    // individually.
     const isAlike = ({ askedAt }: WantedMessage) => Boolean(askedAt) === Boolean(item.askedAt);
     const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
     noteKept([item], reason);
@@ -209,7 +216,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return counts;
   }
 
-  /** Keeps the agent's messages for later; those of other agents still go out. */
+  /**
+   * Removes the agent's messages from the queue and stores the reason. Those of other agents are still sent.
+   */
   function keepForLater(
     { agent }: Letter,
     { reason, onlyInvitations, until }: Stop,
@@ -229,7 +238,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     return `${sentence} ${several(kept, 'draft')} kept${until}.`;
   }
 
-  /** Takes messages out of the queue, since others may wait there for hours. Returns how many. */
+  /** Removes messages from the queue and stores the reason on them. Returns how many. */
   function keepAll(reason: string, isMeant: (item: WantedMessage) => boolean): number {
     const kept = queue.withdraw(isMeant);
     noteKept(kept, reason);
@@ -286,7 +295,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       messenger.note?.(agent, message, 'waits');
       return outreach.setFollowWait(messageId);
     });
-    // All agents of a site share one login. When the wrong account is logged in, it may be another agent's.
+    // All agents of a site share one login, so most errors apply to all of them. If the wrong account is
+    // logged in, it may still be right for another agent.
     const isStopped = (item: WantedMessage) =>
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
@@ -300,7 +310,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (kept > 0) log('warn', `${several(kept, 'more draft')} kept as well.`, agentId);
   }
 
-  /** What would keep a message here if its turn came now. */
+  /** What would prevent this message from being sent now. */
   function whyNot(
     letter: Letter,
     { requireApproval, askedAt }: Pick<WantedMessage, 'requireApproval' | 'askedAt'>,
@@ -309,7 +319,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const reason =
       delivery.obstacle(letter, message, requireApproval) ??
       stopFor(letter, { total: 0, invitations: 0 }, outreach)?.reason;
-    // An agent that is being stopped will have ended by the message's turn.
+    // If the agent is just being stopped, that will be over when the message's turn comes.
     if (reason || engine.isStopRequested(agent.id)) return reason;
     try {
       engine.workFor(agent, { askedAt }).gate.ask();
@@ -319,7 +329,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
-  /** Lets the message be tried again later. False after several tries. */
+  /** Plans another attempt. False after several attempts. */
   function putOff({ agent, message, messenger }: Letter, error: string): boolean {
     const { id: messageId } = message;
     const isTriedAgain = quietly('messages on file', () => {
@@ -336,7 +346,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   return {
     whyNot,
-    /** Takes up waiting messages after a restart, or once the trouble of a site may be over. */
+    /** Puts waiting messages back into the queue: after a restart, or when a site's problem may be solved. */
     goOn(): void {
       if (!services.mayGoOn()) return;
       const now = Date.now();
@@ -345,7 +355,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       }
       if (queue.waiting().length > 0) drain();
     },
-    /** False when the message waits already. */
+    /** False when the message is already waiting. */
     add(item: WantedMessage): boolean {
       outreach.wantSent(item);
       const waiting = queue.waiting().find(({ messageId }) => messageId === item.messageId);
@@ -356,7 +366,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       return true;
     },
     drain,
-    /** Tells a page that was not open when they were sent which messages are on their way. */
+    /** Tells a newly loaded page which messages are being sent. */
     tellSends(): void {
       for (const { agentId, messageId } of [...queue.waiting(), ...aside()]) {
         tell({ agentId, messageId, phase: 'queued' });
@@ -364,7 +374,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       const { agentId, messageId } = queue.inHand() ?? {};
       if (messageId) tell({ agentId, messageId, phase: 'sending' });
     },
-    /** Stops all messages that no key has sent yet, also the one in hand; returns how many others it was. */
+    /**
+     * Cancels all messages that were not sent yet, including the current one. Returns the number of the
+     * others.
+     */
     cancel(): number {
       const others = aside();
       const stopped = [...others, ...queue.stop(), queue.inHand()];
@@ -374,31 +387,35 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       return ids.length - (queue.inHand() ? 1 : 0);
     },
-    /** The message in hand, and all that wait for their turn or for the user to finish editing. */
+    /** The current message, all waiting ones, and those that the user is editing. */
     queuedIds: (): Set<number> =>
       new Set(
         [queue.inHand() ?? [], queue.waiting(), ...open.values()].flat().map(({ messageId }) => messageId),
       ),
-    /** The state of a message before it was taken up, for as long as it is being sent. */
+    /** For a message that is being sent right now, its status from before. */
     inHand: (messageId: number): MessageStatus | undefined =>
       queue.inHand()?.messageId === messageId ? statusBefore : undefined,
   };
 }
 
-/** While an agent is paused, only messages that the user sends one by one go out. */
+/** While an agent is paused, only messages are sent that the user sends individually. */
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages one by one.';
 
-/** The first wait before a message is tried again whose page did not load; later waits grow to hours. */
+/**
+ * The pause before the first new attempt for a message whose page did not load. Later pauses grow to hours.
+ */
 const FIRST_REST = 5 * MINUTE;
 const MOST_TRIES = 4;
 
-/** An error without a code is a page that did not load, hung or was closed: trying again may help. */
+/**
+ * An error without a code means that the page did not load, hung or was closed, so another attempt may help.
+ */
 const isOfAMoment = (failure: unknown) =>
   !(failure instanceof RateLimitError) && (failure as { code?: string } | undefined)?.code === undefined;
 
 const OTHER_ACCOUNT = 'other-account';
 
-/** Errors that stop every other message of the account as well. */
+/** Errors that affect all messages of the account. */
 const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
   'rate-limited',
   'wall',
@@ -412,6 +429,6 @@ const alreadyThere = (action: string, who: string) =>
     ? `${who} already had a pending invitation. Marked as sent.`
     : `${who} already has this message. Marked as sent.`;
 
-/** Usage events must not name people. */
+/** Removes names, since usage events must not contain any. */
 const impersonal = (text: string) =>
   text.replace(/https?:\/\/\S+|www\.\S+/gi, '…').replace(/(^|\W)(@|\bu\/)[\w.-]+/g, '$1…');

@@ -1,4 +1,4 @@
-// The requests that put messages into the queue for sending, and take them out.
+// Requests to send messages and to cancel that.
 
 import type { Outreach } from '../outreach/outreach.ts';
 import { type Handlers, orRefusal } from '../shared/shared.ts';
@@ -10,7 +10,7 @@ export interface SendingServices {
   outreach: Outreach;
   letters: Letters;
   queue: SendQueue;
-  /** Agents drive the user's own desktop browser, in which the user sends messages themselves. */
+  /** Agents control the user's own desktop browser. There, users send messages themselves. */
   isLegacy: boolean;
 }
 
@@ -41,7 +41,7 @@ export function createSending(host: Host, services: SendingServices): Handlers {
       const messenger = letters.writerOf(agent);
       const approved = outreach
         .listMessages(agentId, ['approved'])
-        // Answers are not sent in bulk, but one by one.
+        // Answers to people are only sent individually.
         .filter(({ actionType }) => actionType !== 'dm_reply')
         .reverse();
       let queued = 0;

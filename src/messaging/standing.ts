@@ -1,5 +1,5 @@
-// How an agent stands today: what it drafted and sent, what it may still send, and what the LinkedIn account
-// has used up. Also its Stop button.
+// An agent's numbers for today: drafted and sent messages, remaining limits, and what the LinkedIn account
+// has used up. Also handles its Stop button.
 
 import type { Engine } from '../engine/engine.ts';
 import { dmSendCapFor, type Outreach } from '../outreach/outreach.ts';
@@ -25,7 +25,7 @@ export function createStanding(host: Host, { outreach, engine }: StandingService
       const counts = outreach.stats(agentId);
       const writer = onLinkedIn(agentId);
       const safety = writer ? linkedinSafety.status(writer) : null;
-      // On LinkedIn each agent has limits of its own; what the account has done is part of `linkedinSafety`.
+      // On LinkedIn, each agent has its own limits. The numbers of the whole account are in `linkedinSafety`.
       const sentToday = agent && !writer ? sentTodayBy(agent, outreach) : counts.sentToday;
       const sendCap = safety ? safety.caps.total : agent ? dmSendCapFor(agent) : null;
       return {
