@@ -1,7 +1,7 @@
-// The one book of what leaves the user's accounts, over all agents and all ways out: whom and what a text
-// answers, its words as they were sent, and how far it came. Limits, rests and the check whether a person is
-// answered already read from here. A text that was never seen to arrive counts as sent: only the site's own
-// refusal proves that it is not out.
+// The account book: a record of everything that is sent from the user's accounts, by any agent and in any
+// way. It stores whom and what a text answers, its words, and whether it was published. Limits, pauses, and
+// the check whether a person was already answered all use this book. A text that did not appear on the site
+// still counts as sent: only a refusal by the site proves that it was not published.
 
 import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
@@ -10,25 +10,25 @@ import type { Connection } from './connection.ts';
 import { accountKey } from './handles.ts';
 
 /**
- * `taken` by a draft that waits; `released` right before the key that sends; `confirmed` when the text was
- * seen on the site; `unknown` when nobody can tell whether it is out; `refused` by the site: it is not out.
+ * `taken`: reserved by a waiting draft. `released`: being sent. `confirmed`: seen on the site. `unknown`:
+ * nobody knows whether it was published. `refused`: rejected by the site, so not published.
  */
 export type Stage = 'taken' | 'released' | 'confirmed' | 'refused' | 'unknown';
 
 export interface Claim {
   /** The site whose login sends the text, not the kind of agent. */
   site: string;
-  /** Empty where the account is not known: it may be any account of the site. */
+  /** Empty when the account is unknown. It then matches every account of the site. */
   account: string;
   agentId: string;
-  /** The draft; a text that a run writes has an id of its own. */
+  /** The id of the draft. A text from a run has an id of its own. */
   draftId: string;
   kind: 'post' | 'reply' | 'message' | typeof EARLIER;
-  /** The post or comment that is answered, or the place where a post stands, under the site's own key. */
+  /** The id of the answered post or comment on the site; for a post of one's own, the community. */
   target?: string;
-  /** How long the target is left alone after the answer; absent: for good. */
+  /** How long the target is left alone after the answer. Absent: for ever. */
   targetRest?: number;
-  /** Set only where people have unique names. Messages to a person and public answers count apart. */
+  /** Only set on sites with unique names. Messages and public answers to a person are counted separately. */
   person?: string;
   personRest?: number;
 }
@@ -42,28 +42,34 @@ export interface BookEntry {
   kind: Claim['kind'];
   target: string;
   person: string;
-  /** The text as it was sent. */
+  /** The text that was sent. */
   text: string | null;
   stage: Stage;
-  /** Why the text was refused, or is not known to be out, in a word. */
+  /** A short code for why the text was refused, or why it is unknown whether it was published. */
   reason: string | null;
   url: string | null;
-  /** When the text was taken, or released once it has been. */
+  /** When the text was sent. For a reservation, when it was made. */
   at: number;
 }
 
-/** The site took the text for that of a machine: two such texts in a row make the account rest. */
+/** The site suspected that a machine wrote the text. After two such texts in a row, the account pauses. */
 export const SUSPECTED = 'suspected';
-/** The text could not be looked for, or not far enough back: that says nothing about the account. */
+/**
+ * It was not possible to look for the text, or not far enough back. This is not a sign of a problem with the
+ * account.
+ */
 export const UNSEARCHED = 'unsearched';
-/** The text could not be looked for, and the user was asked to do so. */
+/** Like `UNSEARCHED`, but the user was already asked to check. */
 export const TOLD = 'told';
 
-/** An answer from before there was this book: it keeps others away, and counts for nothing else. */
+/**
+ * Marks answers from before this book existed. They only prevent further answers, and do not count for
+ * anything else.
+ */
 const EARLIER = 'earlier';
 
 const REST_AFTER_UNSEEN = 6 * HOUR;
-/** How long a draft holds its post, in case it was turned down or forgotten. */
+/** How long a draft reserves its post. Limited, in case it is forgotten. */
 const TAKEN_FOR = 7 * DAY;
 
 export type AccountBook = ReturnType<typeof createAccountBook>;
@@ -72,26 +78,33 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   let tidied: Database | undefined;
   let lastLook: Ms = 0;
 
-  /** Opens the book. Texts under way when the application ended may be out: they become `unknown`. */
+  /**
+   * Opens the book. Texts that were being sent when the application ended may have been published, so they
+   * become `unknown`.
+   */
   function open(): Database {
     const db = getDb();
     const now = clock();
     if (tidied !== db || now < lastLook) {
-      // Entries from a time when the clock was ahead would hold the account back until that day.
+      // Entries in the future come from a clock that was ahead. They would block the account until then.
       db.run('UPDATE account_book SET at = ? WHERE at > ?', now, now);
       moveRests(db, now);
     }
     lastLook = now;
     if (tidied !== db) {
       db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
-      // A new file has lost entries, so what the agents themselves remember is taken over again.
+      // If the file was lost and created again, the answers in the agents' own states have to be copied
+      // again.
       if (db.beganAnewAt > performance.timeOrigin) db.run('DELETE FROM account_book_agents');
       tidied = db;
     }
     return db;
   }
 
-  /** The entry that answers the post or the person; with `onlySent`, drafts that only wait do not count. */
+  /**
+   * The entry that already answers the post or the person. With `onlySent`, reservations of waiting drafts
+   * are ignored.
+   */
   function holderOf(claim: Claim, { onlySent = false } = {}): BookEntry | undefined {
     const { site, account, draftId, kind, target, person, targetRest, personRest } = claim;
     if (!target && !person) return undefined;
@@ -120,8 +133,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     );
 
   /**
-   * Until when the account rests because its last two texts were not seen to arrive, or were taken for those
-   * of a machine. Where the account is not known, all texts of the site count.
+   * Until when the account has to pause, because its last two texts did not appear or looked like those of a
+   * machine to the site. If the account is unknown, all texts on the site count.
    */
   function unseenUntil(site: string, account: string): Ms {
     const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
@@ -136,7 +149,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     return isAgain ? latest.at + REST_AFTER_UNSEEN : 0;
   }
 
-  /** Reserves for a draft what it answers, within its account; false when another text was first. */
+  /** Reserves the post and person that a draft answers. False when another text of the account was first. */
   const take = (claim: Claim, at?: number): boolean =>
     open().transaction(() => {
       if (holderOf(claim)) return false;
@@ -151,7 +164,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     take,
 
-    /** Frees what drafts would have answered that will not be sent, unless a text has left already. */
+    /** Releases the reservations of drafts that will not be sent, unless a text was already sent. */
     giveBack(draftIds: string[]): void {
       open().transaction(() => {
         for (const draftId of draftIds) {
@@ -160,10 +173,10 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       });
     },
 
-    /** The account for which a draft was written; undefined when the draft has reserved nothing. */
+    /** The account for which a draft was written; undefined when the draft has no reservation. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 
-    /** A draft was rewritten for the account that the agent's settings name now. */
+    /** The draft was rewritten for the account that is now in the agent's settings. */
     writtenAnew(draftId: string, account: string): void {
       open().run(
         `UPDATE account_book SET account = ? WHERE draft_id = ? AND stage = 'taken' AND account <> ''`,
@@ -173,16 +186,16 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     },
 
     /**
-     * Enters a text right before the key that sends it. Undefined when the account has answered the post or
-     * the person meanwhile.
+     * Records a text right before it is sent. Undefined when the account has answered the post or the person
+     * in the meantime.
      */
     release(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
       return open().transaction(() => {
-        // The draft's reservation stays: if the site refuses the text, the draft waits on.
+        // The draft's reservation is kept: if the site refuses the text, the draft is still waiting.
         return holderOf(claim, options) ? undefined : insert(claim, 'released', text);
       });
     },
-    /** Enters what became of a released text. */
+    /** Stores the result for a text that was sent. */
     settle(
       id: number,
       stage: 'confirmed' | 'refused' | 'unknown',
@@ -197,11 +210,14 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       );
     },
 
-    /** The last attempt to send this draft that the site did not refuse, with the text as it was then. */
+    /**
+     * The last attempt to send this draft, with the text at that time. Ignores attempts that the site
+     * refused.
+     */
     attemptAt: (draftId: string): BookEntry | undefined =>
       lastOf(draftId, `'released', 'confirmed', 'unknown'`),
 
-    /** The latest texts that left the accounts, as they were sent. */
+    /** The most recent texts that the accounts have sent. */
     latestTexts: (count: number): string[] =>
       open()
         .all<{ text: string }>(
@@ -210,7 +226,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
         )
         .map(({ text }) => text),
 
-    /** Counted from local midnight, including texts that were never seen to arrive. */
+    /** Counts from local midnight, including texts that did not appear on the site. */
     sentToday(of: { site: string; account: string } | { agentId: string }, kind: Claim['kind']): number {
       const midnight = new Date(clock()).setHours(0, 0, 0, 0);
       const today = `at >= ? AND kind = ? AND stage IN ('released', 'confirmed', 'unknown')`;
@@ -232,7 +248,10 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       return row?.n ?? 0;
     },
 
-    /** Agents have worked without this book again: what they remember must be taken over anew. */
+    /**
+     * An older version without this book was used again, so the answers in the agents' states have to be
+     * copied again.
+     */
     forgetAdopted(): void {
       open().transaction(() => {
         open().run(`DELETE FROM account_book WHERE draft_id = agent_id || '-${EARLIER}'`);
@@ -241,9 +260,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     },
 
     /**
-     * Takes over, once, what an agent remembers from the time before this book. `read` returns the posts and
-     * people that it answered, with the times, and the drafts that waited already, which keep what they
-     * answer.
+     * Copies, once, what an agent remembers from before this book existed. `read` returns the posts and
+     * people that it answered, with times, and its waiting drafts, which keep their reservations.
      */
     adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
       const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
@@ -263,7 +281,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   };
 }
 
-/** Times by the site's key of the post, and by the person's name. */
+/** Times, by the site's id of the post and by the person's name. */
 export interface Remembered {
   targets?: Record<string, string>;
   people?: Record<string, string>;
@@ -286,5 +304,8 @@ const TARGET_HOLDER = `${SELECT} WHERE site = ?1 AND target = ?2 AND ${KEEPS_AWA
 const PERSON = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY}`;
 const WRITTEN_TO = `${PERSON} AND kind = 'message' LIMIT 1`;
 const ANSWERED = `${PERSON} AND kind <> 'message' LIMIT 1`;
-/** Leaves out answers from before this book, which agents heeded less: an approved draft may be that old. */
+/**
+ * Leaves out answers from before this book existed. An approved draft may be from that time too, when the
+ * rule was less strict.
+ */
 const ANSWERED_SINCE = `${PERSON} AND kind NOT IN ('message', '${EARLIER}') LIMIT 1`;

@@ -1,32 +1,33 @@
-// Until when an account of the user leaves its site alone, and why. A site limits the account, not the agent:
-// the agent that hears of a limit enters it here, and every agent asks here before it goes there.
+// Pauses of accounts: until when an account of the user must stay away from its site, and why. Sites limit
+// accounts, not agents. So an agent that runs into a limit stores it here, and every agent checks this before
+// it uses the site.
 
 import type { LoginPlatform } from '../browser/browser.ts';
 import { DAY, HOUR, MINUTE, type Ms, mayBeSamePerson } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { accountKey } from './handles.ts';
 
-/** Google is searched without an account. */
+/** Google is used without an account, but it can ask for a pause too. */
 export type RestingSite = LoginPlatform | 'google';
 
-/** How long an account does nothing on a site that has limited or challenged it. */
+/** How long an account stays away from a site that has limited or challenged it. */
 export const SITE_RESTS: Record<RestingSite, Ms> = {
   facebook: 30 * MINUTE,
   google: 30 * MINUTE,
   instagram: HOUR,
-  // LinkedIn has pauses of its own, each longer than the one before: `linkedin-pauses.ts`.
+  // LinkedIn has its own pauses, which get longer each time: see `linkedin-pauses.ts`.
   linkedin: 0,
   reddit: 30 * MINUTE,
   threads: 30 * MINUTE,
   twitter: 30 * MINUTE,
 };
 
-/** How long nothing is sent by itself after the site has ended a run. */
+/** How long nothing is sent automatically after the site has ended a run with a limit. */
 export const CALM = DAY;
 
 /**
- * `limit`: the site wants less of the account, and no agent goes there. `calm`: the site has ended a run, and
- * nothing is sent there by itself. `unseen`: the last texts of the account were not seen to arrive.
+ * `limit`: the site has limited the account, and no agent uses it. `calm`: the site has ended a run, and
+ * nothing is sent automatically. `unseen`: the account's last texts did not appear on the site.
  */
 export type RestReason = 'limit' | 'calm' | 'unseen';
 
@@ -37,14 +38,14 @@ export interface Rest {
 
 interface SiteAccount {
   site: RestingSite;
-  /** Empty where the account is not known: it may be any account of the site. */
+  /** Empty when the account is unknown. It then matches every account of the site. */
   account: string;
 }
 
 interface RestServices {
   open(): Database;
   clock(): Ms;
-  /** Until when the account rests because of its last texts; in the past when it does not. */
+  /** Until when the account pauses because its last texts did not appear; in the past when it does not. */
   unseenUntil(site: string, account: string): Ms;
 }
 
@@ -55,16 +56,16 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
   }
 
   return {
-    /** The site has limited or challenged the account. Returns until when it rests. */
+    /** Call this when the site has limited or challenged the account. Returns the end of the pause. */
     heedLimit: (of: SiteAccount): Ms => enter(of, 'limit', clock() + SITE_RESTS[of.site]),
 
-    /** The site has ended a run of the account. */
+    /** Call this when the site has ended a run with a limit. */
     keepCalm: (of: SiteAccount, until = clock() + CALM): Ms => enter(of, 'calm', until),
 
     isCalmAnywhere: (): boolean =>
       open().get(`SELECT 1 FROM account_rests WHERE why = 'calm' AND until > ?`, clock()) !== undefined,
 
-    /** The longest rest that the account has now for one of these reasons. */
+    /** The longest current pause of the account for one of these reasons. */
     restOf(site: string, account: string, reasons: readonly RestReason[]): Rest | undefined {
       const rests: Rest[] = open()
         .all<Rest & { account: string }>(CURRENT, site, clock())
@@ -79,12 +80,15 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
   };
 }
 
-/** Rests that began while the clock was ahead begin now: else they would last until that day. */
+/** Pauses that began while the clock was ahead start now instead. Otherwise they would last far too long. */
 export function moveRests(db: Database, now: Ms): void {
   db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
 }
 
-/** On some sites people go by full names, which agents write in several ways, or by a profile number. */
+/**
+ * Compares names loosely, since some sites use full names, which agents write in several ways, or profile
+ * numbers.
+ */
 function isSame(site: string, one: string, other: string): boolean {
   if (!one || !other || one === other) return true;
   if (site !== 'facebook' && site !== 'linkedin') return false;

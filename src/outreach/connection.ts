@@ -1,5 +1,5 @@
-// The one connection to `outreach.db`. It opens with the first operation, so that the application
-// starts without the file and a failed opening is tried again by the next operation.
+// The one connection to `outreach.db`. Opened by the first operation, so that the application starts without
+// the file, and a failed attempt is repeated by the next operation.
 
 import { join } from 'node:path';
 import { type Database, keepDatabase } from '../store/store.ts';
@@ -12,7 +12,10 @@ export interface Connection {
   close(): void;
 }
 
-/** Without a data folder, the file that `TARVO_OUTREACH_DB` names, or one for trying things out. */
+/**
+ * The path of the database outside the application's data folder: the file named by `TARVO_OUTREACH_DB`, or
+ * one for experiments.
+ */
 export function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'outreach.db');
   return process.env.TARVO_OUTREACH_DB || join(import.meta.dirname, '../../outreach-test.db');
@@ -23,10 +26,10 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     readOnly,
     setUp: setUpTables,
     migrations,
-    // A message may be stored for a person of whom nothing else is known.
+    // A message can be stored for a person without a row in `prospects`.
     foreignKeys: false,
     holds: 'what can no longer be read of the people your agents wrote to',
-    // A person who was forgotten would get a first message again.
+    // If the data were lost, people would get a first message again.
     protects: true,
   });
 }

@@ -1,19 +1,19 @@
-// What an agent has done today and how many pages it may still load.
+// Counts what an agent has done today, and how many pages it may still load.
 
 import { DAY, type OutreachStats, todayKey } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { isoTime, localDay } from './values.ts';
 
-/** A row of `daily_stats`. */
+/** A row of the table `daily_stats`. */
 export interface DailyStats {
   agent_id: string;
-  /** Local calendar day. */
+  /** Local date. */
   date: string;
   prospects_added: number;
   pages_visited: number;
 }
 
-/** The numbers for the pages that the store knows. */
+/** The numbers shown on the pages, as far as this database knows them. */
 export type MessageCounts = Pick<
   OutreachStats,
   'queuedToday' | 'sentToday' | 'pending' | 'approved' | 'sent' | 'lastSentAt' | 'skipped' | 'pagesToday'
@@ -70,7 +70,7 @@ export function createCounters({ getDb }: Connection) {
     countSentToday,
     getDaily,
 
-    /** Counts drafted people and loaded pages; pages also count for the rolling budget. */
+    /** Counts drafted people and loaded pages. Pages also count for the budget of the last hours. */
     bumpDaily(
       agentId: string,
       { prospects = 0, pages = 0 }: { prospects?: number; pages?: number } = {},
@@ -96,10 +96,10 @@ export function createCounters({ getDb }: Connection) {
       });
     },
 
-    /** Exact for windows of up to a day. Several agents are summed up, since sites count by account. */
+    /** Exact for periods of up to a day. Pass all agents of an account, since sites count by account. */
     pagesInWindow: (agents: string | string[], windowMs: number) => visitsSince(agents, windowMs).length,
 
-    /** When `need` more pages fit under `cap` again; null when they fit now. */
+    /** When `need` more pages will fit under `cap` again; null when they fit now. */
     pageBudgetFreeAt(agents: string | string[], windowMs: number, cap: number, need: number): string | null {
       const visits = visitsSince(agents, windowMs);
       const room = cap - visits.length;
@@ -109,8 +109,8 @@ export function createCounters({ getDb }: Connection) {
     },
 
     /**
-     * Drafts that the user can still decide about. Drafts that wait for a follow-back do not count, nor those
-     * written for another account than this one.
+     * Drafts that wait for the user's decision. Not counted are those that wait for a follow-back, and those
+     * written for another account.
      */
     waitingForUser: (agentId: string, account: string | null = null): number =>
       getDb().get<{ n: number }>(WAITING_FOR_USER, { agentId, account })?.n ?? 0,

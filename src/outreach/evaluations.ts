@@ -1,5 +1,5 @@
-// Whom an agent need not look at again: people it has judged, people it has written to, and people
-// to whom another agent has written.
+// People whom an agent need not look at again: it has judged them or written to them, or another agent has
+// written to them.
 
 import { type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -7,7 +7,7 @@ import { lookupHandle } from './handles.ts';
 import type { StoredMessage } from './messages.ts';
 import { given, isoTime } from './values.ts';
 
-/** Another agent's message to the same person. */
+/** A message from another agent to the same person. */
 export interface EarlierContact {
   agent_id: string;
   draft: string;
@@ -15,16 +15,16 @@ export interface EarlierContact {
   status: MessageStatus;
   sent_at: string | null;
   created_at: string;
-  /** Set on Instagram only. */
+  /** Only set on Instagram. */
   account_key?: string;
   identity_key?: string;
 }
 
-/** A message's person, under the public handle. */
+/** The recipient of a message, with their public handle. */
 type Addressee = Pick<StoredMessage, 'agent_id' | 'handle' | 'platform' | 'account_key'>;
 
 export function createEvaluations({ getDb }: Connection) {
-  /** The recorded outcome and when it was recorded, or null. */
+  /** The stored result with its time, or null. */
   const evaluationOf = (
     agentId: string,
     handle: string,
@@ -37,7 +37,10 @@ export function createEvaluations({ getDb }: Connection) {
       lookupHandle(handle, platform, account, agentId),
     ) ?? null;
 
-  /** Instagram people are known across agents by the account that writes and their own handle. */
+  /**
+   * For Instagram. People are stored separately for each sending account, so this searches by account and
+   * public handle.
+   */
   const onSameAccount = (sql: string, handle: string, agentId: string, account: string) =>
     getDb().get<EarlierContact>(sql, account, normHandle(handle), agentId) ?? null;
 
@@ -51,7 +54,7 @@ export function createEvaluations({ getDb }: Connection) {
       return Boolean(getDb().get(CONTACTED, lookupHandle(handle, platform, account, agentId), agentId));
     },
 
-    /** Bare handles are alike on X and Reddit, so this finds messages on either. */
+    /** The stored handles of X and Reddit look the same, so this also finds messages on the other site. */
     findCrossAgentContact(
       handle: string,
       excludeAgentId: string,
@@ -76,7 +79,7 @@ export function createEvaluations({ getDb }: Connection) {
       return onSameAccount(SAME_ACCOUNT_SENT, handle, excludeAgentId, accountKey);
     },
 
-    /** Whether another agent's message has reached the person, from any account on the same site. */
+    /** Whether any other agent's message on this site has reached the person, from whichever account. */
     wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account }: Addressee): boolean {
       if (platform === 'instagram-dm') {
         return onSameAccount(SAME_ACCOUNT_SENT, handle, agentId, normHandle(account)) !== null;
@@ -106,11 +109,11 @@ export function createEvaluations({ getDb }: Connection) {
     },
 
     evaluationOf,
-    /** The recorded outcome without its time. */
+    /** The stored result, without its time. */
     wasEvaluated: (...who: Parameters<typeof evaluationOf>): string | null =>
       evaluationOf(...who)?.outcome ?? null,
 
-    /** Lets X agents find a person again who was taken off the do-not-contact list. */
+    /** For a person who was removed from the do-not-contact list: X agents may find them again. */
     forgetSuppressedEvaluation(handle: string, agentIds: string[]): number {
       const forget = (agentId: string) =>
         getDb().run(
@@ -123,7 +126,7 @@ export function createEvaluations({ getDb }: Connection) {
   };
 }
 
-// The plus signs keep SQLite from reading all messages of an agent where those to one person are fewer.
+// The plus signs prevent SQLite from reading all messages of an agent instead of the few to one person.
 const CONTACTED = `
   SELECT 1 FROM messages WHERE handle = ? AND +agent_id = ? AND +status <> 'skipped' LIMIT 1`;
 

@@ -1,5 +1,5 @@
-// The key under which a person is stored. X and Reddit people have their bare handle, LinkedIn people
-// `linkedin:<slug>`, and Instagram people a key for each sending account and agent:
+// The keys under which people are stored. For X and Reddit it is the plain handle, for LinkedIn
+// `linkedin:<slug>`, and for Instagram a separate key for each sending account and agent:
 // `instagram:<account>::<agent>::<handle>`.
 
 import { normHandle } from '../shared/shared.ts';
@@ -20,8 +20,8 @@ export function storageHandle(
 }
 
 /**
- * The key of a person in `prospects`. Messages and verdicts name an agent, which tells the site of a bare
- * handle; here the X user and the Reddit user of one name would otherwise share a row.
+ * The key of a person in the table `prospects`. In other tables, the agent tells which site a plain handle
+ * belongs to. Here, an X user and a Reddit user with the same name would otherwise share a row.
  */
 export function profileKey(
   platform: string | null | undefined,
@@ -33,11 +33,11 @@ export function profileKey(
   return platform === 'reddit-dm' ? `reddit:${key}` : key;
 }
 
-/** Joins the recipients of the messages `m` as `p`. */
+/** SQL: joins the recipients of the messages `m` as `p`. */
 export const JOIN_PROFILES = `
   LEFT JOIN prospects p ON p.handle = iif(m.platform = 'reddit-dm', 'reddit:' || m.handle, m.handle)`;
 
-/** The handle that the site knows, read back from a storage handle. */
+/** The handle on the site, from the stored key. */
 export function publicHandle(handle: unknown, platform: string | null | undefined): string {
   const text = String(handle ?? '');
   if (platform === 'linkedin-outreach') return text.replace(/^linkedin:/, '');
@@ -50,13 +50,13 @@ export function publicHandle(handle: unknown, platform: string | null | undefine
   );
 }
 
-/** The handle as people read it. */
+/** The handle in the form that people read. */
 export function shownHandle(handle: unknown, platform: string | null | undefined): string {
   const name = publicHandle(handle, platform);
   return platform === 'linkedin-outreach' ? plainSlug(name) : name;
 }
 
-/** Without a platform the handle is taken for one of X or Reddit, or for a whole storage handle. */
+/** Without a platform, the handle is assumed to be from X or Reddit, or to be a complete stored key. */
 export function lookupHandle(
   handle: unknown,
   platform?: string | null,
@@ -67,8 +67,8 @@ export function lookupHandle(
 }
 
 /**
- * The key of a LinkedIn person, as the site writes it in addresses: all but letters, digits, "-", ".", "_"
- * and "~" is encoded. Agents take slugs from there.
+ * The key of a LinkedIn person. The slug is encoded as in the site's addresses: everything except letters,
+ * digits, "-", ".", "_" and "~". Agents read slugs from there.
  */
 export function slugKey(slug: unknown): string {
   const encoded = encodeURIComponent(plainSlug(normHandle(slug)).toWellFormed());
@@ -76,8 +76,8 @@ export function slugKey(slug: unknown): string {
 }
 
 /**
- * One form for all ways to write a LinkedIn slug: percent-encoded as in addresses or plain, accents as one
- * character or two, any letter case. A broken escape stays as it is.
+ * Normalises a LinkedIn slug, which can be percent-encoded or not, with accents as one character or two, in
+ * any case. Invalid encodings stay unchanged.
  */
 export function plainSlug(slug: unknown): string {
   const text = String(slug ?? '');
@@ -95,5 +95,5 @@ function agentKey(agentId: unknown): string {
     .replaceAll(':', '_');
 }
 
-/** The name without "@" or "u/", which people put before it. */
+/** The name without the "@" or "u/" that people write before it. */
 export const accountKey = (name: string) => normHandle(name).replace(/^u\//, '');

@@ -1,10 +1,10 @@
-// Which Instagram account a draft was written for: users switch accounts, and a message must come from the
-// one that knows the person.
+// Knows for which Instagram account a draft was written. Users switch accounts, and a message must be sent
+// from the one that has contact with the person.
 
 import { type Agent, instagramHandle } from '../shared/shared.ts';
 import type { MessageRow } from './messages.ts';
 
-/** Drafts that name no account match none. */
+/** A draft without an account matches none. */
 export function instagramDraftAccountMatches(
   agent: Pick<Agent, 'platform' | 'instagramHandle'> | null | undefined,
   message: Pick<MessageRow, 'account_key'>,

@@ -1,4 +1,4 @@
-// A LinkedIn agent's lasting pool of people, from which later runs go on without a new search.
+// A LinkedIn agent's stored pool of people, so that later runs can continue without a new search.
 
 import { type CandidateStatus as CountedStatus, DAY, HOUR } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -7,7 +7,7 @@ import { given, isoTime, json, rowLimit } from './values.ts';
 
 export type CandidateStatus = Exclude<CountedStatus, 'pendingInvitation'> | 'pending_invitation';
 
-/** A row of `linkedin_candidates`; JSON columns as text. */
+/** A row of the table `linkedin_candidates`, with its JSON columns as text. */
 export interface LinkedInCandidate {
   agent_id: string;
   prospect_key: string;
@@ -30,7 +30,7 @@ export interface LinkedInCandidate {
   updated_at: string;
 }
 
-/** A person whom a search has found; `key` is the profile's slug. */
+/** A person found by a search; `key` is the profile's slug. */
 export interface CandidateInput {
   key?: string | null;
   prospectKey?: string | null;
@@ -40,13 +40,13 @@ export interface CandidateInput {
   sourceType?: string | null;
   sourceRole?: string | null;
   sourceUrl?: string | null;
-  /** What the person wrote or did in the place where they were found. */
+  /** What the person wrote or did where they were found. */
   hook?: string | null;
   sourceContext?: string | null;
   topic?: string | null;
 }
 
-/** Details that are not given stay as they are. */
+/** Missing fields keep their stored value. */
 export interface CandidateDetails {
   displayName?: string | null;
   profile?: { name?: string | null; [more: string]: unknown } | null;
@@ -69,7 +69,7 @@ export function createLinkedInCandidates({ getDb }: Connection) {
   return {
     getLinkedInCandidate,
 
-    /** Returns how many of the people the agent did not know. Known people keep their status. */
+    /** Returns how many of these people are new to the agent. Known people keep their status. */
     saveLinkedInCandidates(agentId: string, candidates: CandidateInput[]): number {
       const db = getDb();
       const now = isoTime();
@@ -96,7 +96,10 @@ export function createLinkedInCandidates({ getDb }: Connection) {
       });
     },
 
-    /** The best qualified people, or for any other status the most promising ones not yet looked at. */
+    /**
+     * For the status `qualified`, those with the best score; for any other, the most promising ones that were
+     * not looked at yet.
+     */
     listLinkedInCandidates: (agentId: string, status: CandidateStatus, limit?: number) =>
       getDb().all<LinkedInCandidate>(
         status === 'qualified' ? BEST_QUALIFIED : MOST_PROMISING,
@@ -136,7 +139,7 @@ export function createLinkedInCandidates({ getDb }: Connection) {
       );
     },
 
-    /** `usable` people can be worked on without a new search. */
+    /** `usable` people are those with whom a run can continue without a new search. */
     linkedinCandidateStats(agentId: string): Record<CountedStatus | 'usable', number> {
       const rows = getDb().all<{ status: CandidateStatus; n: number }>(
         'SELECT status, count(*) n FROM linkedin_candidates WHERE agent_id = ? GROUP BY status',
@@ -163,8 +166,8 @@ export function createLinkedInCandidates({ getDb }: Connection) {
       )?.at ?? null,
 
     /**
-     * Puts people back whose research is too old, and those whose research a stopped run has left
-     * unfinished. Returns their number.
+     * Puts people back into the pool whose research is too old, or was interrupted when a run was stopped.
+     * Returns their number.
      */
     refreshStaleLinkedInCandidates(agentId: string, maxAgeDays?: number): number {
       const days = Math.max(Number(maxAgeDays) || 14, 1);

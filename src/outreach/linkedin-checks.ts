@@ -1,4 +1,4 @@
-// What an agent may still do on LinkedIn, given what the account did so far. Pure functions.
+// Decides what an agent may still do on LinkedIn, based on what the account has already done. Pure functions.
 
 import type { Iso, LinkedInCaps, LinkedInSafetyStatus } from '../shared/shared.ts';
 import {
@@ -16,19 +16,19 @@ import {
   type SendEvent,
 } from './linkedin-safety-file.ts';
 
-/** An invitation, or a message to a person who is connected already. */
+/** An invitation, or a message to an existing connection. */
 export type LinkedInAction = SendEvent['actionType'];
 
 export interface SendCheck {
   ok: boolean;
   caps: LinkedInCaps;
-  /** Why not, for the user. */
+  /** The reason for a refusal, as a message for the user. */
   reason?: string;
-  /** What the refusal covers; absent: everything that the agent would send. */
+  /** What must not be sent: only invitations, or anything (`total`). Default: anything. */
   gate?: 'total' | 'invitations';
 }
 
-/** What the present batch has sent; a plain number counts for both. */
+/** What the current batch has sent. A single number is used for both values. */
 export type BatchCounts = number | { total?: number; invitations?: number };
 
 interface Counts {
@@ -42,7 +42,10 @@ export function accountFirstOutreachAt({ firstOutreachAt }: LinkedInSafetyState)
   return Number.isNaN(Date.parse(firstOutreachAt ?? '')) ? null : (firstOutreachAt ?? null);
 }
 
-/** The agent's counters. One that has sent nothing yet starts at its account's stage of the warm-up. */
+/**
+ * The agent's counters. An agent that has not sent anything yet starts at the stage of the warm-up that its
+ * account has reached.
+ */
 export function countersFor(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInCounters {
   const key = agentKey(agent);
   const own = Object.hasOwn(state.agents, key) ? state.agents[key] : undefined;
@@ -56,7 +59,9 @@ export function warmupCaps(state: LinkedInSafetyState, agent: LinkedInAgent = {}
   return capsOn(warmupDay(countersFor(state, agent).firstOutreachAt), agent);
 }
 
-/** Counts of the last 7 days. Today's counters count in full, even if their times are not on file. */
+/**
+ * Counts the last 7 days. Today's counters are fully included, even if their individual times are missing.
+ */
 export function weeklyCounts(
   state: LinkedInSafetyState,
   agent: LinkedInAgent = {},
@@ -74,8 +79,8 @@ export function weeklyCounts(
 }
 
 /**
- * Whether one more may be sent. The account's own limits come first: its risk is the same however many agents
- * there are.
+ * Whether one more may be sent. The account's limits are checked first, since its risk does not depend on the
+ * number of agents.
  */
 export function sendCheck(
   state: LinkedInSafetyState,
@@ -140,7 +145,7 @@ export function sendCheck(
   return { ok: false, caps, reason: reason(), ...(gate && { gate }) };
 }
 
-/** First touches that may still go out today, whichever limit comes first. */
+/** How many first messages and invitations may still be sent today, by the lowest limit. */
 function sendsLeft(state: LinkedInSafetyState, agent: LinkedInAgent): number {
   const limits = limitsFor(agent);
   const caps = warmupCaps(state, agent);
@@ -154,7 +159,7 @@ function sendsLeft(state: LinkedInSafetyState, agent: LinkedInAgent): number {
   return Math.min(...left);
 }
 
-/** What the agent's card and the queue of messages show. */
+/** The numbers for the agent's card and the message queue. */
 export function statusOf(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInSafetyStatus {
   const { agents: _, longerPause: __, ...shown } = state;
   const limits = limitsFor(agent);

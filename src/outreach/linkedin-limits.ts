@@ -1,5 +1,5 @@
-// How much all agents of a LinkedIn account together, and each of them alone, may do: ceilings of this
-// application, far below where the site begins to ask questions. A new agent starts lower.
+// The limits for a LinkedIn account, for all its agents together and for each one. They are the application's
+// own, far below the point at which the site becomes suspicious. New agents start lower.
 
 import {
   type Agent,
@@ -15,7 +15,7 @@ export const PAGE_WINDOW_MS = 3 * HOUR;
 export const DAY_WINDOW_MS = DAY;
 export const WEEK_WINDOW_MS = 7 * DAY;
 
-/** Premium lets an agent read more, and send no more. */
+/** With Premium, an agent may read more, but not send more. */
 export const PREMIUM_DEFAULTS: typeof LINKEDIN_LIMITS = { ...LINKEDIN_LIMITS, pagesPerDay: 75 };
 
 /** The last day of each stage of the warm-up. */
@@ -32,16 +32,16 @@ export function limitsFor(agent: LinkedInAgent = {}): typeof LINKEDIN_LIMITS {
   return agent.linkedinPremium === true ? PREMIUM_DEFAULTS : LINKEDIN_LIMITS;
 }
 
-/** The day of the warm-up, in calendar days from the first message or invitation, which is day 1. */
+/** The day of the warm-up. Day 1 is the calendar day of the first message or invitation. */
 export function warmupDay(firstOutreachAt: Iso | null | undefined, now: Ms = Date.now()): number {
   const began = Date.parse(firstOutreachAt ?? '');
   if (Number.isNaN(began)) return 1;
   const midnight = (time: Ms) => new Date(time).setHours(0, 0, 0, 0);
-  // Rounded, since a day on which clocks change is an hour shorter or longer.
+  // Rounded, since a day on which the clocks change has 23 or 25 hours.
   return Math.max(1, Math.round((midnight(now) - midnight(began)) / DAY) + 1);
 }
 
-/** What the agent may send today, and how its limits grow next. */
+/** What the agent may send today, and when its limits will increase. */
 export function capsOn(day: number, agent: LinkedInAgent = {}): LinkedInCaps {
   const limits = limitsFor(agent);
   const chosen = (own: unknown, most: number) => Math.min(Number(own) || most, most);
@@ -94,7 +94,7 @@ export function capsOn(day: number, agent: LinkedInAgent = {}): LinkedInCaps {
   }
 }
 
-/** Why an agent has sent enough today, for the user. */
+/** Why an agent has sent enough for today, as a message for the user. */
 export function warmupNote(caps: LinkedInCaps, kind: 'invitations' | 'total'): string {
   const { day, ramping, rampDays, nextStepDay } = caps;
   const [noun, cap, own, next] =

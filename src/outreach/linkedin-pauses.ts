@@ -1,22 +1,23 @@
-// When LinkedIn objects to anything, the agents of the account stop by themselves, each time for longer.
+// Pauses on LinkedIn. Whenever the site objects to anything, all agents of the account stop automatically,
+// each time for longer.
 
 import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
 import { isoTime } from './values.ts';
 
-/** The length of each pause; a repeated pause of the same class takes the next step. */
+/** The length of each pause. If a pause of the same class is repeated, it gets the next length. */
 const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {
   throttle: [HOUR / 2, 2 * HOUR, 6 * HOUR],
-  /** This class stops invitations alone. */
+  /** This class only stops invitations. */
   volume: [6 * HOUR, DAY],
   challenge: [6 * HOUR, DAY, 3 * DAY],
 };
-/** After this time without a pause of its class, the next one begins at the first step again. */
+/** After this time without a pause of its class, the next one starts with the first length again. */
 const STRIKE_MEMORY_MS = 14 * DAY;
 
 const LONGEST_REASON = 300;
 
-/** The class of pause for what the site said. */
+/** The class of pause for a message of the site. */
 export function classifyPause(reason: string): PauseClass {
   if (/rate limit|429|too many requests/i.test(reason)) return 'throttle';
   return /invitation limit|weekly limit/i.test(reason) ? 'volume' : 'challenge';
@@ -45,7 +46,7 @@ export function withPause(state: LinkedInSafetyState, reason: string): LinkedInS
   };
 }
 
-/** The longer pause that a shorter one must not end: it goes on after the shorter one. */
+/** A longer pause must not end just because a shorter one begins: it is stored and continues afterwards. */
 function longestBeyond(
   { pausedUntil }: LinkedInPause,
   pauses: (LinkedInPause | null | undefined)[],

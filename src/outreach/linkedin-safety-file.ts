@@ -1,6 +1,6 @@
-// What all agents together did through the user's LinkedIn account, in one file for the account: more agents
-// get no larger allowance. An unreadable file counts as all used up, and setting the clock back frees
-// nothing.
+// Stores what all agents together have done through the user's LinkedIn account. There is one file for each
+// account, so that more agents do not get a larger allowance. If the file cannot be read, everything counts
+// as used up. Setting the clock back does not help either.
 
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -19,7 +19,7 @@ export interface LinkedInPause {
 }
 
 export interface LinkedInCounters {
-  /** When the agent first sent something, which begins its warm-up. */
+  /** When the agent first sent something. Its warm-up starts then. */
   firstOutreachAt: Iso | null;
   /** Messages and invitations together. */
   sendsToday: number;
@@ -36,20 +36,20 @@ export interface LinkedInSafetyState extends LinkedInPause {
   date: string;
   sendsToday: number;
   invitationsToday: number;
-  /** When the first of the agents sent something; set once. */
+  /** When any agent of the account first sent something. Set only once. */
   firstOutreachAt?: Iso;
   agents: Record<string, LinkedInCounters>;
   /** Pages loaded in the last 24 hours. */
   pageVisits: Iso[];
-  /** Messages and invitations of the last 7 days. */
+  /** Messages and invitations in the last 7 days. */
   sendEvents: SendEvent[];
-  /** How many pauses of this class came in a row, counted from 0. */
+  /** How many pauses of this class there were in a row, counted from 0. */
   pauseStrikes: number;
   pauseStrikeAt: Iso | null;
   pauseStrikeClass: PauseClass | null;
-  /** A longer pause that goes on when the present one ends. */
+  /** A longer pause that continues when the current one ends. */
   longerPause?: LinkedInPause | null;
-  /** Fields of other versions are kept. */
+  /** Unknown fields from other versions are kept. */
   [more: string]: unknown;
 }
 
@@ -66,14 +66,17 @@ export const NO_PAUSE: LinkedInPause = {
 const HOLDS = 'what your LinkedIn agents did in the last days; today they do nothing more';
 const DROPPED = ['pendingInvitations', 'inviteLedger', 'pendingSyncedAt'];
 
-/** Without a data folder, the file that `TARVO_LINKEDIN_SAFETY` names, or one for trying things out. */
+/**
+ * The path of the file outside the application's data folder: the one named by `TARVO_LINKEDIN_SAFETY`, or
+ * one for experiments.
+ */
 export function safetyFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'linkedin-safety.json');
   return process.env.TARVO_LINKEDIN_SAFETY || join(import.meta.dirname, '../../linkedin-safety-test.json');
 }
 
 export function openSafetyFile(file: string) {
-  /** The state as of now; the file is read each time. */
+  /** The current state. The file is read each time. */
   function load(): LinkedInSafetyState {
     const stored = readJson<Partial<LinkedInSafetyState>>(file, HOLDS);
     if (stored && !isSound(stored)) leaveAlone(file, 'cannot be read', HOLDS);
@@ -93,7 +96,7 @@ export function openSafetyFile(file: string) {
     writeJson(file, state);
   }
 
-  /** If the file cannot be written, the next reader works out the same again. */
+  /** If the file cannot be written, the next call calculates the same values again. */
   const keep = (state: LinkedInSafetyState) => quietly('LinkedIn limits', () => save(state));
 
   return { load, save };
@@ -104,7 +107,7 @@ function isSound(stored: Partial<LinkedInSafetyState>): boolean {
   return isRecord(stored) && Array.isArray(pageVisits) && Array.isArray(sendEvents) && isRecord(agents);
 }
 
-/** Today's counts are lost, so everything counts as used up. */
+/** Today's counts are lost, so all limits count as reached. */
 function usedUp(): LinkedInSafetyState {
   const { totalOutreachPerDay, invitationsPerDay, pagesPerDay } = PREMIUM_DEFAULTS;
   const pageVisits = Array<Iso>(pagesPerDay).fill(isoTime());
@@ -119,7 +122,7 @@ function usedUp(): LinkedInSafetyState {
 function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
   const now = Date.now();
   const today = todayKey();
-  // If the stored day is later than today, the clock was set back, and the counts still hold.
+  // If the stored day is in the future, the clock was set back, and the counts are still valid.
   const isOver = !stored.date || stored.date < today;
   const count = (value: unknown) => (isOver ? 0 : Math.max(0, Number(value) || 0));
   const others = Object.entries(stored).filter(([name]) => !DROPPED.includes(name));
@@ -128,7 +131,7 @@ function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
     .map(sendEvent)
     .filter(({ at }) => isYounger(at, WEEK_WINDOW_MS));
   const sentToday = sendEvents.filter(({ at }) => todayKey(Date.parse(at)) >= today);
-  /** The counter can be too low after the clock was changed, so the events count as well. */
+  /** The counter can be too low after the clock was changed, so the stored events are counted too. */
   const atLeast = (counted: number, events: SendEvent[]) => Math.max(counted, events.length);
   const counters = (counted: Partial<LinkedInCounters>, events: SendEvent[]) => ({
     sendsToday: atLeast(count(counted.sendsToday), events),
@@ -162,7 +165,7 @@ function asOfNow(stored: Partial<LinkedInSafetyState>): LinkedInSafetyState {
   }
 }
 
-/** The pause that holds now: when a shorter one is over, a longer one goes on after it. */
+/** The current pause. When a shorter one is over, a longer one continues. */
 function pauseAt(now: Ms, { longerPause, ...state }: Partial<LinkedInSafetyState>) {
   const holds = (pause: Partial<LinkedInPause> | null | undefined) =>
     Boolean(pause?.pausedReason) && Date.parse(pause?.pausedUntil ?? '') > now;
@@ -172,7 +175,7 @@ function pauseAt(now: Ms, { longerPause, ...state }: Partial<LinkedInSafetyState
   return { pausedReason, pausedAt, pausedClass, pausedUntil, longerPause: longer ?? undefined };
 }
 
-/** An event in today's form; files of earlier versions hold bare times. */
+/** An event in the current format. Files of earlier versions only contain times. */
 function sendEvent(stored: Partial<SendEvent> | string): SendEvent {
   const { at = '', actionType, agentId } = typeof stored === 'string' ? { at: stored } : (stored ?? {});
   return {
@@ -183,8 +186,8 @@ function sendEvent(stored: Partial<SendEvent> | string): SendEvent {
 }
 
 /**
- * Times in the future were entered before the clock was set back, and count. Those so far ahead that the
- * account would wait too long are moved to now. Returns whether there were any.
+ * Times in the future were stored before the clock was set back, and count as well. Those that are so far
+ * ahead that the account would wait too long are set to now. Returns whether there were any.
  */
 function mendClock(state: LinkedInSafetyState): boolean {
   const now = Date.now();

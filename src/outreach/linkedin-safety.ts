@@ -1,4 +1,4 @@
-// Protects the user's LinkedIn account from suspension: agents ask here before each page, message and
+// Protects the user's LinkedIn account from being suspended. Agents ask here before each page, message and
 // invitation, and report each one.
 
 import type { Iso, LinkedInSafetyStatus } from '../shared/shared.ts';
@@ -63,7 +63,10 @@ export function createLinkedInSafety(file: string) {
     checkSend: (action: LinkedInAction, agent: LinkedInAgent, batch: BatchCounts = 0): SendCheck =>
       sendCheck(load(), { action, agent, batch }),
 
-    /** Call this before the click that sends: whatever happens after it, the message may be out. */
+    /**
+     * Call this before the click that sends. After the click, the message may have been sent, whatever
+     * happens.
+     */
     recordSend: (action: LinkedInAction, agentId?: string | null) =>
       change((state) => {
         const key = String(agentId || NOBODY);
@@ -85,7 +88,7 @@ export function createLinkedInSafety(file: string) {
         };
       }),
 
-    /** Pauses the agents; what the site said decides what stops, and for how long. */
+    /** Pauses the agents. The site's message determines what has to stop, and for how long. */
     pause: (reason: string) => change((state) => withPause(state, reason)),
     resume: () => change((state) => ({ ...state, ...NO_PAUSE, longerPause: undefined })),
 
@@ -106,7 +109,7 @@ export function createLinkedInSafety(file: string) {
   };
 }
 
-/** The limit that forbids `count` more pages, if any. A pause of invitations alone does not. */
+/** The limit that forbids `count` more pages, if any. A pause that only stops invitations does not. */
 function pageCeiling(state: LinkedInSafetyStatus, count: number): PageCeiling | null {
   const { pausedReason, pausedClass, pagesInWindow, pagesToday, pageCap, pageDailyCap } = state;
   if (pausedReason && pausedClass !== 'volume') {

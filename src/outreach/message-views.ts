@@ -1,4 +1,4 @@
-// Messages as the pages show them, joined with what is known of the recipient.
+// Messages in the form for the pages, including what is known of the recipient.
 
 import type { MessageStatus, OutreachMessage } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -7,7 +7,7 @@ import type { MessageRow } from './messages.ts';
 import { IS_OPEN } from './schema.ts';
 import { given, parsed } from './values.ts';
 
-/** A message as the calendar and the analytics show it. */
+/** A message in the form for the calendar and the analytics. */
 export type MessageActivity = Pick<
   OutreachMessage,
   | 'id'
@@ -45,8 +45,8 @@ export type SentMessage = Pick<
 export function createMessageViews({ getDb }: Connection) {
   return {
     /**
-     * The review queue, newest first: at most 200 messages of one agent or 1,000 of all. Open drafts
-     * are chosen before resolved messages, so that none is hidden while it blocks its agent.
+     * The review queue, newest first: at most 200 messages of one agent, or 1,000 of all. Open drafts are
+     * included before finished messages, so that a draft that blocks its agent is never hidden.
      */
     listMessages(agentId?: string | null, statuses?: MessageStatus[] | null): OutreachMessage[] {
       const rows = agentId ? getDb().all<QueueRow>(AGENT_QUEUE, agentId) : getDb().all<QueueRow>(QUEUE);
@@ -54,11 +54,14 @@ export function createMessageViews({ getDb }: Connection) {
       return wanted.sort((a, b) => b.id - a.id).map(queueView);
     },
 
-    /** What an agent drafted or sent between two times, both included; the oldest draft first. */
+    /** What an agent drafted or sent between two times (inclusive), the oldest draft first. */
     listActivity: (agentId: string | null | undefined, from: string, to: string): MessageActivity[] =>
       agentId ? getDb().all<JoinedRow>(ACTIVITY, { agentId, from, to }).map(activityView) : [],
 
-    /** Every message sent since a time, also archived ones, the earliest first; with storage handles. */
+    /**
+     * Every message sent since a given time, including archived ones, the earliest first. Contains the stored
+     * keys of people, not their public handles.
+     */
     listSentForAnalytics: (since = '') => getDb().all<SentMessage>(SENT, since),
   };
 }
@@ -70,7 +73,7 @@ interface JoinedRow extends MessageRow {
   dm_open: number | null;
 }
 
-/** A row with the profile, which can be long and is read for the queue alone. */
+/** Includes the profile, which can be long, so it is only read for the queue. */
 interface QueueRow extends JoinedRow {
   profile_json: string | null;
 }
@@ -117,7 +120,7 @@ function queueView(row: QueueRow): OutreachMessage {
 
 const JOINED = 'SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open';
 
-/** The inner query uses the order of an index, so that only the chosen rows are read. */
+/** The inner query is sorted like an index, so that SQLite only reads the selected rows. */
 const queue = (whose: string, limit: number) => `
   ${JOINED}, p.profile_json
   FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m${JOIN_PROFILES}`;

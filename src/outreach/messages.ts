@@ -1,5 +1,5 @@
-// Drafted direct messages and connection notes, and their way from review to sent or skipped. Callers decide
-// which step is allowed from where; each step is one statement.
+// Drafted direct messages and connection notes, from review to sent or skipped. The callers decide which
+// change of status is allowed; each change is a single statement.
 
 import { DAY, type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { AccountBook } from './account-book.ts';
@@ -8,11 +8,11 @@ import { lookupHandle, publicHandle, storageHandle } from './handles.ts';
 import { IS_OPEN } from './schema.ts';
 import { given, isoTime, json, rowLimit } from './values.ts';
 
-/** A row of `messages`; JSON columns as text. */
+/** A row of the table `messages`, with its JSON columns as text. */
 export interface MessageRow {
   id: number;
   agent_id: string;
-  /** The storage handle, unless said otherwise. */
+  /** The stored key of the person. Some queries return the public handle instead. */
   handle: string;
   draft: string;
   final_sent_text: string | null;
@@ -38,13 +38,13 @@ export interface MessageRow {
   last_error: string | null;
 }
 
-/** A row whose `handle` is the public one. */
+/** A row with the public handle in `handle`. */
 export interface StoredMessage extends MessageRow {
   storage_handle: string;
   accountKey: string | null;
 }
 
-/** The fields that decide about a message's next step. */
+/** The fields that are needed to decide about a change of status. */
 export type MessageStep = Pick<MessageRow, 'id' | 'agent_id' | 'handle' | 'platform' | 'status' | 'draft'>;
 
 export interface DraftInput {
@@ -64,11 +64,11 @@ export interface DraftInput {
   sourceContext?: string | null;
 }
 
-/** A message that may be out. */
+/** A message that is about to be sent. */
 export interface Sending extends SentAs {
   finalText: string;
   conversationUrl: string;
-  /** The note on the message until it was seen to arrive. */
+  /** The note on the message, which is removed once the message has appeared on the page. */
   note: string;
 }
 
@@ -83,7 +83,7 @@ export interface DraftContext {
 export interface SentAs {
   finalText?: string | null;
   conversationUrl?: string | null;
-  /** The account that wrote it, where the message itself does not say so. */
+  /** The account that has sent it, if the message itself does not contain that. */
   account?: string;
 }
 
@@ -101,7 +101,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     };
   }
 
-  /** Enters a message that is out, or may be, in the book of its account; returns its id there. */
+  /** Records a message that was sent, or may have been, in the account book. Returns its id there. */
   function enterInBook(id: number, { finalText, account }: SentAs): number | undefined {
     const message = getMessage(id);
     if (!message) return undefined;
@@ -114,7 +114,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       draftId,
       kind: 'message' as const,
       person,
-      // The messages themselves decide whether the person may hear from the account again.
+      // 0, since the table of messages already prevents a second message to the person.
       personRest: 0,
     };
     return book.attemptAt(draftId)?.id ?? book.release(claim, finalText ?? draft);
@@ -126,7 +126,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
   }
 
   return {
-    /** Returns the new message's id. Fails while this agent has another open draft to the person. */
+    /** Returns the new message's id. Throws when this agent already has an open draft to the person. */
     insertDraft(input: DraftInput): number {
       const platform = input.platform || 'twitter-dm';
       const onInstagram = platform === 'instagram-dm';
@@ -154,7 +154,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     updateDraft: (id: number, draft: string) =>
       change('UPDATE messages SET draft = ?, last_error = NULL WHERE id = ?', draft, id),
 
-    /** Replaces a draft because the conversation has changed: it must be reviewed again. */
+    /** Replaces a draft because the conversation has changed. It has to be reviewed again. */
     replaceDraftContext: (id: number, context: DraftContext) =>
       change(
         `UPDATE messages SET draft = ?, action_type = ?, relationship_snapshot = ?, last_error = ?,
@@ -170,7 +170,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       change('UPDATE messages SET last_error = ? WHERE id = ?', given(note), id);
     },
 
-    /** Notes on messages why they were not sent, if they still can be. */
+    /** Stores on unsent messages why they were not sent. */
     noteKept: (ids: number[], reason: string) =>
       change(
         `UPDATE messages SET last_error = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
@@ -189,9 +189,9 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     },
 
     /**
-     * Enters a message as sent right before it leaves: if sending is cut off from then on, it is not sent
-     * again. Returns a function that takes this back once the site has refused the message, for a reason in a
-     * word.
+     * Marks a message as sent right before it is sent. If the application crashes then, the message is not
+     * sent again. The returned function undoes this if the site refuses the message, with a short code for
+     * the reason.
      */
     enterSending(id: number, sent: Sending): (reason: string) => void {
       const before = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
@@ -206,7 +206,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         });
     },
 
-    /** The message left, but was not seen to arrive. */
+    /** The message was sent, but did not appear on the page. */
     enterDoubt(id: number, sent: Sending): void {
       getDb().transaction(() => {
         settle(id, sent, 'unknown');
@@ -214,7 +214,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       });
     },
 
-    /** The messages that exist, in any order. */
+    /** Unknown ids are ignored. Not sorted. */
     listSteps: (ids: number[]) =>
       getDb()
         .all<MessageStep>(
@@ -224,7 +224,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         )
         .map((step) => ({ ...step, handle: publicHandle(step.handle, step.platform) })),
 
-    /** Moves all of them at once between `approved` and `pending_review`. */
+    /** Changes the status of all of them in one step, between `approved` and `pending_review`. */
     setReviewed: (ids: number[], status: 'approved' | 'pending_review') =>
       change(
         `UPDATE messages SET status = ?, last_error = NULL
@@ -233,7 +233,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         JSON.stringify(ids),
       ),
 
-    /** The person does not accept messages yet. Checked again at `dueAt`, or in a day. */
+    /** The person does not accept messages yet. This is checked again at `dueAt`, or after a day. */
     setFollowWait: (id: number, dueAt?: string | null) =>
       change(
         `UPDATE messages SET follow_state = 'waiting', followed_at = coalesce(followed_at, ?),
@@ -249,7 +249,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         id,
       ),
 
-    /** X drafts whose follow-back should be looked at now, the longest due first. */
+    /** X drafts that wait for a follow-back and have to be checked now, the longest overdue first. */
     listDueFollowBacks: (agentId: string, limit?: number, now?: string | null) =>
       getDb().all<MessageRow>(
         `SELECT * FROM messages
@@ -261,22 +261,25 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
         rowLimit(limit, 3, 10),
       ),
 
-    /** Takes sent and skipped messages out of the review queue: one agent's, or everybody's. */
+    /** Removes sent and skipped messages from the review queue, for one agent or for all. */
     archiveResolved: (agentId?: string | null) =>
       agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
 
-    /** Skips the agent's open drafts: they would count as messages to people who never got one. */
+    /** For a deleted agent: skips its open drafts. Otherwise they would count as messages to these people. */
     forgetAgent: (agentId: string) =>
       change(`UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`, agentId),
 
-    /** Withdraws every agent's open drafts to a person. Instagram people are only found by their full key. */
+    /**
+     * Cancels the open drafts of all agents to a person. On Instagram, people are only found by their
+     * complete key.
+     */
     skipQueuedForHandle: (handle: string, platform?: string | null) =>
       change(
         `UPDATE messages SET status = 'skipped' WHERE handle = ? AND ${IS_OPEN}`,
         lookupHandle(handle, platform),
       ),
 
-    /** Withdraws drafts on X alone: the Reddit user of that name is another person. */
+    /** Only cancels drafts on X, since a Reddit user with the same name is another person. */
     skipQueuedXDmForHandle: (handle: string) =>
       change(
         `UPDATE messages SET status = 'skipped' WHERE handle = ? AND platform = 'twitter-dm' AND ${IS_OPEN}`,
@@ -309,7 +312,10 @@ const ENTER_SENDING = `
     follow_state = 'sent', next_follow_check_at = NULL
   WHERE id = ?`;
 
-/** Columns to restore when a message is taken back, also its place in a queue cleared meanwhile. */
+/**
+ * The columns to restore when the site has refused a message. Includes its place in the queue, which may have
+ * been cleared in the meantime.
+ */
 const TAKEN_BACK = [
   'id',
   'status',

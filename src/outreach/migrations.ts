@@ -1,4 +1,4 @@
-// Changes to the data of older files, each made once in a file's life.
+// Changes to the data of files from earlier versions. Each runs only once for each file.
 
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -8,12 +8,13 @@ import { publicHandle, slugKey, storageHandle } from './handles.ts';
 
 const INSTAGRAM = 'instagram-dm';
 const LINKEDIN = 'linkedin-outreach';
-/** Storage handles that name the sending account and the agent. */
+/** Keys that contain the sending account and the agent. */
 const SCOPED = 'instagram:%::%::%';
 
 /**
- * Drafts were once set to approved before they were sent, so a failed send left an approval that the
- * user never gave, and the next bulk send would take it up. Waits for a follow-back keep theirs.
+ * Earlier versions marked drafts as approved before sending them. If sending failed, they stayed approved
+ * without the user's consent, and could be sent with the next batch. Drafts that wait for a follow-back were
+ * really approved.
  */
 const returnFailedSends: Migration = {
   run(db) {
@@ -25,7 +26,10 @@ const returnFailedSends: Migration = {
   failed: (error) => console.warn('[outreach-db] approval migration skipped:', error.message),
 };
 
-/** Scopes Instagram people by sending account and agent, so that another account starts afresh. */
+/**
+ * Stores Instagram people separately for each sending account and agent, so that another account starts from
+ * zero.
+ */
 const scopeInstagramPeople: Migration = {
   run(db) {
     const accounts = instagramAccounts(db.file);
@@ -35,7 +39,10 @@ const scopeInstagramPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] Instagram account-scope migration skipped:', error.message),
 };
 
-/** Earlier versions stored LinkedIn slugs as written, and did not know a person in another writing. */
+/**
+ * Earlier versions stored LinkedIn slugs in different spellings, and did not recognise the same person in
+ * another one.
+ */
 const rewriteLinkedInPeople: Migration = {
   run(db) {
     const changed = (keys: string, rewrite: (key: string) => string) =>
@@ -55,7 +62,7 @@ const rewriteLinkedInPeople: Migration = {
     }
     for (const { from, to } of changedHandles('messages')) {
       db.run('UPDATE OR IGNORE messages SET handle = ? WHERE handle = ?', to, from);
-      // Rows that could not be renamed are second open drafts of the same agent to this person.
+      // Rows that could not be renamed are duplicates: second open drafts of the same agent to this person.
       db.run(`UPDATE messages SET handle = ?, status = 'skipped' WHERE handle = ?`, to, from);
     }
     for (const { from, to } of changedHandles('evaluated')) {
@@ -63,7 +70,7 @@ const rewriteLinkedInPeople: Migration = {
       db.run('DELETE FROM evaluated WHERE handle = ?', from);
     }
     for (const { from, to } of changed('prospect_key AS key FROM linkedin_candidates', slugKey)) {
-      // Of two rows for one person, the one that says that they were written to stays.
+      // Of two rows for one person, keeps the one that says that the person was written to.
       db.run(
         `UPDATE OR REPLACE linkedin_candidates SET prospect_key = ?
          WHERE prospect_key = ? AND status IN ('drafted', 'pending_invitation', 'contacted')`,
@@ -77,7 +84,10 @@ const rewriteLinkedInPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] LinkedIn handles were not rewritten:', error.message),
 };
 
-/** Reddit people once shared a row with the X user of the same name; it holds the latest research. */
+/**
+ * In earlier versions, a Reddit user shared a row with the X user of the same name. The row contains the
+ * latest research.
+ */
 const separateRedditPeople: Migration = {
   run(db) {
     const bare = `WHERE platform = 'reddit-dm' AND handle NOT LIKE 'reddit:%'`;
@@ -88,8 +98,8 @@ const separateRedditPeople: Migration = {
 };
 
 /**
- * The replies of X accounts had a table of their own. Replies that a run had only reserved when the
- * application ended were never sent.
+ * Earlier versions stored the replies of X accounts in a separate table. Replies that were only reserved when
+ * the application ended were never sent.
  */
 const enterXReplies: Migration = {
   run(db) {
@@ -105,7 +115,7 @@ const enterXReplies: Migration = {
   failed: (error) => console.warn('[outreach-db] replies on X were not taken over:', error.message),
 };
 
-/** Messages of the last day go on counting for their account. */
+/** Messages of the last day still count for their account's limits. */
 const enterMessages: Migration = {
   run(db) {
     db.run(`
@@ -118,7 +128,10 @@ const enterMessages: Migration = {
   failed: (error) => console.warn('[outreach-db] messages of today were not taken over:', error.message),
 };
 
-/** Messages that wait for a follow-back once said so in the error field; now their state says it. */
+/**
+ * Earlier versions stored in the error field that a message waits for a follow-back. Now its state shows
+ * that.
+ */
 const clearWaitingNotes: Migration = {
   run(db) {
     db.run(`UPDATE messages SET last_error = NULL WHERE last_error = 'Waiting for follow-back'`);
@@ -136,7 +149,7 @@ export const migrations = [
   clearWaitingNotes,
 ];
 
-/** Handles that cannot be scoped stay as they are: the account check before a send refuses them. */
+/** Messages whose account is unknown keep their old keys. The account check before sending refuses them. */
 function scopeMessages(db: Database, accounts: Map<string, string>): void {
   interface Row {
     id: number;
@@ -169,8 +182,8 @@ function scopeMessages(db: Database, accounts: Map<string, string>): void {
       identity,
       handle,
     );
-    // Ignored when the person has another open draft of this agent already: one of the two stays
-    // unscoped, instead of keeping every row from being scoped.
+    // `OR IGNORE`, in case this agent has another open draft to the person: one of the two then keeps its old
+    // key, instead of stopping the whole migration.
     db.run(
       'UPDATE OR IGNORE messages SET handle = ?, account_key = ?, identity_key = ? WHERE id = ?',
       scoped,
@@ -182,7 +195,7 @@ function scopeMessages(db: Database, accounts: Map<string, string>): void {
   }
 }
 
-/** Scopes people who were turned down without ever getting a message. */
+/** Converts the keys of people who were rejected without ever getting a message. */
 function scopeEvaluations(db: Database, accounts: Map<string, string>): void {
   const rows = db.all<{ agent_id: string; handle: string }>(
     `SELECT agent_id, handle FROM evaluated WHERE handle LIKE 'instagram:%' AND handle NOT LIKE ?`,
@@ -209,7 +222,7 @@ function moveEvaluation(db: Database, agentId: string, from: string, to: string)
   db.run('DELETE FROM evaluated WHERE agent_id = ? AND handle = ?', agentId, from);
 }
 
-/** Agent id to Instagram account, from the agent store that lies beside the database; empty without one. */
+/** The Instagram account of each agent, from the agents' file next to the database; empty without one. */
 function instagramAccounts(databaseFile: string): Map<string, string> {
   try {
     const file = join(dirname(databaseFile), 'tarvo-ai', 'config.json');

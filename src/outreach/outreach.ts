@@ -1,6 +1,6 @@
-// Whom agents wrote to, and who must never be written to again: people, drafted messages, what is
-// known of each conversation, the counters and budgets of the agents, and the do-not-contact lists.
-// Everything but those lists, and what the LinkedIn account did in the last days, lies in `outreach.db`.
+// Stores whom agents wrote to, and who must never be written to again: people, drafted messages,
+// conversations, the counters and budgets of the agents, and the do-not-contact lists. Everything is in
+// `outreach.db`, except those lists and the recent actions of the LinkedIn account.
 
 import type { Host } from '../store/store.ts';
 import { createAccountBook } from './account-book.ts';
@@ -63,7 +63,7 @@ export { isXSuppressed, parseXHandle, suppressedXHandles } from './x-suppression
 
 export type Outreach = ReturnType<typeof openOutreach>;
 
-/** The service of the application; `handlers` answers the requests on the do-not-contact lists. */
+/** The application's service. `handlers` answers requests about the do-not-contact lists. */
 export function createOutreach(host: Host) {
   const outreach = openOutreach(host.store.userDataDir);
   const handlers = createSuppressionRequests(host, outreach);
@@ -76,7 +76,7 @@ export function createOutreach(host: Host) {
   };
 }
 
-/** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */
+/** Only the database, for a worker, a script or a test. The file is opened by the first operation. */
 export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const xRelationships = oneStore(connection);
@@ -84,7 +84,7 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const accountBook = createAccountBook(connection);
   return {
     ...connection,
-    /** What leaves the user's accounts, over all agents and all ways out. */
+    /** The account book: everything that the user's accounts have sent. */
     accountBook,
     ...createProspects(connection),
     ...createEvaluations(connection),
@@ -95,11 +95,11 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     ...createResearchCache(connection),
     ...createThreadSources(connection),
     ...createLinkedInCandidates(connection),
-    /** Conversations on every platform, and what an account has done there. */
+    /** Conversations on all platforms, and what each account has done there. */
     social: createSocialRelationships(connection),
-    /** What the agents of one X account share. */
+    /** Shared by all agents of an X account. */
     xRelationships,
-    /** What all agents of the LinkedIn account may do together. */
+    /** Limits shared by all agents of the LinkedIn account. */
     linkedinSafety,
     ...createPageBudgets(connection, xRelationships, linkedinSafety),
   };

@@ -1,5 +1,6 @@
-// The pages that agents load through one account of the user. Sites limit the account, not the agent: all
-// its agents share what an hour and a day allow, whatever is started anew and however the clock is set.
+// Budgets for the pages that agents load through an account. Sites limit the account and not the agent, so
+// all agents of an account share the pages of an hour and a day. Restarting the application or changing the
+// clock does not give them more.
 
 import { DAY, HOUR, normHandle, quietly } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -11,8 +12,8 @@ import type { XRelationshipStore } from './x-relationships.ts';
 
 export interface PageCeiling {
   /**
-   * `share`: what is left of the day is kept for the account's other agents. `window`: three hours, on
-   * LinkedIn. `pause`: the site objected to something.
+   * The limit that was reached. `share`: the rest of the day is reserved for the account's other agents.
+   * `window`: the last three hours, on LinkedIn. `pause`: the site has objected to something.
    */
   limit: 'run' | 'hour' | 'window' | 'share' | 'day' | 'pause';
   used: number;
@@ -21,15 +22,15 @@ export interface PageCeiling {
   reason?: string;
 }
 
-/** Both functions return the limit that is in the way; null when the pages fit. */
+/** Both functions return the limit that was reached; null when the pages fit. */
 export interface AccountPages {
-  /** Whether `count` more pages are left, besides those reserved for later steps. */
+  /** Whether `count` more pages are left, apart from `reserve` pages for later steps. */
   look(count: number, reserve: number): PageCeiling | null;
-  /** Takes all of the pages, if they fit, or none. */
+  /** Takes all of these pages, or none if they do not fit. */
   take(count: number, reserve: number): PageCeiling | null;
 }
 
-/** What one run may load of the pages that its account has left. Pages are taken before they are loaded. */
+/** The pages that one run may load. A page must be taken before it is loaded. */
 export interface PageBudget {
   /** Pages loaded by this run. */
   used(): number;
@@ -45,18 +46,18 @@ export type PageBudgetOptions =
       account: string;
       agentId: string;
       run: number;
-      /** At most 50. */
+      /** The maximum is 50. */
       hour: number;
       day: number;
-      /** Other agents of this account, whether they run or not. */
+      /** The other agents on this account, whether they are running or not. */
       peers?: number;
     }
-  /** On X, a day is the UTC date. */
+  /** On X, the day is the UTC date. */
   | { site: 'x'; account: string; run: number; day: number }
-  /** On LinkedIn, the application's own limits for hours and days hold. */
+  /** For LinkedIn, the application has its own limits for hours and days. */
   | { site: 'linkedin'; agent: LinkedInAgent; run: number };
 
-/** `account` is asked only for pages that fit into the run. */
+/** The run's own limit is checked first, and then `account`. */
 function createPageBudget(run: number, account: AccountPages): PageBudget {
   let used = 0;
   const inRun = (count: number, reserve: number): PageCeiling | null =>
@@ -101,12 +102,14 @@ export function createPageBudgets(
   };
 }
 
-/** Each agent's share of an Instagram account's day, so that agents that run later find some left. */
+/**
+ * Each agent's share of an Instagram account's daily pages, so that some are left for agents that run later.
+ */
 export function agentPageShare(day: number, peers = 0): number {
   return Math.max(12, day - 15 * Math.max(0, Number(peers) || 0));
 }
 
-/** Pages that cannot be counted may all be used up, so none are left. */
+/** If the pages cannot be counted, none are left, to be safe. */
 function careful(day: number, pages: AccountPages): AccountPages {
   const ask = (work: () => PageCeiling | null) => {
     const answer = quietly('pages of an account', work);
@@ -118,7 +121,7 @@ function careful(day: number, pages: AccountPages): AccountPages {
   };
 }
 
-/** Each page is one line in the list of the account's interactions. */
+/** Each page is stored as an entry in the list of the account's interactions. */
 function instagramPages(
   { getDb }: Connection,
   { account, agentId, hour, day, peers }: Extract<PageBudgetOptions, { site: 'instagram' }>,
@@ -128,8 +131,8 @@ function instagramPages(
   const look = (count: number, reserve: number): PageCeiling | null => {
     const db = getDb();
     const now = Date.now();
-    // Pages with a time in the future were loaded before the clock was set back, and count. Those more than a
-    // day ahead would keep the account waiting for too long, and are moved to now.
+    // Pages with a time in the future were loaded before the clock was set back, and count as well. Those
+    // more than a day ahead would block the account for too long, so they are set to now.
     db.run(
       `UPDATE social_interactions SET happened_at = ? WHERE ${VISITS}`,
       isoTime(now),

@@ -1,13 +1,13 @@
-// The people whom agents researched, one row for each profile key.
+// The people whom agents have researched, with one row for each profile key.
 
 import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { profileKey } from './handles.ts';
 import { given, isoTime } from './values.ts';
 
-/** A row of `prospects`. */
+/** A row of the table `prospects`. */
 export interface OutreachProspect {
-  /** The profile key; `prospect_key` is the handle. */
+  /** The profile key. The public handle is in `prospect_key`. */
   handle: string;
   platform: string;
   account_key: string | null;
@@ -18,7 +18,7 @@ export interface OutreachProspect {
   website_summary: string | null;
   score: number | null;
   score_reasoning: string | null;
-  /** 1 when the person can be messaged, 0 when not, null when that was never checked. */
+  /** 1 if the person accepts messages, 0 if not, null if that was never checked. */
   dm_open: number | null;
   first_seen_at: string;
   last_scraped_at: string | null;
@@ -27,12 +27,12 @@ export interface OutreachProspect {
 export interface ProspectInput {
   handle: string;
   platform?: string | null;
-  /** The sending Instagram account; with `agentId` it scopes the person. */
+  /** The sending Instagram account. Together with `agentId` it is part of the person's key. */
   accountKey?: string | null;
   agentId?: string | null;
   prospectKey?: string | null;
   profileUrl?: string | null;
-  /** Whatever the agent found out, kept as it is. */
+  /** Whatever the agent has found out. Stored unchanged. */
   profile?: object | null;
   displayName?: string | null;
   websiteSummary?: string | null;
@@ -43,7 +43,7 @@ export interface ProspectInput {
 
 export function createProspects({ getDb }: Connection) {
   return {
-    /** Fields that are not given keep their stored value; the profile is always replaced. */
+    /** Missing fields keep their stored value, but the profile is always replaced. */
     upsertProspect(prospect: ProspectInput): void {
       const platform = prospect.platform || 'twitter-dm';
       const { profile } = prospect;

@@ -1,5 +1,5 @@
-// What agents read about people, posts and companies, shared by all of them. Entries stay for good:
-// each reader says how old one may be.
+// A shared cache of what agents have read about people, posts and companies. Entries are never deleted; each
+// caller decides how old one may be.
 
 import { DAY } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';

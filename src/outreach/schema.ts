@@ -1,11 +1,14 @@
-// The tables of `outreach.db`. Times are ISO-8601 UTC texts of one length, so that texts compare as
-// times, but for the X tables and the book of the accounts, which hold epoch milliseconds.
+// The tables of `outreach.db`. Times are ISO-8601 texts in UTC of equal length, so that they can be compared
+// as texts. Only the X tables and the account book use epoch milliseconds.
 
 import type { Database } from '../store/store.ts';
 
 const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
-/** These statements use no column that older files lack, so that they also run on those. */
+/**
+ * Also executed on files of earlier versions, so these statements may only use columns that all versions
+ * have.
+ */
 const TABLES = `
 CREATE TABLE IF NOT EXISTS prospects (
   handle TEXT PRIMARY KEY COLLATE NOCASE,
@@ -203,7 +206,10 @@ CREATE TABLE IF NOT EXISTS account_rests (
 );
 `;
 
-/** Columns added one by one to files with older tables; the first two are new in every file. */
+/**
+ * Columns that files of earlier versions lack. They are added one by one. The first two are added to new
+ * files too.
+ */
 const ADDED_COLUMNS = [
   ['messages', 'archived_at', 'TEXT'],
   ['messages', 'last_error', 'TEXT'],
@@ -225,10 +231,10 @@ const ADDED_COLUMNS = [
   ['messages', 'next_follow_check_at', 'TEXT'],
 ] as const;
 
-/** True for drafts that still wait for the user or the sender; the queue's indexes order by it. */
+/** SQL: true for drafts that were neither sent nor skipped. The queue's indexes are sorted by this. */
 export const IS_OPEN = `(status IN ('pending_review', 'approved'))`;
 
-/** Indexes over columns that older files have only now. They only make queries faster. */
+/** Indexes that use added columns. They only make queries faster. */
 const LATE_INDEXES = [
   'idx_prospects_platform_key ON prospects(platform, prospect_key)',
   'idx_messages_account_identity ON messages(platform, account_key, identity_key, status)',
@@ -245,7 +251,7 @@ export function setUpTables(db: Database): void {
     try {
       db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
     } catch {
-      // An index may fail on a full disk: the user still reaches what is there.
+      // If the disk is full, creating an index may fail. The data can still be used without it.
     }
   }
 }

@@ -1,5 +1,5 @@
-// What an account of the user knows about its conversations, and what it has done on a site. People are
-// stored by platform here, so that the same handle on two networks is never taken for one person.
+// Stores what an account of the user knows about its conversations, and what it has done on a site. People
+// are stored by platform, so that the same handle on two sites is never mistaken for one person.
 
 import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -18,18 +18,18 @@ export type ConversationState = (typeof STATES)[number];
 
 export interface SocialRelationship {
   platform: string;
-  /** Names the user's account and the person. */
+  /** Identifies the user's account and the person. */
   identityKey: string;
   displayHandle: string | null;
   state: ConversationState;
   conversationUrl: string | null;
-  /** Changes when the visible messages do. */
+  /** A hash that changes with the visible messages. */
   fingerprint: string | null;
   latestInboundText: string | null;
   lastInboundAt: string | null;
   lastOutboundAt: string | null;
   verifiedAt: string | null;
-  /** Until when `dm_unavailable` holds; null for good. */
+  /** Until when `dm_unavailable` applies; null means for ever. */
   unavailableUntil: string | null;
   metadata: Record<string, unknown>;
 }
@@ -65,13 +65,13 @@ export interface RelationshipCheck {
   allowed: boolean;
   reason?: 'founder_already_messaged' | 'conversation_direction_unknown' | 'dm_unavailable';
   relationship: SocialRelationship | null;
-  /** Set only when a stored relationship allows a message. */
+  /** Only set when a message is allowed. */
   actionType?: 'dm_reply' | 'direct_message';
 }
 
 export const identityKey = normHandle;
 
-/** The key of a person as seen from one of the user's accounts. */
+/** The key of a person, separate for each of the user's accounts. */
 function scopedIdentity(identity: unknown, accountKey?: unknown): string {
   const account = identityKey(accountKey);
   return account ? `${account}::${identityKey(identity)}` : identityKey(identity);
@@ -90,7 +90,7 @@ export function createSocialRelationships({ getDb }: Connection) {
   return {
     get,
 
-    /** Stores what the latest look at the conversation, or a message just sent, has shown. */
+    /** Stores the current state of a conversation, after reading it or sending a message. */
     setConversation(input: ConversationInput): SocialRelationship {
       const { platform, identity, accountKey, state } = input;
       if (!STATES.includes(state)) throw new Error(`Invalid relationship state: ${state}`);
@@ -111,7 +111,10 @@ export function createSocialRelationships({ getDb }: Connection) {
       return get(platform, identity, accountKey) as SocialRelationship;
     },
 
-    /** Whether the account may send this person a message now, and whether it is the first or an answer. */
+    /**
+     * Whether the account may now send this person a message, and whether it would be the first one or an
+     * answer.
+     */
     checkRelationship(question: {
       platform: string;
       identity: string;
@@ -144,7 +147,7 @@ export function createSocialRelationships({ getDb }: Connection) {
       );
     },
 
-    /** What the account, or one agent on it, has used up since a time. */
+    /** How many actions the account, or one of its agents, has done since a given time. */
     countAccountActions(question: {
       platform: string;
       accountKey: string | null | undefined;
@@ -209,7 +212,10 @@ function decoded(row: RelationshipRow): SocialRelationship {
   };
 }
 
-/** A message just sent does not tell the address or what came in before: those stay. */
+/**
+ * After sending a message, the conversation's address and the person's last message are not known again, so
+ * the stored values are kept.
+ */
 const SET_CONVERSATION = `
   INSERT INTO social_relationships (platform, identity_key, display_handle, conversation_state, conversation_url,
     conversation_fingerprint, latest_inbound_text, last_inbound_at, last_outbound_at, verified_at,

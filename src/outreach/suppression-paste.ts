@@ -1,8 +1,8 @@
-// A pasted block of people for a do-not-contact list, one to a line or separated by commas.
+// Reads a pasted list of people for a do-not-contact list, separated by line breaks or commas.
 
 export interface Paste<Entry> {
   entries: Entry[];
-  /** Entries that could not be read, as typed. */
+  /** Entries that could not be read, unchanged. */
   invalid: string[];
 }
 

@@ -1,5 +1,5 @@
-// The requests that show and change the two do-not-contact lists. A person on a list must not be written to
-// from that moment on, so the drafts that wait for them are withdrawn as well.
+// Requests to show and change the two do-not-contact lists. People on them must not be written to from that
+// moment on, so existing drafts to them are cancelled.
 
 import { type Handlers, messageOf, orRefusal } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -18,11 +18,11 @@ import {
 interface List<Person> {
   name: 'linkedinSuppression' | 'xSuppression';
   parse(input: unknown): Paste<Person>;
-  /** The refusal of a paste that names nobody. */
+  /** The message for a pasted text that contains no people. */
   nobody: string;
-  /** The slugs or handles of people, by which they are matched. */
+  /** The slugs or handles by which people are recognised. */
   keysOf(people: unknown): string[];
-  /** Returns the number of drafts; a failure must not undo the change of the list. */
+  /** Returns the number of cancelled drafts. Must not throw, since the list has already been changed. */
   withdrawDrafts(key: string): number;
 }
 
@@ -65,7 +65,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     },
   };
 
-  /** Throws when the file cannot be read: the list would seem empty, and be overwritten. */
+  /** Throws when the file cannot be read. Otherwise the list would look empty and be overwritten. */
   const read = <Person>({ name }: List<Person>): Listed<Person>[] => {
     if (store.loadAgents().length === 0 && !store.knowsAgents())
       throw new Error('The list could not be read.');
@@ -78,7 +78,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
     return { ok: true as const, entries };
   };
 
-  /** A name that comes with the paste is stored only if the paste has one person. */
+  /** A pasted name is only stored if there is a single person. */
   const add = <Person>(list: List<Person>, input: string, name?: string) => {
     const { entries: people, invalid } = list.parse(input);
     if (people.length === 0) return { ok: false as const, error: list.nobody, invalid };
@@ -113,7 +113,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
       return answer;
     }),
 
-    /** Only the list changes: withdrawn drafts stay withdrawn, and agents still pass the person over. */
+    /** Only changes the list: cancelled drafts stay cancelled, and agents still skip the person. */
     'remove-linkedin-suppression': orRefusal(({ slug }) =>
       write(
         linkedin,
@@ -121,7 +121,7 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
       ),
     ),
 
-    /** Lets X agents find the person again; everything else that is known of the person stays. */
+    /** X agents can find the person again. Everything else that is known about them is kept. */
     'remove-x-suppression': orRefusal(({ handle }) => {
       const key = normalizeXHandle(handle);
       if (!key) return { ok: false, error: 'invalid handle' };

@@ -1,4 +1,4 @@
-// The LinkedIn do-not-contact list. People match by their profile's slug and by nothing else.
+// The do-not-contact list for LinkedIn. People are only recognised by their profile's slug.
 
 import { linkedinProfileUrl, linkedinSlug, type SuppressedLinkedinProfile } from '../shared/shared.ts';
 import { plainSlug } from './handles.ts';
@@ -6,10 +6,10 @@ import { type Paste, parsePaste } from './suppression-paste.ts';
 
 export type LinkedinProfile = Omit<SuppressedLinkedinProfile, 'addedAt'>;
 
-/** The slug in the address or path of a profile. A bare word gives none, since it may be a slip. */
+/** The slug in a profile's address or path. A single word is refused, since it may be a mistake. */
 export const parseProfileUrl = linkedinSlug;
 
-/** The slugs of a stored list, or of a list of slugs, all in the same form. */
+/** The slugs of a stored list, or of a list of slugs, all in the normalised form. */
 export function suppressedSlugs(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
   return list
@@ -17,7 +17,7 @@ export function suppressedSlugs(list: unknown): string[] {
     .filter(Boolean);
 }
 
-/** The slug is found whether it is percent-encoded, as in addresses, or plain. */
+/** Finds the slug in both forms, percent-encoded and plain. */
 export function isSuppressed(slug: string | null | undefined, list: unknown): boolean {
   return Boolean(slug) && suppressedSlugs(list).includes(plainSlug(slug));
 }

@@ -1,4 +1,4 @@
-// The Reddit threads in which users asked an agent to find people, offered again for a while.
+// The Reddit threads in which users let an agent look for people. They are suggested again for a while.
 
 import { DAY, type ThreadSuggestions } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -13,7 +13,7 @@ export interface ThreadRequest {
   shareUrl?: string | null;
   title?: string | null;
   subreddit?: string | null;
-  /** The angle that the user wants the agent to take. */
+  /** What the user wants to say to the people of this thread. */
   note?: string | null;
   requested?: number | null;
 }
@@ -23,7 +23,7 @@ interface ThreadFacts {
   subreddit?: string | null;
 }
 
-/** A row of `thread_sources`. */
+/** A row of the table `thread_sources`. */
 interface ThreadRow {
   agent_id: string;
   url: string;
@@ -54,7 +54,7 @@ export function createThreadSources({ getDb }: Connection) {
     );
   };
 
-  /** The user asked for one thread under two addresses: the later request counts, and the numbers add up. */
+  /** The same thread was requested under two addresses. Keeps the later request, and adds up the numbers. */
   const merge = (from: ThreadRow, into: ThreadRow) => {
     getDb().run(
       `UPDATE thread_sources SET share_url = ?, note = ?, use_count = ?, found = ?, last_used_at = ?
@@ -89,7 +89,10 @@ export function createThreadSources({ getDb }: Connection) {
       db.run('DELETE FROM thread_sources WHERE last_used_at < ?', isoTime(Date.now() - KEPT_FOR));
     },
 
-    /** A share link led to the post's own address: from now on the thread is stored under that. */
+    /**
+     * Call this when a share link turned out to lead to a known post. The thread is then stored under the
+     * post's own address.
+     */
     resolveThreadSource(agentId: string, fromUrl: string, toUrl: string, facts: ThreadFacts = {}): void {
       if (!fromUrl || !toUrl || fromUrl === toUrl) return;
       getDb().transaction(() => {
@@ -119,7 +122,7 @@ export function createThreadSources({ getDb }: Connection) {
       );
     },
 
-    /** Where a share link led last time, so that it need not be followed again. */
+    /** The known target of a share link, so that it need not be opened again. */
     lookupThreadByShare(agentId: string, shareUrl: string): string | null {
       const row = getDb().get<{ url: string }>(
         'SELECT url FROM thread_sources WHERE agent_id = ? AND share_url = ? AND url <> share_url LIMIT 1',

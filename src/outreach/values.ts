@@ -1,8 +1,8 @@
-// Brings values into the form in which the tables store them.
+// Converts values to the form in which the tables store them.
 
 export { isoTime, localDay, rowLimit } from '../store/store.ts';
 
-/** Empty text counts as not given; 0 and false are values. */
+/** An empty text counts as missing; 0 and false do not. */
 export function given<T>(value: T): NonNullable<T> | null {
   return value === '' ? null : (value ?? null);
 }
@@ -11,7 +11,7 @@ export function json(value: unknown): string | null {
   return value ? JSON.stringify(value) : null;
 }
 
-/** Null also when the text is no valid JSON, so that one damaged row does not spoil the others. */
+/** Null also for invalid JSON, so that one damaged row does not affect the others. */
 export function parsed<T>(text: string | null): T | null {
   try {
     return text ? JSON.parse(text) : null;

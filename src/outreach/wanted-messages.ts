@@ -1,5 +1,5 @@
-// The messages that the user has sent but that have not left yet. Each is wanted until it leaves, until the
-// user cancels it, or until they are told why it stays. The list survives a restart.
+// Messages that the user has sent ("wanted") but that are still waiting. A message stays on this list until
+// it is sent, the user cancels it, or they are told why it is not sent. The list survives a restart.
 
 import type { Ms } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -8,16 +8,16 @@ import { IS_OPEN } from './schema.ts';
 export interface WantedMessage {
   messageId: number;
   agentId: string;
-  /** The message must still be approved when it leaves. */
+  /** Only send the message if it is still approved. */
   requireApproval: boolean;
-  /** When the user asked to send this very message; absent when it was sent along with others. */
+  /** When the user sent this single message; absent when it was sent together with others. */
   askedAt?: Ms;
 }
 
 export interface WaitingMessage extends WantedMessage {
-  /** Since when the message is wanted. */
+  /** When the user sent it. */
   since: Ms;
-  /** The message is not tried again before this time, after its site had trouble. */
+  /** After a problem with its site, the message is not tried before this time. */
   notBefore: Ms;
 }
 
@@ -32,7 +32,7 @@ interface Row {
 
 export function createWantedMessages({ getDb }: Connection) {
   return {
-    /** Sending a message once more makes it wanted from now on, and clears what kept it back before. */
+    /** Sending a message again updates its time, and clears the reason that held it back. */
     wantSent({ messageId, agentId, requireApproval, askedAt }: WantedMessage): void {
       getDb().transaction(() => {
         getDb().run(WANT, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
@@ -40,7 +40,7 @@ export function createWantedMessages({ getDb }: Connection) {
       });
     },
 
-    /** The longest wanted message comes first. */
+    /** The longest waiting message comes first. */
     wantedMessages: (): WaitingMessage[] =>
       getDb()
         .all<Row>(WANTED)
@@ -53,13 +53,16 @@ export function createWantedMessages({ getDb }: Connection) {
           notBefore: row.not_before,
         })),
 
-    /** These messages stay until the user sends them again. */
+    /** These messages are no longer sent automatically. The user has to send them again. */
     endWish(messageIds: number[]): void {
       const ids = JSON.stringify(messageIds);
       getDb().run('DELETE FROM wanted_messages WHERE message_id IN (SELECT value FROM json_each(?))', ids);
     },
 
-    /** Plans another try after a failure, each wait four times the last one. False after too many tries. */
+    /**
+     * Plans another attempt after a failure. Each pause is four times as long as the one before. False after
+     * too many attempts.
+     */
     tryAgain: (messageId: number, firstRest: Ms, mostTries: number): boolean =>
       getDb().run(TRY_AGAIN, Date.now(), firstRest, messageId, mostTries).changes > 0,
   };

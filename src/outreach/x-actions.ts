@@ -1,5 +1,5 @@
-// The reply and the follow with which agents begin a relationship on X. Each is entered before it is made, so
-// that one whose outcome is unknown is not repeated.
+// The reply and the follow with which agents get in contact with people on X. Each is stored before it
+// happens, so that it is not repeated if its result is unknown.
 
 import type { Database } from '../store/store.ts';
 import { normalize } from './x-handles.ts';
@@ -17,7 +17,7 @@ export interface XAction {
 
 export function createXActions(db: Database, clock: () => number) {
   return {
-    /** Returns the new action's id; null while an earlier one of this kind may have taken effect. */
+    /** Returns the new action's id; null when an earlier action of this kind may have succeeded. */
     enter(account: string, handle: string, kind: XAction['kind']): string | null {
       const id = crypto.randomUUID();
       const { changes } = db.run(ENTER, {

@@ -1,24 +1,24 @@
-// What one X account may still do today, counted over all its agents. The day is the UTC date; setting the
-// clock back frees nothing.
+// The daily limits of an X account for all its agents together. The day is the UTC date. Setting the clock
+// back does not give more.
 
 import { DAY, HOUR } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { normalize, valid } from './x-handles.ts';
 
 export const limits = {
-  /** Relationships that an account begins in a day. */
+  /** The number of people with whom an account may get in contact in a day. */
   newPerDay: 3,
-  /** Relationships of an account that are under way. */
+  /** The number of people with whom an account may be getting in contact at the same time. */
   active: 21,
-  /** People looked at in one dispatch. */
+  /** The number of people who are checked in one round. */
   checks: 2,
-  /** Pages that an account loads in a day. */
+  /** The number of pages that an account may load in a day. */
   pages: 70,
 } as const;
 
 export interface XBudget {
   account: string;
-  /** UTC date. */
+  /** The UTC date. */
   day: string;
   pages: number;
   relationships: number;
@@ -36,7 +36,7 @@ export function createXAllowances(db: Database, clock: () => number) {
         key,
         today,
       );
-    // A later day than tomorrow comes from a clock that was wrong.
+    // A date after tomorrow comes from a wrong clock.
     db.run(
       'UPDATE OR REPLACE x_account_budget SET day = ? WHERE account = ? AND day > ?',
       tomorrow,
@@ -45,7 +45,7 @@ export function createXAllowances(db: Database, clock: () => number) {
     );
     const known = latest();
     if (known) return known;
-    // A damaged file was replaced today, so today's use is unknown and counts as full.
+    // A damaged file was replaced today. What was used today is unknown, so the limits count as reached.
     const isLost = dateOf(db.beganAnewAt) === today;
     db.run(
       'INSERT OR IGNORE INTO x_account_budget (account, day, pages, relationships) VALUES (?, ?, ?, ?)',
@@ -57,7 +57,7 @@ export function createXAllowances(db: Database, clock: () => number) {
     return latest() as XBudget;
   };
 
-  /** A turn more than a day ahead was taken before the clock was set back. */
+  /** A time more than a day ahead was stored before the clock was set back. */
   const forgetWrongTurns = (key: string) =>
     db.run('DELETE FROM x_relationship_dispatch WHERE account = ? AND next_at > ?', key, clock() + DAY);
 
@@ -73,7 +73,7 @@ export function createXAllowances(db: Database, clock: () => number) {
       );
     },
 
-    /** Counts pages, or returns false and counts nothing when they would exceed the ceiling. */
+    /** Counts pages. If they would exceed the limit, returns false and counts nothing. */
     charge(account: string, totalCeiling: number = limits.pages, count = 1): boolean {
       if (!Number.isInteger(count) || count < 1) throw new Error('Invalid page count');
       return db.transaction(() => {
@@ -89,7 +89,7 @@ export function createXAllowances(db: Database, clock: () => number) {
       });
     },
 
-    /** Takes the account's one dispatch of the hour; false when it was taken already. */
+    /** Reserves the account's only round of checks in this hour. False when there was one already. */
     claimDispatch(account: string): boolean {
       if (!valid(account)) return false;
       return db.transaction(() => {

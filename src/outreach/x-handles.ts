@@ -1,4 +1,4 @@
-// X handles as all relationship tables keep them.
+// Normalises X handles for the tables in this folder.
 
 import { normHandle } from '../shared/shared.ts';
 

@@ -1,6 +1,6 @@
-// What all agents that act from one X account share: how far the account has come with each person it wants
-// to write to, which posts it has answered, and what it may still do today. Checking and using a shared
-// allowance is one transaction. Times are epoch milliseconds.
+// What all agents of an X account share: how far it has got with each person to whom it wants to write, which
+// posts it has answered, and its limits for today. A limit is checked and used in one transaction. Times are
+// epoch milliseconds.
 
 import { DAY, type XRelationship } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
@@ -20,17 +20,17 @@ export interface XRelationshipStart {
   handle: string;
   agentId: string;
   messageId?: number | null;
-  /** A reply to one of the person's posts may come first. */
+  /** Whether the agent first replies to one of the person's posts. */
   engage?: boolean;
   follow?: boolean;
-  /** Taken over from a draft that waited for a follow-back before relationships were stored. */
+  /** From a draft of an earlier version, which was already waiting for a follow-back. */
   legacy?: boolean;
   startedAt?: number | null;
 }
 
 /**
- * What a look at the person's pages has shown: who is logged in, whose page it is, and how the two stand
- * to each other.
+ * What was seen on the person's pages: who is logged in, whose page it is, and whether they follow each
+ * other.
  */
 export type XAccessFacts = Omit<XRelationship['facts'], 'observedAt'>;
 
@@ -68,7 +68,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
   const stop = (account: string, handle: string, reason = 'Skipped') =>
     update(account, handle, { state: 'stopped', reason, next_check: null, stopped_at: clock() });
 
-  /** The person did not follow back: the user decides what becomes of the message. */
+  /** The person did not follow back, so the user has to decide about the message. */
   const giveBack = ({ account, handle, message_id: messageId }: XRelationship) =>
     db.transaction(() => {
       stop(account, handle, NO_FOLLOW_BACK);
@@ -81,10 +81,10 @@ export function createStore(db: Database, clock = () => Date.now()) {
     return next !== null && next <= now && !hadLastLook(record);
   };
 
-  /** Relationships under way; those whose seven days have begun come first. */
+  /** Current relationships. Those whose seven days have begun come first. */
   const active = (account: string) => db.all<StoredRelationship>(ACTIVE, normalize(account)).map(decoded);
 
-  /** Whether the account may begin a relationship with another person today. */
+  /** Whether the account may get in contact with another person today. */
   const mayStart = (account: string): boolean =>
     allowances.budget(account).relationships < limits.newPerDay && active(account).length < limits.active;
 
@@ -140,7 +140,10 @@ export function createStore(db: Database, clock = () => Date.now()) {
     pause: (account: string, handle: string, paused: boolean) =>
       update(account, handle, { paused, pause_reason: paused ? 'Paused by you' : null }),
 
-    /** Ends relationships whose time is over, and returns the people to look at now, if `allowed` agrees. */
+    /**
+     * Ends relationships whose time is over. Returns the people to check now, as far as `allowed` accepts
+     * them.
+     */
     due(account: string, allowed: (record: XRelationship) => boolean = () => true): XRelationship[] {
       const now = clock();
       const records = active(account);
@@ -150,7 +153,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
     },
 
-    /** Call this before anything is written to X; null means that nothing may be. */
+    /** Call this before any action on X. Null means that nothing may be done. */
     beginAction: ({ account, handle }: XRelationship, kind: XAction['kind']): string | null =>
       db.transaction(() => {
         const id = enter(account, handle, kind);
@@ -185,12 +188,13 @@ export function createStore(db: Database, clock = () => Date.now()) {
         });
       }),
 
-    /** Takes over drafts that have waited for a follow-back since before relationships were stored. */
+    /** Converts drafts of earlier versions that were already waiting for a follow-back. */
     migrate(agents: WinningAgent[]): void {
       db.transaction(() => {
         for (const agent of agents) {
           const { id, platform, twitterHandle } = agent;
-          // Agents with neither setting build no relationships: their messages just go out another day.
+          // These agents neither reply nor follow, so there is no relationship. Their messages are just tried
+          // again another day.
           if (!agent.engageBeforeMessaging && !agent.followQualifiedProspects) {
             db.run(FORGET_TAKEN_OVER, id);
             continue;
@@ -225,7 +229,7 @@ export interface WinningAgent {
   followQualifiedProspects?: boolean;
 }
 
-/** Whether the person was looked at after the deadline, as the computer may have been off before. */
+/** Whether the person was checked after the deadline. Before it, the computer may have been off. */
 export const hadLastLook = ({ deadline, last_check: last }: XRelationship): boolean =>
   deadline !== null && last !== null && last > deadline;
 
@@ -235,7 +239,7 @@ interface WaitingMessage {
   followed_at: string | null;
 }
 
-/** `data` holds every field without a column of its own, as JSON. */
+/** All fields without a column of their own are stored in `data` as JSON. */
 type StoredRelationship = XRelationship & { data: string };
 
 function decoded(row: StoredRelationship): XRelationship {
@@ -246,7 +250,7 @@ function isOver({ state }: XRelationship): boolean {
   return state === 'stopped' || state === 'ready';
 }
 
-/** What still keeps the message here; null when the account follows, is followed back and can write. */
+/** What still prevents the message; null when both follow each other and messages are possible. */
 function whatIsMissing(record: XRelationship, facts: XAccessFacts): string | null {
   const rightPages =
     normalize(facts.account) === record.account && normalize(facts.recipient) === record.handle;
@@ -287,7 +291,7 @@ const ACTIVE = `
   SELECT * FROM x_relationships WHERE account = ? AND state NOT IN ('stopped', 'ready')
   ORDER BY started_at IS NULL, next_check, handle`;
 
-/** An earlier version took over the drafts of every agent, and some of them then waited for ever. */
+/** An earlier version converted the drafts of all agents, and some of them then waited for ever. */
 const FORGET_TAKEN_OVER = `
   DELETE FROM x_relationships
   WHERE agent_id = ?1 AND NOT paused AND data ->> 'legacy'

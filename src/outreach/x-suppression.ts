@@ -1,4 +1,4 @@
-// The X do-not-contact list. People match by their handle and by nothing else.
+// The do-not-contact list for X. People are only recognised by their handle.
 
 import type { SuppressedXProfile } from '../shared/shared.ts';
 import { type Paste, parsePaste } from './suppression-paste.ts';
@@ -6,7 +6,7 @@ import { normalize, valid } from './x-handles.ts';
 
 export type XProfile = Omit<SuppressedXProfile, 'addedAt'>;
 
-/** First words of the site's own addresses, which nobody can have as a handle. */
+/** The first parts of the site's own addresses, which are never handles. */
 const ROUTES = new Set([
   'home',
   'search',
@@ -28,13 +28,13 @@ const ROUTES = new Set([
   'jobs',
 ]);
 
-/** The handle in its stored form; null for a text that cannot be one. */
+/** The normalised handle; null for a text that cannot be one. */
 export function normalizeXHandle(raw: unknown): string | null {
   const handle = normalize(raw);
   return valid(raw) && !ROUTES.has(handle) ? handle : null;
 }
 
-/** Reads a handle or the address of a profile; posts and other pages below a profile are refused. */
+/** Reads a handle or the address of a profile. Addresses of posts and other pages are refused. */
 export function parseXHandle(raw: unknown): string | null {
   const text = String(raw ?? '').trim();
   if (!/[/.]/.test(text)) return normalizeXHandle(text);
@@ -48,7 +48,7 @@ export function parseXHandle(raw: unknown): string | null {
   }
 }
 
-/** The handles of a stored list, or of a list of handles; invalid ones are left out. */
+/** The handles of a stored list, or of a list of handles. Invalid ones are left out. */
 export function suppressedXHandles(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
   return list

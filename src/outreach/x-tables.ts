@@ -1,4 +1,4 @@
-// The tables that the agents of one X account share. Times are epoch milliseconds.
+// The tables that are shared by the agents of an X account. Times are epoch milliseconds.
 
 export const X_TABLES = `
 CREATE TABLE IF NOT EXISTS x_relationships (
