@@ -1,2 +1,2 @@
-// Styles are imported for their effect: the bundler gathers them in the page's stylesheet.
+// Style files are imported without a value: the bundler collects them in the page's stylesheet.
 declare module '*.css';
