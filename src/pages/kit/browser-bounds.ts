@@ -1,11 +1,11 @@
-// Where to put the agents' browser, which is a view of its own laid over the page.
+// Calculates where to put the agents' browser. It is a separate view on top of the page.
 
 import type { BrowserBounds } from '../../shared/shared.ts';
 
-/** Room between the frame and the browser, so that the frame's glow stays visible. */
+/** Space between the frame and the browser, so that the frame's glow stays visible. */
 const INSET = 10;
 
-/** The room inside the frame, as far as it can be seen in `clip`. */
+/** The space inside the frame, as far as it is visible in `clip`. */
 export function browserBounds(frame: Element, clip: Element = document.documentElement): BrowserBounds {
   const inner = frame.getBoundingClientRect();
   const outer = clip.getBoundingClientRect();

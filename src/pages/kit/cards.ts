@@ -1,4 +1,4 @@
-// Choosing among a few things that each need a word of explanation: one of them, or several.
+// Cards to choose from, each with a short explanation. Either one or several can be chosen.
 
 import { html, nothing } from 'lit-html';
 import { signed } from './icon.ts';
@@ -13,13 +13,13 @@ export interface ChoiceCard {
 }
 
 export interface Cards {
-  /** Name of the group of radio buttons; ids of boxes begin with it. */
+  /** The name of the radio buttons' group. Ids of checkboxes begin with it. */
   name: string;
   /** Accessible name. */
   label: string;
   cards: readonly ChoiceCard[];
   chosen: string | readonly string[];
-  /** For choosing several: gets all that are chosen now, in the order of the cards. */
+  /** If several can be chosen, called with all chosen values, in the order of the cards. */
   choose(value: string): void;
   chooseAll?(values: string[]): void;
 }

@@ -1,10 +1,10 @@
-// The key that goes with others for a command: ⌘ on a Mac, Ctrl elsewhere.
+// The modifier key for commands: ⌘ on a Mac, Ctrl elsewhere.
 
 const isMac = navigator.platform.startsWith('Mac');
 
 export const COMMAND_KEY = isMac ? '⌘' : 'Ctrl';
 
-/** True for ⌘ and for Ctrl, whichever the keyboard has. */
+/** True for both ⌘ and Ctrl. */
 export function isCommand(event: KeyboardEvent): boolean {
   return event.metaKey || event.ctrlKey;
 }

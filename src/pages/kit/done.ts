@@ -1,9 +1,9 @@
-// Requests of which only a refusal is of interest.
+// For requests of which only a refusal matters.
 
 import { answerTo, type IpcResult } from '../../shared/shared.ts';
 import { showSimpleToast } from './toast.ts';
 
-/** Whether the request succeeded. If not, the user is told why, or `otherwise` if no reason came. */
+/** Whether the request succeeded. If not, shows the reason to the user, or `otherwise` if there is none. */
 export async function isDone(
   request: Promise<IpcResult<unknown>>,
   otherwise = 'Something went wrong.',

@@ -1,9 +1,10 @@
-// The controls of a form. What is typed is in the form's values at once, so no drawing takes it away.
+// The controls of a form. Typed text is stored in the form's values at once, so that drawing the page again
+// does not lose it.
 
 import { html, nothing } from 'lit-html';
 
 export interface Form<Values> {
-  /** Ids of the controls begin with it. */
+  /** The ids of the controls begin with it. */
   name: string;
   values: Values;
   change(changes: Partial<Values>): void;
@@ -21,11 +22,11 @@ export interface TextField<Values> {
   hint?: unknown;
   type?: 'email' | 'password' | 'number' | 'text' | 'url' | 'time' | 'date';
   range?: readonly [least: number, most: number];
-  /** Number of lines. */
+  /** The number of lines. */
   rows?: number;
   longest?: number;
   readonly?: boolean;
-  /** The field has the keyboard when its layer opens. */
+  /** The field gets the focus when its modal opens. */
   first?: boolean;
 }
 
@@ -91,7 +92,7 @@ export interface CheckField<Values> {
   label: unknown;
   name: Names<Values, boolean>;
   hint?: unknown;
-  /** A switch for what goes on by itself, a box for everything else. */
+  /** A switch for things that happen automatically, a checkbox for everything else. */
   look?: 'toggle' | 'check';
 }
 
@@ -117,7 +118,7 @@ export interface ChoiceField<Values> {
   hint?: unknown;
 }
 
-/** While the value is none of the options, nothing is chosen. */
+/** If the value is none of the options, nothing is selected. */
 export function choiceField<Values>(
   { name: form, values, change }: Form<Values>,
   { label, name, options, hint }: ChoiceField<Values>,

@@ -1,14 +1,17 @@
-// Numbers, dates and times as the user's locale writes them.
+// Formats numbers, dates and times for the user's locale.
 
 const WINTER = Date.UTC(2026, 0, 1);
 const SUMMER = Date.UTC(2026, 6, 1);
 
-/** Tells the user's time zone from others; quickly, since hundreds of times on a page ask for it. */
+/** A text that identifies the user's time zone. Must be fast, since a page calls it hundreds of times. */
 export function timeZoneMark(): string {
   return `${new Date(WINTER).getTimezoneOffset()} ${new Date(SUMMER).getTimezoneOffset()}`;
 }
 
-/** Writes moments in local time, also after a journey: a format of `Intl` keeps its first time zone. */
+/**
+ * Formats times in the current time zone. An `Intl` format on its own keeps the zone in which it was created,
+ * even after the user has travelled.
+ */
 export function localFormat(options: Intl.DateTimeFormatOptions): (at: number) => string {
   let zone = '';
   let format: Intl.DateTimeFormat;
@@ -25,7 +28,7 @@ const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeZone: 
 
 const number = new Intl.NumberFormat();
 
-/** A value that is missing or not a number counts as 0. */
+/** A missing or invalid value counts as 0. */
 export function numberText(value: unknown): string {
   return number.format(Number(value) || 0);
 }
@@ -33,13 +36,13 @@ export function numberText(value: unknown): string {
 /** Hours, minutes and seconds. */
 export const timeOfDay = localFormat({ timeStyle: 'medium' });
 
-/** A calendar day given as YYYY-MM-DD; other text stays as it is. */
+/** For a date in the form YYYY-MM-DD. Other texts stay unchanged. */
 export function dayText(date: string): string {
   const at = Date.parse(date);
   return Number.isNaN(at) ? date : day.format(at);
 }
 
-/** How long ago, in the one unit that says it best; empty for what has no time. */
+/** How long ago, in the most suitable unit; empty without a valid time. */
 export function ageText(at: number | undefined, now = Date.now()): string {
   if (!at) return '';
   const minutes = Math.max(0, Math.floor((now - at) / 60_000));
@@ -49,13 +52,13 @@ export function ageText(at: number | undefined, now = Date.now()): string {
   return `${Math.floor(minutes / 1440)} days`;
 }
 
-/** Local time as a date-and-time field holds it: YYYY-MM-DDTHH:MM. */
+/** Local time in the format of a date-and-time field: YYYY-MM-DDTHH:MM. */
 export function datetimeInput(at: number): string {
   const moment = new Date(at);
   return new Date(at - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 }
 
-/** NaN while the field is not filled in. */
+/** NaN while the field is incomplete. */
 export function fromDatetimeInput(text: string): number {
   return new Date(text).getTime();
 }

@@ -1,4 +1,4 @@
-// Line icons on a grid of 16 units, in the colour of the text around them.
+// Line icons on a grid of 16 units, in the colour of the surrounding text.
 
 import { html, type TemplateResult } from 'lit-html';
 
@@ -53,7 +53,7 @@ const PATHS = {
   warn: 'M7.1 3.3a1 1 0 0 1 1.8 0l4.9 8.7a1 1 0 0 1-.9 1.5H3.1a1 1 0 0 1-.9-1.5zM8 6.7v2.8M8 11.4v.1',
   play: 'M5.2 3.2v9.6L12.8 8z',
   mail: 'M2.5 4h11v8.5h-11zM2.7 4.3 8 8.8l5.3-4.5',
-  /** Nothing came of it: a crossed circle. */
+  /** A crossed circle, for something without a result. */
   none: 'M8 14A6 6 0 1 0 8 2a6 6 0 0 0 0 12M3.8 12.2l8.4-8.4',
   clock: 'M8 14A6 6 0 1 0 8 2a6 6 0 0 0 0 12M8 4.8V8l2.2 1.6',
   star: 'm8 2.3 1.7 3.6 3.9.5-2.9 2.7.8 3.9L8 11.1 4.5 13l.8-3.9-2.9-2.7 3.9-.5z',
@@ -61,21 +61,26 @@ const PATHS = {
 
 export type IconName = keyof typeof PATHS;
 
-/** Icons are decoration: the meaning is in the text beside them, or in the label of their button. */
+/**
+ * Icons are decorative: their meaning must also be in the text next to them, or in the label of their button.
+ */
 export function icon(name: IconName): TemplateResult {
   return html`<svg class="icon" viewBox="0 0 16 16" stroke-width="1.4" aria-hidden="true"><path d=${PATHS[name]} /></svg>`;
 }
 
 const SIGNS: Record<string, IconName> = { '🔒': 'lock', '⚠': 'warn' };
 
-/** A text whose first character is a sign that not every computer can draw; screen readers still hear it. */
+/**
+ * Replaces the first character of a text by an icon if some computers cannot draw it. Screen readers still
+ * read the character.
+ */
 export function signed(text: string): unknown {
   const sign = Object.keys(SIGNS).find((one) => text.startsWith(one));
   if (!sign) return text;
   return html`<span class="unseen">${sign}</span>${icon(SIGNS[sign])}${text.slice(sign.length)}`;
 }
 
-/** The application's own mark. */
+/** The application's logo. */
 export function appLogo(size = 26): TemplateResult {
   return html`<svg width=${size} height=${size} viewBox="0 0 26 26" aria-hidden="true">
     <defs>

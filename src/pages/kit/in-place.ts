@@ -1,17 +1,17 @@
-// Keeps what the user is reading, or about to click, in its place while the page around it changes.
+// Keeps what the user is reading, or about to click, in the same place on the screen while the page around it
+// changes.
 
 type Find = () => Element | null | undefined;
 
 interface Place {
   list: HTMLElement | null;
-  /** The element that scrolls, where the list does not do so itself. */
+  /** The element that scrolls, if it is not the list itself. */
   scroller?: Element | null;
 }
 
 /**
- * After the change, the first element of `held` that is still there is where it was on the screen, whatever
- * grew or shrank around it. At the end of the list, where nothing is left to scroll, empty room is added
- * until the mouse leaves.
+ * After the change, the first element of `held` that still exists is at the same place on the screen as
+ * before. If the list is too short to scroll there, empty space is added until the mouse leaves.
  */
 export function inPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
   const top = (find: Find) => find()?.getBoundingClientRect().top;
@@ -34,7 +34,7 @@ export function inPlace(held: Find[], { list, scroller = list }: Place, change: 
 
 const onLeave = ({ currentTarget }: Event) => closeUp(currentTarget as HTMLElement);
 
-/** Takes the empty room away, when the user goes on to something else in the list. */
+/** Removes the empty space. Call this when the user continues with something else in the list. */
 export function closeUp(list: HTMLElement | null): void {
   list?.style.removeProperty('padding-top');
   list?.style.removeProperty('padding-bottom');

@@ -1,4 +1,4 @@
-// A field for an API key or the like. A stored key shows masked: it can be looked at, copied, or replaced.
+// A field for API keys and other secrets. A stored key is masked; the user can show, copy or replace it.
 
 import { html, noChange, nothing } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
@@ -10,11 +10,13 @@ export interface KeyField {
   label: string;
   placeholder: string;
   key: string;
-  /** The key is as it was stored, so it shows masked. The first change ends that. */
+  /** The key is unchanged since it was stored, so it is masked until the first change. */
   isStored: boolean;
-  /** Typed characters show as dots. */
+  /** Whether typed characters are shown as dots. */
   isSecret?: boolean;
-  /** Typed, without blanks around it; empty when the stored key shall be replaced. */
+  /**
+   * Called with the typed text without spaces around it; empty when the user wants to replace the stored key.
+   */
   change(key: string): void;
 }
 
@@ -87,7 +89,7 @@ class Field extends AsyncDirective {
 
 export const keyField = directive(Field) as (options: KeyField) => unknown;
 
-/** Long keys can still be told apart, by half of their characters at most. */
+/** Shows some characters of long keys, at most half of them, so that users can tell them apart. */
 function masked(key: string): string {
   if (key.length <= 8) return '•'.repeat(key.length);
   const shown = Math.min(10, Math.floor(key.length / 2));

@@ -1,52 +1,53 @@
-// The look and the behaviour that all pages share. Everything a page shows is made of the kit: a page
-// brings its own layout and texts, never its own colour, button, modal, menu or icon. What is missing
-// is added here.
+// The look and behaviour that all pages share. Pages are built entirely from this kit: a page has its own
+// layout and texts, but never its own colours, buttons, modals, menus or icons. If something is missing, add
+// it here.
 //
-// A region is the smallest piece that is drawn on its own. Change the state, then draw the smallest
-// region that the change concerns; never write into elements that a template drew:
+// A region is the smallest part of a page that can be drawn separately. Change the state, then draw the smallest
+// region that shows it. Never write into elements that were drawn by a template:
 //
 //   const card = region((id: string) => html`<article class="card">${state.agents.get(id)?.name}</article>`);
 //   const list = region(() => html`${repeat(ids, (id) => id, (id) => card(id))}`);
 //   state.agents.set(id, changed);
 //   card.draw(id);
 //
-// A button is an element with the kit's class; its states come from its attributes:
+// A button is an element with a class of the kit. Its state is set by attributes:
 //
 //   html`<button class="button primary" ?disabled=${saving} aria-busy=${saving} @click=${save}>Save</button>
 //        <button class="icon-button quiet" aria-label="Edit" data-tip="Edit" @click=${edit}>${icon('sliders')}</button>`
 //
-// Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`,
-// `radio`, `card`, `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give
-// the last four their tone. `isDone` tells the user why a request was refused. `workButton` stays busy while
-// one runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`,
-// `choiceCards` and the like are templates.
+// The other classes are `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`,
+// `check`, `radio`, `card`, `well`, `badge`, `dot`, `banner` and `progress`. The last four get their colour
+// from `good`, `waiting`, `bad` or `accent`.
+//
+// Templates: `workButton` is busy while a request runs, and `keyField` masks a stored key. There are also
+// `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`, `choiceCards` and more. `isDone` tells the user why
+// a request was refused.
 //
 // `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
 //
 // `providerCard` lets the user choose a language model and test it, with a `newDraft` for each of the
 // `PROVIDERS`.
 //
-// `createChat` is a conversation with the model; `addProposal` adds a proposal that the user accepts or
-// rejects.
+// `createChat` is a chat with the model; `addProposal` adds a proposal that the user accepts or rejects.
 //
-// A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
+// All modals close in the same ways (✕, Escape, a click outside):
 //
 //   const modal = openModal({
 //     id: 'feedback-modal',
 //     title: 'Give Feedback',
-//     guarded: true,                                   asks before typed input is lost
+//     guarded: true,                                   asks before it discards typed text
 //     body: () => html`<textarea class="input" .value=${text} @input=${typed}></textarea>`,
 //     actions: () => html`<button class="button primary" @click=${send}>Send Feedback</button>`,
 //   });
-//   modal.draw();                                      after a change of state; modal.close() closes it
+//   modal.draw();                                      draws it again; modal.close() closes it
 //
-// Handlers need not care about double clicks: the second click only counts on what the first one met
+// Handlers can ignore double clicks: the second click only counts if it hits the same thing as the first
 // (`second-click.ts`).
 //
-// Before you change the tab or the focus, or open a dialog, without a click of the user, ask
-// `isSomebodyHere`. If the user has asked for it a while ago, ask `hasGoneOnSince`.
+// Before you switch the tab, move the focus or open a dialog without a click of the user, ask `isSomebodyHere`.
+// If the user asked for it a while ago, ask `hasGoneOnSince`.
 //
-// Texts from outside are values in templates, so they never become markup.
+// Pass texts from outside as values to templates, so that they never become markup.
 
 import './type.css';
 import './tokens.css';
@@ -131,11 +132,11 @@ export { showSimpleToast, toastPlace } from './toast.ts';
 export { workButton } from './work-button.ts';
 
 declare global {
-  /** The way to the main process, there before any script of the page runs. */
+  /** The bridge to the main process. It exists before any script of the page runs. */
   const tarvo: Tarvo;
 }
 
-/** Draws the page into the element `page` of its HTML file, below what the user has to know first. */
+/** Draws the page into the element `page` of its HTML file, below important warnings. */
 export function startPage(content: unknown): void {
   render(content, document.getElementById('page') as HTMLElement);
   startTips();

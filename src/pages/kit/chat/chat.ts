@@ -1,6 +1,6 @@
-// A conversation with the model. It knows nothing of agents: its owner sends the messages, and puts cards
-// under an answer for what came with it. The thread, its cards and a half-typed text live as long as the
-// chat itself, wherever and however often it is shown.
+// A chat with the model. It knows nothing about agents: its owner sends the messages, and adds cards below an
+// answer. The messages, cards and a half-typed text are kept as long as the chat object exists, wherever it
+// is shown.
 
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
@@ -17,26 +17,26 @@ export interface ChatAnswer {
 }
 
 export interface ChatOptions<Answer extends ChatAnswer> {
-  /** Gets the conversation, ending with what the user just wrote; throws a sentence for the user. */
+  /** Gets the whole chat, ending with the user's new message. Throws a message for the user. */
   onSend(text: string, history: ChatTurn[]): Promise<Answer>;
-  /** Called once the reply is shown: the moment to add cards for what came with it. */
+  /** Called when the reply is visible, which is the time to add cards for it. */
   onAnswer?(answer: Answer): void;
   initialMessages?: ChatTurn[];
   placeholder?: string;
-  /** The model speaks first. */
+  /** Whether the model writes first. */
   autoStart?: boolean;
 }
 
 export interface ChatCard {
   draw(): void;
-  /** Moves the card below what was said since. */
+  /** Moves the card below the latest messages. */
   moveToEnd(): void;
 }
 
 export interface Chat {
   /** The chat, for use in a template. */
   view(): unknown;
-  /** Sends a text as if the user had typed it; does not wait for an answer under way. */
+  /** Sends a text as if the user had typed it. Does not wait for the current answer. */
   sendUser(text: string): Promise<void>;
   pushAssistant(text: string): void;
   addCard(template: () => unknown): ChatCard;
@@ -44,7 +44,7 @@ export interface Chat {
   focus(): void;
 }
 
-/** After this time, three dots are not enough. */
+/** After this time, the user needs more than three dots. */
 const SLOW_MS = 5000;
 
 interface Entry {
@@ -61,7 +61,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   let chips: string[] = [];
   let typed = '';
   let pending = 0;
-  /** Asks again for the answer that failed. */
+  /** Requests the failed answer again. */
   let again: (() => void) | undefined;
   let isSlow = false;
   let lastKey = 0;

@@ -1,4 +1,4 @@
-// A proposal in a chat, for the user to accept or not. It can be carried out once.
+// A proposal in a chat that the user can accept or reject. It can only be carried out once.
 
 import { html } from 'lit-html';
 import { confirmDialog } from '../modal.ts';
@@ -7,18 +7,24 @@ import type { Chat, ChatCard } from './chat.ts';
 export interface Proposal {
   title: string;
   rows: [label: unknown, value: unknown][];
-  /** Label of the button that accepts it. */
+  /** The label of the button that accepts the proposal. */
   apply: string;
-  /** Shown in place of the buttons while it is carried out. */
+  /** Shown instead of the buttons while the proposal is being carried out. */
   waiting: string;
-  /** Throws a sentence for the user; answers what they should know although it worked. */
+  /**
+   * Throws a message for the user if it fails. If it succeeds, it can return something that the user should
+   * know.
+   */
   run(): Promise<string | null | undefined>;
 }
 
-/** Proposals of the latest answer that still wait for the user. Those of earlier answers no longer count. */
+/** Proposals of the latest answer without a decision. Those of earlier answers no longer count. */
 const waitingIn = new WeakMap<Chat, { turns: number; proposals: Set<Proposal> }>();
 
-/** For the modal around a chat: asks before it closes, since the user may think that the change is made. */
+/**
+ * Options for the modal around a chat. They ask before it closes with an open proposal, since the user may
+ * think that the change was made.
+ */
 export const untilDecided = (chat: () => Chat) => ({
   guarded: () => (waitingIn.get(chat())?.proposals.size ?? 0) > 0,
   mayClose: () =>
@@ -77,7 +83,7 @@ export function addProposal(chat: Chat, proposal: Proposal): ChatCard {
   return card;
 }
 
-/** A list to look at, with nothing to decide. */
+/** A list that is only for reading. */
 export function addListCard(chat: Chat, title: string, rows: Proposal['rows'], otherwise: string): ChatCard {
   return chat.addCard(
     () => html`<section class="chat-card well" aria-label=${title}>

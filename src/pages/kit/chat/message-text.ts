@@ -1,5 +1,5 @@
-// The little markup that models use in their answers: `code`, **bold**, and line breaks, which the
-// bubble keeps. Everything else shows as it was written.
+// Renders the little markup that models use in their answers: `code`, **bold** and line breaks. Everything
+// else is shown unchanged.
 
 import { html } from 'lit-html';
 
