@@ -1,68 +1,81 @@
 // Databases whose file is damaged: a crash of the disk or another program has been there. As with other
 // files, what is left of it is kept, a new one takes its place, and the user is told.
 
-import { closeSync, openSync, readdirSync, readSync, renameSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Database } from './database.ts';
+import { DiskTrouble } from './disk-trouble.ts';
 import { UNREADABLE_FILE } from './json-file.ts';
 
 /** SQLite's numbers for a malformed file and for one that is no database at all. */
 const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
-/** SQLite's number for a disk that refuses to read or write. */
-const TROUBLE = 10;
+/**
+ * SQLite's numbers for a disk that refuses to read, write or open. Where a file could only be opened for
+ * reading, the connection stays like that, and refuses the first change.
+ */
+const TROUBLE = [8, 10, 14];
 
 export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error));
-export const isDiskError = (error: unknown) => codeOf(error) === TROUBLE;
+export const isDiskError = (error: unknown) => TROUBLE.includes(codeOf(error));
 
 /** The last eight bits are the kind of error; the bits above tell its details. */
 const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
 
 /**
  * Whether the file itself is damaged. SQLite also says "malformed" when the disk failed to deliver a part, so
- * the file must be readable to its end, and a new connection must find the damage too.
+ * it is asked about a copy.
  */
 export function isSpoilt(file: string): boolean {
-  if (!isReadable(file)) return false;
   try {
-    const fresh = new DatabaseSync(file, { readOnly: true });
-    try {
-      const found = fresh.prepare('PRAGMA integrity_check(1)').get();
+    return withCopy(file, (copy) => {
+      const found = copy.prepare('PRAGMA integrity_check(1)').get();
       return found?.integrity_check !== 'ok';
-    } finally {
-      fresh.close();
-    }
+    });
   } catch (error) {
     return isDamage(error);
   }
 }
 
-/** Whether the disk hands over the whole file, and the log beside it. */
-function isReadable(file: string): boolean {
-  const buffer = Buffer.allocUnsafe(1024 * 1024);
-  for (const part of [file, `${file}-wal`]) {
-    let handle: number | undefined;
-    try {
-      handle = openSync(part, 'r');
-      while (readSync(handle, buffer) > 0);
-    } catch (error) {
-      const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
-      if (!isMissing) return false;
-    } finally {
-      if (handle !== undefined) closeSync(handle);
+/** Opens a copy of the file and of the log beside it. Throws `DiskTrouble` unless the disk delivers all of both. */
+function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-copy-'));
+  try {
+    const copy = join(folder, 'copy.db');
+    for (const part of ['', '-wal']) {
+      try {
+        copyFileSync(file + part, copy + part);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw new DiskTrouble(file, error);
+      }
     }
+    const connection = new DatabaseSync(copy, { readOnly: true, defensive: false });
+    try {
+      return work(connection);
+    } finally {
+      connection.close();
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
   }
-  return true;
 }
 
 /** Code of the warning that the list of people who must never be written to may have lost some. */
 export const PROTECTION_LOST = 'PROTECTION_LOST';
 
-/** `holds` says what the user misses; `protects` that the file lists people who must never be written to. */
-export function keepDatabaseAside(file: string, { holds = 'what it holds', protects = false }): void {
-  const aside = `${file}${MARK}${Date.now()}`;
+interface Loss {
+  /** What the user misses. */
+  holds?: string;
+  /** The file lists people who must never be written to. */
+  protects?: boolean;
+}
+
+export function keepDatabaseAside(file: string, loss: Loss): void {
+  const at = Date.now();
+  const aside = nameAside(file, at);
   // The log is moved first: a new database would take it for its own.
   for (const part of ['-wal', '-shm', '']) {
     try {
@@ -71,7 +84,14 @@ export function keepDatabaseAside(file: string, { holds = 'what it holds', prote
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
   }
-  const told = `${file} is damaged. It is kept as ${basename(aside)}, and work goes on without ${holds}.`;
+  tellOfLoss(file, at, loss);
+}
+
+const nameAside = (file: string, at: number) => `${file}${MARK}${at}`;
+
+/** Tells the user of a file that was kept aside at this time. */
+export function tellOfLoss(file: string, at: number, { holds = 'what it holds', protects }: Loss): void {
+  const told = `${file} is damaged. It is kept as ${basename(nameAside(file, at))}, and work goes on without ${holds}.`;
   if (!protects) process.emitWarning(told, UNREADABLE_FILE);
   else process.emitWarning(`${told} ${LOOK_FIRST}`, { type: UNREADABLE_FILE, code: PROTECTION_LOST });
 }
@@ -88,31 +108,32 @@ export function lastDamage(file: string): number {
   return Math.max(0, ...times);
 }
 
-/** Copies into a new file what can still be read of the damaged one before it. */
-export function rescue(db: Database): void {
-  const damaged = new DatabaseSync(`${db.file}${MARK}${db.beganAnewAt}`, {
-    readOnly: true,
-    defensive: false,
-  });
+/**
+ * Copies into a new database what can still be read of the damaged file that was kept aside at this time.
+ * Throws `DiskTrouble` when the disk does not deliver that file.
+ */
+export function rescue(file: string, at: number, db: Database): void {
   const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
   try {
-    // Without this, nothing can be read from a file that was cut off.
-    damaged.exec('PRAGMA writable_schema = ON');
     // Rows may refer to others that are lost.
     db.exec('PRAGMA foreign_keys = OFF');
-    const level = damaged.prepare('PRAGMA user_version').get();
-    db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
-    const tables = db.all<{ name: string }>(
-      `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`,
-    );
-    db.transaction(() => {
-      for (const { name } of tables) rescueTable(name, damaged, db);
+    withCopy(nameAside(file, at), (damaged) => {
+      // Without this, nothing can be read from a file that was cut off.
+      damaged.exec('PRAGMA writable_schema = ON');
+      const level = damaged.prepare('PRAGMA user_version').get();
+      db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
+      const tables = db.all<{ name: string }>(
+        `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`,
+      );
+      db.transaction(() => {
+        for (const { name } of tables) rescueTable(name, damaged, db);
+      });
     });
-  } catch {
-    // Nothing of the damaged file can be read.
+  } catch (error) {
+    // Of a file that is no database at all, nothing can be read.
+    if (!isDamage(error)) throw error;
   } finally {
     db.exec(`PRAGMA foreign_keys = ${enforced}`);
-    damaged.close();
   }
 }
 

@@ -1,11 +1,20 @@
 // SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
 // prepared once, changes that happen whole or not at all, and upgrades of older files.
 
-import { chmodSync, existsSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { MINUTE } from '../shared/shared.ts';
-import { isDamage, isDiskError, isSpoilt, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
+import {
+  isDamage,
+  isDiskError,
+  isSpoilt,
+  keepDatabaseAside,
+  lastDamage,
+  rescue,
+  tellOfLoss,
+} from './damaged.ts';
 import { DiskTrouble } from './disk-trouble.ts';
+import { fileStamp } from './json-file.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
@@ -106,8 +115,8 @@ export function openDatabase(file: string, options: DatabaseOptions = {}): Datab
 }
 
 function connect(file: string, options: DatabaseOptions): Database {
-  const isNew = !existsSync(file);
   if (!options.readOnly) {
+    if (options.protects && !fileStamp(file)) beginWithRest(file, options);
     showLoss(file);
     hideFromOthers(file);
   }
@@ -125,13 +134,31 @@ function connect(file: string, options: DatabaseOptions): Database {
   try {
     db.exec('PRAGMA journal_mode = WAL');
     options.setUp?.(db);
-    if (isNew && options.protects && db.beganAnewAt > 0) rescue(db);
     migrate(db, options.migrations ?? []);
   } catch (error) {
     db.close();
     throw error;
   }
   return db;
+}
+
+/**
+ * Where a damaged file was kept aside, the new one begins with what is left of that. It gets its name once it
+ * is whole: the application may end meanwhile.
+ */
+function beginWithRest(file: string, options: DatabaseOptions): void {
+  const at = lastDamage(file);
+  if (at === 0) return;
+  const fresh = `${file}.new`;
+  for (const part of ['', '-wal', '-shm']) rmSync(fresh + part, { force: true });
+  const db = connect(fresh, { ...options, protects: false, migrations: [] });
+  try {
+    rescue(file, at, db);
+  } finally {
+    db.close();
+  }
+  renameSync(fresh, file);
+  tellOfLoss(file, at, options);
 }
 
 /**
@@ -179,7 +206,11 @@ function wrap(
       return work();
     } catch (error) {
       if (depth === 0 && isDamage(error)) giveUp(error);
-      if (depth === 0 && isDiskError(error)) throw new DiskTrouble(file, error);
+      if (depth === 0 && isDiskError(error)) {
+        // A file that was taken away and came back must be opened again.
+        db.close();
+        throw new DiskTrouble(file, error);
+      }
       throw error;
     }
   };

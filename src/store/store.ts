@@ -1,6 +1,6 @@
 // Where the application keeps its files, and the only writer of the agent store.
 
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretBox } from '../platform/platform.ts';
 import {
@@ -13,7 +13,7 @@ import {
   stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
-import { readRecord, writeJson, writeWhole } from './json-file.ts';
+import { fileStamp, readRecord, writeJson, writeWhole } from './json-file.ts';
 import { draftInShape, type KeptByAgent, keptLists } from './kept-lists.ts';
 import { runInShape, textInShape } from './plans.ts';
 
@@ -98,7 +98,7 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     getStateFile(agentId, platform = '') {
       const key = stateFileKey(platform);
       const file = inDataDir(`${key}-state-${agentId}.json`);
-      if (key === 'twitter' && agentId === 'agent-default' && !existsSync(file)) {
+      if (key === 'twitter' && agentId === 'agent-default' && !fileStamp(file)) {
         try {
           // The state of the only agent that existed before agents had ids.
           writeWhole(file, readFileSync(inDataDir('twitter-state.json')));

@@ -178,3 +178,34 @@ test.skipIf(process.platform === 'win32').each([
   expect(readdirSync(folder).filter((name) => name.includes('unreadable'))).toEqual([]);
   close();
 });
+
+test('what is left of a damaged file is taken over also when the application ended while it was', () => {
+  const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const fill = open();
+  for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
+  fill.close();
+  const file = join(folder, 'a.db');
+  writeFileSync(file, readFileSync(file).subarray(0, 100_000));
+
+  const interrupted = (db: ReturnType<typeof open>) => {
+    db.exec(PEOPLE);
+    throw new Error('ended');
+  };
+  expect(() => open({ protects: true, setUp: interrupted })).toThrow('ended');
+  const db = open({ protects: true });
+  expect(db.all('SELECT * FROM people').length).toBeGreaterThan(10);
+  expect(told).toHaveBeenLastCalledWith(
+    expect.stringContaining('Nothing goes out by itself'),
+    expect.objectContaining({ code: 'PROTECTION_LOST' }),
+  );
+  db.close();
+});
+
+test('a file that could only be opened for reading is opened anew for the next change', () => {
+  const { getDb, close } = keepDatabase(join(folder, 'a.db'), { setUp: (db) => db.exec(PEOPLE) });
+  const add = () => getDb().run("INSERT INTO people (name) VALUES ('Ada')");
+  getDb().exec('PRAGMA query_only = ON');
+  expect(add).toThrow('cannot be reached just now');
+  expect(add().changes).toBe(1);
+  close();
+});
