@@ -1,6 +1,6 @@
 // Counts what an agent has done today, and how many pages it may still load.
 
-import { DAY, type OutreachStats, todayKey } from '../shared/shared.ts';
+import { DAY, type Iso, type OutreachStats, todayKey } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { isoTime, localDay } from './values.ts';
 
@@ -67,6 +67,12 @@ export function createCounters({ getDb }: Connection) {
 
   return {
     countCreatedToday,
+
+    hasDraftedSince: (agentId: string, at: Iso): boolean =>
+      Boolean(
+        getDb().get('SELECT 1 FROM messages WHERE agent_id = ? AND created_at > ? LIMIT 1', agentId, at),
+      ),
+
     countSentToday,
     getDaily,
 

@@ -93,8 +93,8 @@ test('who must not or need not be written to is left alone', async () => {
       'prompt_injection',
     ],
     ['does not fit', ({ answers }) => (answers.score = '{"score": 54, "reasoning": "No."}'), 'low_score'],
-    ['gives nothing to begin with', ({ answers }) => (answers.write = 'NOTHING'), 'draft_invalid'],
-    ['would get a link', ({ answers }) => (answers.write = 'see northwind.example'), 'draft_invalid'],
+    ['gives nothing to begin with', ({ answers }) => (answers.write = 'NOTHING'), 'spared'],
+    ['would get a link', ({ answers }) => (answers.write = 'see northwind.example'), 'spared'],
   ];
   const outcomes = [];
   for (const [why, given] of cases) {

@@ -181,7 +181,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
       say(work, 'This run has taken long enough. The next one goes on from here.');
       return 'stop';
     },
-  }).finally(() => spareDoubted(work));
+  });
   finish(
     (count, total) => `Cycle done — ${several(count, 'new email draft')} queued ${total}`,
     fromList + drafts.length,

@@ -90,6 +90,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
         return id;
       }),
     announce: (emit, messageId) => emit('outreach-email-updated', { messageId, status: 'pending_review' }),
+    hasDraftedSince: (at) => emails.hasDraftedSince(agentId, at),
     waiting: () => emails.toReview(agentId),
   };
 }

@@ -5,7 +5,7 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { confirmAccount, say, sayHeldBack } from '../common/common.ts';
-import { sparedLast } from '../prospecting/prospecting.ts';
+import { spareDoubted, sparedLast } from '../prospecting/prospecting.ts';
 import { discoverCandidates } from './discovery.ts';
 import { draftQualified } from './drafting.ts';
 import { candidateFromPool, engagedLeads } from './leads.ts';
@@ -60,6 +60,8 @@ export async function findPeople(
     if (!(error instanceof PageBudgetError) || error.isPause) throw error;
     say(work, `${error.message}. Remaining candidates stay saved for the next run.`, 'warn');
     return drafts;
+  } finally {
+    spareDoubted(work);
   }
   const candidatePool = outreach.linkedinCandidateStats(agentId);
   emit('outreach-updated', { agentId, candidatePool });

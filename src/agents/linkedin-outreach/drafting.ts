@@ -11,10 +11,7 @@ import type { OutreachWork } from './settings.ts';
 import { changeState } from './state.ts';
 import { generateDraft } from './writing.ts';
 
-/**
- * The outcome when the model found nothing to say to a person. It is asked once more another time, then no
- * more.
- */
+/** The outcome when the model found nothing to say to a person. */
 const SPEECHLESS = 'no_message';
 
 /** Gives the message's id; undefined when this person gets none now, `stop` when the run has to end. */
@@ -57,14 +54,9 @@ export async function draftQualified(
   const displayName = profile.name || name;
   if (!draft) {
     const mark = () => {
-      const isSecond = outreach.wasEvaluated(agentId, key, kind.platform) === SPEECHLESS;
       judge(work, key, SPEECHLESS, score);
-      if (isSecond)
-        become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
-      say(
-        work,
-        `— ${displayName || key}: nothing specific to write to them about${isSecond ? ', skipping' : ''}.`,
-      );
+      become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
+      say(work, `— ${displayName || key}: nothing specific to write to them about, skipping.`);
     };
     const trouble = draft === undefined ? 'text' : 'silence';
     const undo = () => become(agentId, key, 'qualified');

@@ -45,12 +45,14 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   keepDraft(draft: NewDraft<Details, Id>): Id;
   /** Tells the application's pages that a draft was stored. */
   announce(emit: EmitAgentEvent, id: Id, handle: string): void;
+  /** Whether the agent wrote a first message to anybody since then. */
+  hasDraftedSince(at: Iso): boolean;
   /** Drafts that the user can still decide about. */
   waiting(): number;
 }
 
 /** The part that holds decisions about people, the same for direct messages and e-mails. */
-export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt'>;
+export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt' | 'hasDraftedSince'>;
 
 export function directMessages(
   outreach: Outreach,
@@ -87,6 +89,7 @@ export function directMessages(
       }),
     announce: (emit, messageId, handle) =>
       emit('outreach-updated', { messageId, handle, status: 'pending_review' }),
+    hasDraftedSince: (at) => outreach.hasDraftedSince(agentId, at),
     waiting: () => outreach.waitingForUser(agentId, account),
   };
 }

@@ -3,7 +3,7 @@
 import type { Ms } from '../../shared/shared.ts';
 import { rest, say } from '../common/common.ts';
 import type { Judgements } from './people.ts';
-import { sparedLast } from './trouble.ts';
+import { spareDoubted, sparedLast } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 /**
@@ -36,21 +36,25 @@ export async function takeOn<Person, Id = number>(
   },
 ): Promise<Id[]> {
   const drafts: Id[] = [];
-  for (const person of sparedLast(work, found, handleOf)) {
-    if (drafts.length >= target) break;
-    if (work.config.shouldStop?.()) {
-      say(work, 'Stopped by user.');
-      break;
+  try {
+    for (const person of sparedLast(work, found, handleOf)) {
+      if (drafts.length >= target) break;
+      if (work.config.shouldStop?.()) {
+        say(work, 'Stopped by user.');
+        break;
+      }
+      if (pagesLeft() <= 0) {
+        say(work, NO_PAGES_LEFT);
+        break;
+      }
+      const verdict = await judge(person);
+      if (verdict === 'stop') break;
+      if (verdict === 'next') continue;
+      drafts.push(verdict);
+      if (drafts.length < target) await rest(work, pause.ms + (2 * Math.random() - 1) * pause.spread);
     }
-    if (pagesLeft() <= 0) {
-      say(work, NO_PAGES_LEFT);
-      break;
-    }
-    const verdict = await judge(person);
-    if (verdict === 'stop') break;
-    if (verdict === 'next') continue;
-    drafts.push(verdict);
-    if (drafts.length < target) await rest(work, pause.ms + (2 * Math.random() - 1) * pause.spread);
+  } finally {
+    spareDoubted(work);
   }
   return drafts;
 }

@@ -3,6 +3,7 @@
 // blame: both people are kept for later, and the run ends.
 
 import { USELESS_MODEL } from '../../generation/generation.ts';
+import { DAY } from '../../shared/shared.ts';
 import { say, sayHeldBack } from '../common/common.ts';
 import type { Judgement, Judgements } from './people.ts';
 import type { Prospecting } from './work.ts';
@@ -26,10 +27,11 @@ const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
 /**
  * The outcome of a person who was not to blame for a trouble. They are tried again, after everybody else. If
- * that still fails after `LONGEST_SPARED_MS`, the trouble is their own after all.
+ * that fails although somebody else got a message since, or still after `LONGEST_SPARED_MS`, the trouble is
+ * their own after all.
  */
 const SPARED = 'spared';
-const LONGEST_SPARED_MS = 3 * 24 * 60 * 60_000;
+const LONGEST_SPARED_MS = 14 * DAY;
 
 /** A person's trouble, and what was stored about them before. */
 export interface Doubt {
@@ -44,6 +46,13 @@ export interface Doubt {
 
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
   doubt?.trouble === 'score' || doubt?.trouble === 'text';
+
+/** Everybody in a row who had the trouble, the last one first. */
+function inARow(latest: Doubt | undefined): Doubt[] {
+  const met: Doubt[] = [];
+  for (let one = latest; one; one = one.previous) met.push(one);
+  return met;
+}
 
 /** Tells the user why a run ends early although nothing is wrong with the people. */
 export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string): void {
@@ -69,8 +78,7 @@ export function doubt(
   const latest: Doubt = { handle, trouble, before: people.judgementOf(handle), undo, previous };
   mark();
   people.doubt = latest;
-  const met: Doubt[] = [];
-  for (let one: Doubt | undefined = latest; one; one = one.previous) met.push(one);
+  const met = inARow(latest);
   if (met.length < (MOST_IN_A_ROW[trouble] ?? 2)) return 'next';
   for (const one of met) spare(work, one);
   people.doubt = undefined;
@@ -79,18 +87,21 @@ export function doubt(
 }
 
 /**
- * For the end of a run: takes back the outcome of the last person in trouble, since nobody after them proved
- * that everything else works. `silence` stays: it means that the model had nothing to say, which is an
- * answer.
+ * For the end of a run: takes back the outcomes of the last people in trouble, since nobody after them proved
+ * that everything else works. A page that showed nothing is looked at again on another day anyway.
  */
 export function spareDoubted({ people }: { people: Judgements }): void {
-  if (people.doubt && people.doubt.trouble !== 'silence') spare({ people }, people.doubt);
+  const { doubt } = people;
+  if (doubt?.trouble !== 'profile' && doubt?.trouble !== 'messages')
+    for (const one of inARow(doubt)) spare({ people }, one);
   people.doubt = undefined;
 }
 
 function spare({ people }: { people: Judgements }, { handle, before, undo }: Doubt): void {
-  if (before && isSpared(before) && Date.now() - Date.parse(before.at) > LONGEST_SPARED_MS) return;
-  people.restore(handle, before ?? { outcome: SPARED, at: new Date().toISOString() });
+  const earlier = isSpared(before) ? before : null;
+  const isLong = earlier && Date.now() - Date.parse(earlier.at) > LONGEST_SPARED_MS;
+  if (earlier && (isLong || people.hasDraftedSince(earlier.at))) return;
+  people.restore(handle, earlier ?? { outcome: SPARED, at: new Date().toISOString() });
   undo?.();
 }
 

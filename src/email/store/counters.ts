@@ -1,7 +1,7 @@
 // Counts what agents, mailboxes and paid look-ups did today. The counters start from zero at the user's
 // midnight.
 
-import { todayKey } from '../../shared/shared.ts';
+import { type Iso, todayKey } from '../../shared/shared.ts';
 import { localDay } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 
@@ -39,6 +39,16 @@ export function createCounters({ getDb }: Connection) {
         pages,
       );
     },
+
+    /** Whether anybody was written a first e-mail since then. */
+    hasDraftedSince: (agentId: string, at: Iso): boolean =>
+      Boolean(
+        getDb().get(
+          'SELECT 1 FROM messages WHERE agent_id = ? AND created_at > ? AND sequence_step = 0 LIMIT 1',
+          agentId,
+          at,
+        ),
+      ),
 
     /** The people whom a campaign found today. Follow-ups do not count. */
     draftedToday(agentId: string, campaignId: string): number {
