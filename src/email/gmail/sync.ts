@@ -33,7 +33,6 @@ const CHANGES = ['messagesAdded', 'labelsAdded', 'labelsRemoved'] as const;
  */
 const NOT_RECEIVED = ['SENT', 'DRAFT'];
 const PAGE = '100';
-const DAY_S = 86_400;
 
 export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState>): Promise<void> {
   const { check, commit, resetAttempted } = context;
@@ -69,7 +68,7 @@ export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState
 
 async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise<void> {
   const { check, commit, since } = context;
-  const after = Math.floor(Date.parse(since) / 1000) - DAY_S;
+  const after = Math.floor(Date.parse(since) / 1000);
   const q = `after:${after} -in:sent -in:drafts`;
   let pageToken: string | undefined;
   do {

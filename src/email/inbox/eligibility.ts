@@ -1,13 +1,24 @@
 // Decides whether an e-mail may be sent now, from what is known of its recipient and from how recently the
 // inbox was read.
 
-import { type EmailAccount, type ReplyProtection, stopsStep } from '../../shared/shared.ts';
-import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
+import { type EmailAccount, stopsStep } from '../../shared/shared.ts';
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 /** A refused e-mail has not failed: it stays as it is. */
-export type SendCheck = { ok: true } | { ok: false; protectionBlocked: true; error: string };
+export type SendCheck =
+  | { ok: true }
+  | {
+      ok: false;
+      protectionBlocked: true;
+      error: string;
+      /** The e-mail is only held back because an inbox could not be read just now. */
+      isInboxAway?: true;
+    };
 
-export type CheckedEmail = Pick<AddressedEmail, 'email' | 'campaign_id' | 'sequence_step' | 'scheduled_at'>;
+export type CheckedEmail = Pick<
+  AddressedEmail,
+  'email' | 'campaign_id' | 'sequence_step' | 'scheduled_at' | 'parent_message_id'
+>;
 
 /** How long a sync of the inbox counts as recent. */
 export const MAX_SYNC_AGE_MS = 120_000;
@@ -24,13 +35,14 @@ export function isInboxRead(
   return (status === 'ready' || status === 'syncing') && age <= MAX_SYNC_AGE_MS;
 }
 
-export function eligibility(
-  message: Pick<CheckedEmail, 'sequence_step' | 'scheduled_at'>,
-  account: StoredEmailAccount | null,
-  protection: ReplyProtection | null,
-  now = Date.now(),
+export function checkSend(
+  store: Pick<EmailStore, 'getAccount' | 'replyProtection' | 'answeredAt'>,
+  message: CheckedEmail,
+  accountId: string,
 ): SendCheck {
-  const refuse = (error: string): SendCheck => ({ ok: false, protectionBlocked: true, error });
+  const refuse = (error: string) => ({ ok: false, protectionBlocked: true, error }) as const;
+  const account = store.getAccount(accountId);
+  const protection = store.replyProtection(message.email, message.campaign_id);
   const isFollowUp = message.sequence_step > 0;
   if (!account) return refuse('Sending account is unavailable.');
   if (protection && stopsStep(protection.kind, message.sequence_step)) return refuse(protection.reason);
@@ -39,6 +51,14 @@ export function eligibility(
       ? refuse('Connect the inbox before sending scheduled outreach or follow-ups.')
       : { ok: true };
   }
-  if (isInboxRead(account, now)) return { ok: true };
-  return refuse(account.inbox_error || 'Checking missed replies. Sending waits for a successful inbox sync.');
+  if (!isInboxRead(account)) return { ...refuse(account.inbox_error || CHECKING), isInboxAway: true };
+  // The mailbox may have had another address when the e-mail before this one left.
+  const answered = store.answeredAt(message.parent_message_id);
+  if (!answered || isInboxRead(answered)) return { ok: true };
+  return {
+    ...refuse(`${answered.from_email}: ${answered.inbox_error || CHECKING}`),
+    isInboxAway: true,
+  };
 }
+
+const CHECKING = 'Checking missed replies. Sending waits for a successful inbox sync.';

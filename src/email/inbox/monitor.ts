@@ -3,10 +3,11 @@
 // result.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
+import { DAY, type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
+import { isoTime } from '../../store/store.ts';
 import { RECONNECT } from '../gmail/http.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
-import { type CheckedEmail, eligibility, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
+import { type CheckedEmail, checkSend, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
 import type { InboxSyncContext } from './reader.ts';
 
 export type SyncAnswer = { ok: true } | { ok: false; error: string };
@@ -34,6 +35,9 @@ interface Job {
   cancel?: () => void;
   answer: Promise<SyncAnswer>;
 }
+
+/** A mail server dates what comes in by its own clock. */
+const CLOCKS_DIFFER = 7 * DAY;
 
 export type Monitor = ReturnType<typeof createMonitor>;
 
@@ -101,7 +105,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       notify(status(id));
       await readers[account.auth_type].sync(account, {
         state: JSON.parse(account.inbox_state_json || '{}'),
-        since: store.inboxSince(id),
+        since: isoTime(Date.parse(store.inboxSince(id)) - CLOCKS_DIFFER),
         sent: store.inboxSentMessages,
         check,
         onCancel(action) {
@@ -174,29 +178,26 @@ export function createMonitor({ store, readers }: MonitorServices) {
     }
   }
 
-  function checkSend(message: CheckedEmail, accountId: string): SendCheck {
-    const protection = store.replyProtection(message.email, message.campaign_id);
-    return eligibility(message, store.getAccount(accountId), protection);
-  }
-
   return {
     status,
     cancel,
     sync,
     tick,
-    checkSend,
+    checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 
     /**
      * Reads the inbox before an e-mail is sent, if there is one. A slow inbox only delays the e-mails of its
      * own mailbox.
      */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
-      if (store.getAccount(id)?.inbox_enabled) {
+      const inboxes = new Set([id, store.answeredAt(message.parent_message_id)?.id ?? id]);
+      const looks = [...inboxes].filter((one) => store.getAccount(one)?.inbox_enabled).map(lookNow);
+      if (looks.length > 0) {
         const limit = new AbortController();
         const late = pause(MAX_SYNC_AGE_MS, undefined, { signal: limit.signal });
-        await Promise.race([lookNow(id), late]).finally(() => limit.abort());
+        await Promise.race([Promise.all(looks), late]).finally(() => limit.abort());
       }
-      return checkSend(message, id);
+      return checkSend(store, message, id);
     },
 
     /**

@@ -12,7 +12,7 @@ import type { SentIndex } from './sent-messages.ts';
 export interface InboxSyncContext<State = Record<string, unknown>> {
   /** The position up to which the mailbox has been read; empty at first. */
   state: Partial<State>;
-  /** When the first e-mail was sent. */
+  /** The first sync reads mails from this time on. It lies days before our first e-mail, since clocks differ. */
   since: string;
   sent(): SentIndex;
   /** Call this before each step. Throws when the sync was cancelled. */

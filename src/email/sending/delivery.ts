@@ -28,6 +28,8 @@ export interface EmailSendResult {
   isKeptForPlanned?: boolean;
   /** It is held back for now, for a reason that is not the mail server. */
   protectionBlocked?: boolean;
+  /** The e-mail is only held back because an inbox could not be read just now. */
+  isInboxAway?: boolean;
   /** The mail server refused the login or could not be reached, so all e-mails of the mailbox would fail. */
   isMailboxFault?: boolean;
   /** The login would be refused again. It is not retried, since many refusals lock a mailbox. */
@@ -52,7 +54,9 @@ export interface DeliveryServices {
 const SEND_TIMEOUT_MS = 90_000;
 
 /** The e-mail was held back, although nothing is wrong with it. */
-class Withheld extends Error {}
+class Withheld extends Error {
+  isInboxAway?: boolean;
+}
 /** The user or an answer has changed the e-mail in the meantime. That change is kept. */
 class Changed extends Withheld {}
 
@@ -73,7 +77,7 @@ export function createDelivery(services: DeliveryServices) {
     const reason = heldBack(now);
     if (reason) throw new Withheld(reason);
     const answer = inbox.checkSend(now, account.id);
-    if (!answer.ok) throw new Withheld(answer.error);
+    if (!answer.ok) throw Object.assign(new Withheld(answer.error), { isInboxAway: answer.isInboxAway });
   }
 
   /**
@@ -191,6 +195,7 @@ export function createDelivery(services: DeliveryServices) {
       ok: false,
       error,
       protectionBlocked,
+      isInboxAway: (failure as Withheld).isInboxAway,
       isUncertain,
       isMailboxFault: isMailboxFault(failure),
       isLoginRefused: isLoginRefused(failure),

@@ -143,9 +143,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return;
     }
     if (result.protectionBlocked) {
-      const isInboxAway = account?.inbox_enabled && !isInboxRead(account);
-      if (isInboxAway) block([entry, ...ofAccount()], error);
-      else giveBack([entry], error);
+      if (!result.isInboxAway) giveBack([entry], error);
+      else block([entry, ...(account && !isInboxRead(account) ? ofAccount() : [])], error);
       return;
     }
     tell({ phase: 'failed', ...idsOf(entry), email: message.email ?? undefined, error });

@@ -80,6 +80,10 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     lostMailbox: (messageId: string | null): string | undefined =>
       getDb().get<{ sent_from: string }>(LOST, messageId)?.sent_from,
 
+    /** The connected mailbox that receives the answers to an e-mail. */
+    answeredAt: (messageId: string | null): StoredEmailAccount | null =>
+      getDb().get<StoredEmailAccount>(ANSWERED_AT, messageId) ?? null,
+
     /** When the first e-mail was sent from a mailbox. Without one, the current time. */
     inboxSince: (accountId: string): string =>
       getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime(),
@@ -156,16 +160,18 @@ const SENT_AS = `
   WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${HAS_LEFT}
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
-/**
- * An e-mail's own mailbox does not count as lost just because its inbox is not connected. If the address now
- * belongs to another mailbox, that one must be readable; otherwise its answers would stay unknown.
- */
+/** An e-mail's own mailbox does not count as lost just because its inbox is not connected. */
 const LOST = `
   SELECT m.sent_from FROM messages m
   WHERE m.id = ? AND m.sent_from IS NOT NULL AND NOT EXISTS (
     SELECT 1 FROM email_accounts a
     WHERE a.from_email = m.sent_from COLLATE NOCASE AND a.deleted_at IS NULL
-      AND (a.id = m.account_id OR (a.inbox_enabled AND a.inbox_status NOT IN ('error', 'reconnect'))))`;
+      AND (a.id = m.account_id OR a.inbox_enabled))`;
+
+const ANSWERED_AT = `
+  SELECT a.* FROM messages m JOIN email_accounts a ON a.from_email = m.sent_from COLLATE NOCASE
+  WHERE m.id = ? AND a.deleted_at IS NULL AND a.inbox_enabled
+  ORDER BY a.inbox_last_sync DESC LIMIT 1`;
 
 const SINCE = `
   WITH mailboxes AS (${MAILBOXES})

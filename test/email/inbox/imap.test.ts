@@ -210,7 +210,7 @@ test.each([
   expect(await sync()).toEqual([]);
 });
 
-test('a folder that was numbered anew is read again since the day before the first e-mail', async () => {
+test('a folder that was numbered anew is read again from the beginning', async () => {
   const { deliver, sync, state } = mailbox();
   deliver(letter());
   await sync();

@@ -107,6 +107,15 @@ test('an answer counts in whichever mailbox of the user it arrives, and no e-mai
   expect(await mayLeave(followUp)).toBe('This address is on the suppression list.');
 });
 
+test('an answer to the former address of a mailbox is read before the follow-up leaves', async () => {
+  const { account, address, accountId, comesIn, messageId, mayLeave, followUp, db } = shop();
+  const change = 'UPDATE email_accounts SET from_email = ?1, username = ?1 WHERE id = ?2';
+  db.getDb().run(change, `new-${address}`, accountId);
+  account(address);
+  comesIn(answerTo(messageId));
+  expect(await mayLeave(followUp)).toContain('Recipient replied');
+});
+
 test('an answer counts that comes while the inbox is being read for something else', async () => {
   const { accountId, messageId, followUp, mayLeave, comesIn, inbox, db } = shop();
   const commit = db.commitInboxPage;
@@ -159,11 +168,7 @@ test('a look into the inbox counts for two minutes', async () => {
   const { accountId, followUp, inbox, db } = shop();
   const message = db.getMessage(followUp);
   if (!message) throw new Error('No message');
-  expect(inbox.checkSend(message, accountId)).toEqual({
-    ok: false,
-    protectionBlocked: true,
-    error: CHECKING,
-  });
+  expect(inbox.checkSend(message, accountId)).toMatchObject({ ok: false, error: CHECKING });
   await inbox.sync(accountId);
   expect(inbox.checkSend(message, accountId)).toEqual({ ok: true });
   // After the computer has slept it counts for nothing.

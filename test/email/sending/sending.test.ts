@@ -352,7 +352,7 @@ test('a follow-up waits for a look where its answer would be, once that mailbox 
 });
 
 test('a follow-up waits while the mailbox that has the address of a removed one cannot be read', async () => {
-  const { mailbox, send, draft, ask, outcome, db } = senderAt(server());
+  const { mailbox, send, draft, ask, outcome, db, sending } = senderAt(server());
   const accountId = mailbox('eve@shop.example');
   const bo = person();
   const { id: parentMessageId, prospectId } = send(bo, { accountId });
@@ -360,11 +360,13 @@ test('a follow-up waits while the mailbox that has the address of a removed one 
   await ask('email-delete-account', { accountId, reassignTo: mailbox() });
   const again = mailbox('eve@shop.example');
   await ask('email-approve', { agentId: 'a', messageId });
-  db.updateInboxAccount(again, { inbox_status: 'error' });
+  // It is looked into again, and the last look was before the answer.
+  const lastSync = db.getAccount(again)?.inbox_last_sync;
+  db.updateInboxAccount(again, { inbox_status: 'syncing', inbox_last_sync: '2026-01-01T00:00:00.000Z' });
   await ask('email-send-all', { agentId: 'a' });
-  expect(await outcome()).toEqual([expect.stringContaining('would be at eve@shop.example')]);
-  db.updateInboxAccount(again, { inbox_status: 'ready' });
-  await ask('email-send-all', { agentId: 'a' });
+  expect((await outcome()).at(-1)).toContain('blocked bo eve@shop.example: Checking missed replies.');
+  db.updateInboxAccount(again, { inbox_status: 'ready', inbox_last_sync: lastSync });
+  sending.jobs[0].run();
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 

@@ -2,7 +2,7 @@
 
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { accountRequests } from '../../../src/email/accounts/accounts.ts';
-import { eligibility } from '../../../src/email/inbox/eligibility.ts';
+import { checkSend } from '../../../src/email/inbox/eligibility.ts';
 import type { Inbox } from '../../../src/email/inbox/inbox.ts';
 import { createMailSecrets } from '../../../src/email/mail-secrets.ts';
 import { reviewRequests } from '../../../src/email/review/review.ts';
@@ -53,8 +53,7 @@ export function senderAt(server: MailServer) {
     saveGoogleAccount: () => null,
     configureInbox: vi.fn(),
     beforeSend: async (message, account) => inbox.checkSend(message, account.id),
-    checkSend: (message, accountId) =>
-      eligibility(message, db.getAccount(accountId), db.replyProtection(message.email, message.campaign_id)),
+    checkSend: (message, accountId) => checkSend(db, message, accountId),
   };
   const mailbox = (fromEmail = MAILBOX.fromEmail, password = server.password) => {
     const id = db.saveAccount({

@@ -2,7 +2,6 @@
 // marked as seen.
 
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
-import { DAY } from '../../../shared/shared.ts';
 import type { InboundMessage } from '../message.ts';
 import { AUTOMATIC_HEADERS, type InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
@@ -161,12 +160,11 @@ async function syncFolder(
 }
 
 /**
- * The UIDs of new mails, in ascending order. A new folder, or one whose UIDs were reset, is read from the day
- * before the first e-mail was sent.
+ * The UIDs of new mails, in ascending order. A new folder, or one whose UIDs were reset, is read from `since`
+ * on.
  */
 async function newUids(client: ImapFlow, known: number | undefined, since: string): Promise<number[]> {
-  const wanted =
-    known === undefined ? { since: new Date(Date.parse(since) - DAY) } : { uid: `${known + 1}:*` };
+  const wanted = known === undefined ? { since: new Date(since) } : { uid: `${known + 1}:*` };
   const found = await client.search(wanted, { uid: true });
   if (!found) throw new Error('The folder could not be searched.');
   // For a range such as "5:*", a server always returns its last mail, even if its UID is lower.
