@@ -84,7 +84,8 @@ export function keepDatabaseAside(file: string, loss: Loss): void {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
   }
-  tellOfLoss(file, at, loss);
+  // Of people who must not be written to the user hears once a new file has begun with those who are left.
+  if (!loss.protects) tellOfLoss(file, at, loss);
 }
 
 const nameAside = (file: string, at: number) => `${file}${MARK}${at}`;
