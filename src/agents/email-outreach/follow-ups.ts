@@ -38,7 +38,10 @@ export async function draftDueFollowUps(work: EmailWork, isLate = () => false): 
     const outcome = await draftOne(work, due);
     if (outcome === 'drafted') drafts++;
     if (outcome === 'unusable') putOff(work, due);
-    if (outcome === 'silent') unanswered.push(due);
+    if (outcome === 'silent') {
+      emails.putOffUnanswered(due);
+      unanswered.push(due);
+    }
     // The model works, so the e-mails that it did not answer are the problem. They are tried again later.
     else for (const one of unanswered.splice(0)) putOff(work, one);
   }

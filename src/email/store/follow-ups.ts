@@ -1,7 +1,7 @@
 // Finds e-mails that have been unanswered long enough for the next one of their sequence. Nothing happens by
 // the clock: agents ask for this when they run.
 
-import { DAY, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
+import { DAY, HOUR, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { ADDRESSED, type AddressedEmail } from './messages.ts';
@@ -53,9 +53,14 @@ export function createFollowUps({ getDb }: Connection) {
     nextFollowUp: (agentId: string, campaignId: string): string | null =>
       first(1, NEXT_DUE, { agentId, campaignId })[0]?.dueAt ?? null,
 
-    /** Tries a follow-up that could not be written again after a day. */
+    /** Makes a follow-up that could not be written due again in a day, after all others. */
     putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
-      getDb().run(PUT_OFF, id, isoTime(Date.now() + DAY));
+      getDb().run(PUT_OFF, { id, tries: 1, until: isoTime(Date.now() + DAY) });
+    },
+
+    /** The same for one that the model did not answer, in an hour: the model may have been away. */
+    putOffUnanswered({ id }: Pick<DueFollowUp, 'id'>): void {
+      getDb().run(PUT_OFF, { id, tries: 0, until: isoTime(Date.now() + HOUR) });
     },
 
     /**
@@ -122,7 +127,8 @@ const STILL_TO_COME = `
     AND m.prospect_id = person.prospect_id AND m.sequence_step = person.reached AND m.deleted_at IS NULL
     AND m.status = 'sent'`;
 
-const LONGEST_WAITING = `${STILL_TO_COME} ORDER BY m.sent_at`;
+const LONGEST_WAITING = `${STILL_TO_COME}
+  ORDER BY EXISTS (SELECT 1 FROM follow_up_trouble WHERE message_id = m.id), m.sent_at`;
 const NEXT_DUE = `${STILL_TO_COME} ORDER BY due_at`;
 
 const SAID = `SELECT count(*) FROM messages said WHERE said.prospect_id = m.prospect_id
@@ -152,8 +158,8 @@ const WAITING = `
   WHERE waiting.due_at >= :oldest AND ${MAY_GET_IT} ORDER BY waiting.due_at`;
 
 const PUT_OFF = `
-  INSERT INTO follow_up_trouble (message_id, tries, until_at) VALUES (?, 1, ?)
-  ON CONFLICT (message_id) DO UPDATE SET tries = tries + 1, until_at = excluded.until_at`;
+  INSERT INTO follow_up_trouble (message_id, tries, until_at) VALUES (:id, :tries, :until)
+  ON CONFLICT (message_id) DO UPDATE SET tries = tries + excluded.tries, until_at = excluded.until_at`;
 
 const PENDING = `
   SELECT count(*) n FROM messages

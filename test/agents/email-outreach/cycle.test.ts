@@ -444,11 +444,31 @@ it('writes the other follow-ups when some cannot be written, and tells of these 
   await run();
   expect(told()).toBe(6);
 
-  // A model that is away says nothing about anybody.
+  // A model that is away says nothing about anybody: two have been tried, and are due again within the hour.
   nextDay();
   agent.answers.write = new Error('No answer');
   await run();
-  expect(agent.emails.dueFollowUps('a', 10)).toHaveLength(6);
+  expect(agent.emails.dueFollowUps('a', 10)).toHaveLength(4);
+  expect(agent.emails.sequenceOverview('a').upcoming.map(({ tries }) => tries)).toEqual(Array(6).fill(3));
+});
+
+it('writes the other follow-ups when the model refuses to answer some', async () => {
+  const agent = agentWith(TWO);
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
+  for (let person = 0; person < 5; person++) {
+    const prospectId = agent.emails.upsertProspect({
+      email: `p${person}@old${person}.example.org`,
+      company: person < 3 ? 'Refused' : 'Fine',
+    });
+    const message = { campaignId, agentId: 'a', prospectId, subject: 'Your list', bodyText: 'Hi there,' };
+    sent(agent.emails, agent.emails.insertDraft(message), 20 - person);
+  }
+  agent.answers.write = (prompt) => {
+    if (prompt.includes('Refused')) throw new Error('The request was refused.');
+    return LETTER;
+  };
+  for (let run = 0; run < 2; run++) await agent.run({ campaignId, prospectsOverride: 0, force: true });
+  expect(agent.drafts().filter(({ sequenceStep }) => sequenceStep === 1)).toHaveLength(2);
 });
 
 it('looks for nobody new where only follow-ups are asked for', async () => {
