@@ -146,7 +146,9 @@ export function startPage(content: unknown): void {
   document.addEventListener('keydown', pressOnce);
 }
 
-/** A key that is held down presses one button, not also the one that has the focus after it. */
+/**
+ * When Enter is held down, only the first button is pressed, and not the one that gets the focus after it.
+ */
 function pressOnce(event: KeyboardEvent): void {
   if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement)
     event.preventDefault();

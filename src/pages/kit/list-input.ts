@@ -1,22 +1,22 @@
-// A list of short texts: a box for each, with a button that removes it and, where the order counts, a handle
-// that moves it, with the pointer or with the arrow keys.
+// A list of short texts: each has a field and a button to remove it. If the order matters, it also has a
+// handle to move it, with the mouse or the arrow keys.
 
 import { html, nothing } from 'lit-html';
 import { icon } from './icon.ts';
 
 export interface ListInput {
   id: string;
-  /** What screen readers call one entry. */
+  /** What screen readers call an entry. */
   label: string;
   entries: readonly string[];
   placeholder?: string;
-  /** Text of the button that adds an entry. */
+  /** The label of the button that adds an entry. */
   add: string;
   sortable?: boolean;
   change(entries: string[]): void;
 }
 
-/** The row that is being dragged, and the list that it belongs to. */
+/** The row that is being dragged, and its list. */
 let dragged: { id: string; index: number } | undefined;
 
 export function listInput({ id, label, entries, placeholder = '', add, sortable, change }: ListInput) {
@@ -30,7 +30,7 @@ export function listInput({ id, label, entries, placeholder = '', add, sortable,
   };
   const remove = (index: number) => {
     change(entries.toSpliced(index, 1));
-    // The keyboard stays in the list, or goes on to the button that adds to it.
+    // Moves the focus to the next entry. Without one, to the button that adds entries.
     if (entries.length > 1) focus(Math.min(index, entries.length - 2), '.remove');
     else document.getElementById(`${id}-add`)?.focus();
   };
@@ -54,7 +54,7 @@ export function listInput({ id, label, entries, placeholder = '', add, sortable,
         event.dataTransfer.effectAllowed = 'move';
         event.dataTransfer.setDragImage(row, 12, row.offsetHeight / 2);
       }
-      // After the picture of the row was taken.
+      // Delayed, so that the browser's drag image does not have this class.
       setTimeout(() => row.classList.add('dragged'));
     };
     const end = () => {

@@ -1,8 +1,8 @@
-// The way to log in to a platform, in the agents' browser.
+// Logging in to a platform in the agents' browser.
 
 import { type IpcResult, platformChannel } from '../../shared/shared.ts';
 
-/** Answers when the login is seen, or when it is no longer waited for. */
+/** Resolves when the login was detected, or when the application no longer waits for it. */
 export function logIn(platform: string): Promise<IpcResult<unknown>> {
   const requests: Record<string, () => Promise<IpcResult<unknown>>> = {
     x: tarvo.openBrowserForLogin,

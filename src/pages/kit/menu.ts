@@ -1,4 +1,4 @@
-// A button with a menu. One menu of the page is open at a time.
+// A button with a menu. Only one menu on the page can be open.
 
 import { html, nothing } from 'lit-html';
 import { type IconName, icon } from './icon.ts';
@@ -12,36 +12,36 @@ export interface MenuItem {
   disabled?: boolean;
   /** Tooltip, such as the reason why the item is disabled. */
   tip?: string;
-  /** Shown at the right end, such as a dot for something new. */
+  /** Shown at the right end of the item, such as a dot for something new. */
   mark?: unknown;
   run(): unknown;
 }
 
 export interface MenuButton {
-  /** What the button shows. */
+  /** The content of the button. */
   content: unknown;
   /** Accessible name, when the content has no text. */
   label?: string;
-  /** Classes of the button. */
+  /** The classes of the button. */
   look?: string;
   id?: string;
-  /** `line` divides groups. */
+  /** `line` separates groups of items. */
   items(): (MenuItem | 'line')[];
   /** Shown above the items. */
   head?: unknown;
-  /** Opens upwards and as wide as the button, instead of below its right edge. */
+  /** Opens the menu upwards and as wide as the button, instead of below its right edge. */
   upwards?: boolean;
-  /** Opens below the left edge. */
+  /** Opens the menu below the button's left edge. */
   fromLeft?: boolean;
-  /** Opens at the side of a large button, so that it does not lie under the pointer. */
+  /** For large buttons: opens the menu next to the button, so that it is not under the mouse pointer. */
   beside?: boolean;
-  /** -1 where other keys than Tab lead to the button. */
+  /** -1 if the button is reached by other keys than Tab. */
   tabIndex?: number;
 }
 
 let open: { key: string; menu: MenuButton; button: HTMLElement; top: number } | undefined;
 
-/** `key` names the menu on this page: `agent-menu-<id>`. */
+/** `key` identifies the menu on this page, such as `agent-menu-<id>`. */
 export const menuButton = region((key: string, menu: MenuButton) => {
   const isOpen = open?.key === key;
   return html`<button
@@ -88,7 +88,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   menuButton.draw(key);
   place(panel(), button, menu);
   requestAnimationFrame(stayBeside(open));
-  // A click that the keyboard made has no count.
+  // Clicks that were made with the keyboard have the count 0.
   if (event.detail === 0) items()[0]?.focus();
   event.stopPropagation();
   document.addEventListener('click', onClickBeside);
@@ -99,7 +99,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
 
 const topOf = (button: HTMLElement) => button.getBoundingClientRect().top;
 
-/** The menu stays beside its button when something above grows, or when the page scrolls by itself. */
+/** Moves the menu with its button when something above grows, or when the page is scrolled by a script. */
 function stayBeside(mine: NonNullable<typeof open>): () => void {
   return function follow() {
     const { menu, button, top } = mine;
@@ -125,7 +125,7 @@ function drawItem(item: MenuItem | 'line') {
 
 function choose(item: MenuItem): void {
   const chosenIn = open;
-  // The item is gone by now, so what it opens gives the focus back to the button.
+  // The menu item no longer exists. When a dialog that it opened is closed, the focus returns to the button.
   chosenIn?.button.focus();
   item.run();
   if (open === chosenIn) closeMenu();
@@ -143,14 +143,14 @@ function onClickBeside(event: MouseEvent): void {
   if (!panel().contains(event.target as Node)) closeMenu();
 }
 
-/** A user who scrolls on has done with the menu. */
+/** If the user scrolls the page, the menu closes. */
 function onWheel(event: Event): void {
   if (!panel().contains(event.target as Node)) closeMenu();
 }
 
 function onKey(event: KeyboardEvent): void {
   if (!open?.button.isConnected) {
-    closeMenu(); // the page has removed the button meanwhile
+    closeMenu(); // the page may have removed the button in the meantime
     return;
   }
   if (event.key === 'Escape') {

@@ -1,4 +1,4 @@
-// Modals and the short questions that stand in for the browser's own boxes, which would stop the page.
+// Modals, and short questions that replace the browser's own dialogs, since those would block the page.
 
 import { html, nothing } from 'lit-html';
 import { icon } from './icon.ts';
@@ -6,28 +6,31 @@ import { type Overlay, openOverlay } from './overlay.ts';
 
 export interface ModalOptions {
   id: string;
-  /** A function where it follows what the user chooses. */
+  /** Use a function if the title depends on the user's choices. */
   title: string | (() => string);
-  /** Small letters above the title: what the modal belongs to. */
+  /** Small text above the title, which says what the modal belongs to. */
   kicker?: string;
   /** A second line under the title. */
   subtitle?: string | (() => string);
   body(): unknown;
-  /** Buttons beside the title. */
+  /** Buttons next to the title. */
   tools?(): unknown;
   /** The buttons at the bottom right, the primary one last. */
   actions?(): unknown;
-  /** `beside` leaves the page readable: it takes the place of the element with the class `gives-way`. */
+  /** With `beside`, the page stays readable: the modal replaces the element with the class `gives-way`. */
   size?: 'narrow' | 'wide' | 'beside';
-  /** Asks before typed input is lost. A function tells whether there is any; default: once typed. */
+  /**
+   * Asks before typed text is discarded. A function can tell whether there is any. Default: after the user
+   * has typed something.
+   */
   guarded?: boolean | (() => boolean);
-  /** Asks before typed input is lost; default: whether to discard the changes. */
+  /** The question before typed text is discarded. Default: whether to discard the changes. */
   mayClose?(): Promise<boolean>;
-  /** A click beside the modal does not close it. */
+  /** A click outside the modal does not close it. */
   sticky?: boolean;
-  /** No ✕: only the modal's own buttons close it. */
+  /** Has no ✕: the modal can only be closed by its own buttons. */
   mustChoose?: boolean;
-  /** After it has closed, whatever closed it. */
+  /** Called after the modal was closed, in whatever way. */
   onClose?(): void;
 }
 
@@ -67,7 +70,7 @@ export function openModal(options: ModalOptions): Overlay {
 
 const textOf = (text: string | (() => string)) => (typeof text === 'function' ? text() : text);
 
-/** Asks before what the user has typed is lost. */
+/** Asks whether to discard typed text. */
 export function confirmDiscard(): Promise<boolean> {
   return confirmDialog('Discard your unsaved changes?', {
     yes: 'Discard',
@@ -77,8 +80,8 @@ export function confirmDiscard(): Promise<boolean> {
 }
 
 /**
- * A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys
- * something, or `careful` that it cannot be taken back.
+ * A question with two answers. Escape means no. Enter also means no if the action destroys something
+ * (`danger`) or cannot be undone (`careful`).
  */
 export function confirmDialog(
   question: string,
@@ -90,7 +93,7 @@ export function confirmDialog(
   ]);
 }
 
-/** A question with several answers, the usual one last. Undefined when the user cancels. */
+/** A question with several answers; the default one is last. Undefined when the user cancels. */
 export function chooseDialog<Way extends string>(
   question: string,
   ways: Record<Way, string>,
@@ -112,7 +115,7 @@ interface Answers {
   careful?: boolean;
 }
 
-/** Something the user must have read before anything else happens. */
+/** A message that the user has to read before anything else. */
 export async function alertDialog(text: string): Promise<void> {
   await ask<boolean>(
     text,
@@ -123,7 +126,7 @@ export async function alertDialog(text: string): Promise<void> {
 
 let asked = 0;
 
-/** `none` is the answer when the user closes the question without one. */
+/** `none` is the result when the user closes the question without an answer. */
 function ask<Value>(
   text: string,
   none: Value,

@@ -1,11 +1,11 @@
-// Shown in place of an empty list: one sentence and the next thing to do.
+// Shown instead of an empty list: one sentence, and what the user can do next.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { type IconName, icon } from './icon.ts';
 
 export function emptyState(options: {
   icon?: IconName;
-  /** A picture in place of an icon. */
+  /** A picture instead of an icon. */
   art?: unknown;
   title?: string;
   text: string;

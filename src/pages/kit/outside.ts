@@ -4,7 +4,7 @@ import { isDone } from './done.ts';
 
 const LONG_ENOUGH_TO_COPY = 15_000;
 
-/** Tells the user when no browser opens. */
+/** Shows a message if no browser can be opened. */
 export async function openOutside(url: string): Promise<void> {
   await isDone(tarvo.openUrl(url), 'No browser opened.', LONG_ENOUGH_TO_COPY);
 }

@@ -1,4 +1,5 @@
-// Layers that block the page: the list of open ones, where the keyboard may go, and what closes them.
+// Layers that block the page, such as modals. Keeps the list of open ones, keeps the focus inside them, and
+// decides what closes them.
 
 import { nothing, render } from 'lit-html';
 
@@ -6,15 +7,15 @@ export interface OverlayOptions {
   id: string;
   template(): unknown;
   /**
-   * `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel, `clear-overlay`
+   * `intro-overlay` covers the whole window. `modal-overlay` dims the page behind a panel; `clear-overlay`
    * does not.
    */
   look?: 'modal-overlay' | 'intro-overlay' | 'clear-overlay';
-  /** What makes `askToClose` run. Default: nothing, only the layer's own buttons close it. */
+  /** Which user actions call `askToClose`. Default: none, so only the layer's own buttons close it. */
   closeBy?: { escape?: boolean; backdrop?: boolean };
-  /** Asked before Escape, the backdrop or the ✕ closes the layer. */
+  /** Called before Escape, a click outside or the ✕ closes the layer. */
   mayClose?(): Promise<boolean>;
-  /** After it has closed, whatever closed it. */
+  /** Called after the layer was closed, in whatever way. */
   onClose?(): void;
 }
 
@@ -24,24 +25,24 @@ export interface Overlay {
   draw(): void;
   /** Closes at once. */
   close(): void;
-  /** Closes as if the user did it: `mayClose` is asked first. */
+  /** Closes the layer as if the user did it: calls `mayClose` first. */
   askToClose(): Promise<void>;
 }
 
 const open: (Overlay & { options: OverlayOptions })[] = [];
 const listeners: (() => void)[] = [];
 
-/** The open layers, bottom first. */
+/** The open layers, from bottom to top. */
 export function openOverlays(): readonly Overlay[] {
   return open;
 }
 
-/** Called after an overlay opened or closed. */
+/** Called after a layer was opened or closed. */
 export function onOverlaysChange(listener: () => void): void {
   listeners.push(listener);
 }
 
-/** Shows a layer above everything. One that is open under the same id gives way to it. */
+/** Shows a layer above everything else. Replaces an open layer with the same id. */
 export function openOverlay(options: OverlayOptions): Overlay {
   open.find(({ id }) => id === options.id)?.close();
   const opener = document.activeElement;
@@ -54,7 +55,7 @@ export function openOverlay(options: OverlayOptions): Overlay {
     options,
     element,
     draw() {
-      // An answer may come after the user has closed the layer that waited for it.
+      // The user may have closed the layer while it was waiting for an answer.
       if (element.isConnected) render(options.template(), element);
     },
     close() {
@@ -76,7 +77,8 @@ export function openOverlay(options: OverlayOptions): Overlay {
     },
   };
 
-  // Selecting text and letting go outside the panel is also a click on the overlay, so the press counts too.
+  // Selecting text in the panel and releasing the button outside is also reported as a click on the overlay.
+  // So the button must have been pressed there too.
   let pressedBeside = false;
   element.addEventListener('pointerdown', (event) => {
     pressedBeside = event.target === element;
@@ -111,7 +113,7 @@ function focusInto(element: HTMLElement): void {
 
 function onKey(event: KeyboardEvent): void {
   const top = open.at(-1);
-  // While characters are being composed, Escape and Tab belong to the list of suggestions.
+  // While an input method is active, Escape and Tab are for its suggestions.
   if (!top || event.defaultPrevented || event.isComposing) return;
   if (event.key === 'Escape') {
     event.preventDefault();
@@ -125,7 +127,7 @@ function onKey(event: KeyboardEvent): void {
   }
 }
 
-/** Where the Tab key stops. */
+/** The elements that can be reached with Tab. */
 function stops(element: HTMLElement): HTMLElement[] {
   const all = element.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]');
   return [...all].filter(

@@ -1,10 +1,10 @@
-// How the platforms are marked: a glyph of our own in the brand's colour, and its names.
+// How platforms are shown: with a glyph of our own in the brand's colour, and their names.
 
 import { html, nothing, svg, type TemplateResult } from 'lit-html';
 import { type ActivityChannel, platformChannel } from '../../shared/shared.ts';
 
 export interface Brand {
-  /** The brand's glyph; undefined for an unknown platform. */
+  /** Undefined for an unknown platform. */
   glyph?: string | TemplateResult;
   name: string;
   color: string;
@@ -24,17 +24,17 @@ const BRANDS: Record<ActivityChannel, Brand> = {
   email: { glyph: LETTER, name: 'Email', color: '#a78bfa', noun: 'email' },
 };
 
-/** The family of platforms that share one sign-in. */
+/** The brand for the platforms of Meta, which share a login. */
 export const META: Brand = { glyph: 'M', name: 'Meta', color: '#0668e1', noun: 'post' };
 
-/** The brand behind an agent's platform key. */
+/** The brand of an agent's platform. */
 export function platformBrand(platform: string | null | undefined): Brand {
   const channel = platformChannel(platform);
   if (Object.hasOwn(BRANDS, channel)) return BRANDS[channel as ActivityChannel];
   return { name: platform ?? '', color: '#888', noun: 'post' };
 }
 
-/** The brand's glyph in the brand's colour; nothing for an unknown one. */
+/** The brand's glyph in its colour; nothing for an unknown brand. */
 export function logo({ glyph, name, color }: Brand): TemplateResult | typeof nothing {
   if (!glyph) return nothing;
   return html`<svg class="logo" viewBox="0 0 24 24" role="img" aria-label=${name} style="--brand: ${color}">
@@ -43,7 +43,8 @@ export function logo({ glyph, name, color }: Brand): TemplateResult | typeof not
 }
 
 /**
- * The glyph on a small tile; `dot` is a `.dot` on its corner. The caller adds a tooltip where it wants one.
+ * The glyph on a small tile. `dot` is shown on its corner as a `.dot`. Add a tooltip yourself if you need
+ * one.
  */
 export function platformTile(platform: string | null | undefined, dot: unknown = nothing): TemplateResult {
   return html`<span class="platform-tile">${logo(platformBrand(platform))}${dot}</span>`;

@@ -1,12 +1,12 @@
-// Whether the user is busy with mouse and keyboard. While they are, what the application does by itself
-// changes neither what they see nor where their keys go.
+// Whether the user is active with mouse or keyboard. During that time, the application must not change what
+// they see or move the focus by itself.
 
 import { MINUTE, type Ms } from '../../shared/shared.ts';
 import { openOverlays } from './overlay.ts';
 
-/** After this time without a sign of mouse or keyboard, the user counts as away. */
+/** After this time without any input, the user counts as away. */
 const AWAY_MS = MINUTE;
-/** The second click of a double click belongs to the first. */
+/** Within this time, a click may be the second one of a double click, and does not count as something new. */
 const SAME_PRESS_MS = 1000;
 const LOOK_MS = 1000;
 const FIELDS = 'input, textarea, select, [contenteditable]';
@@ -26,19 +26,23 @@ export function startPresence(): void {
   for (const sign of ['pointerdown', 'keydown']) document.addEventListener(sign, pressed, { capture: true });
 }
 
-/** A user who writes, or has a dialog open, may only be thinking. */
+/** Also true while a field has the focus or a dialog is open, since the user may just be thinking. */
 export function isSomebodyHere(): boolean {
   return isOccupied() || Date.now() - movedAt < AWAY_MS;
 }
 
 const isOccupied = () => openOverlays().length > 0 || document.activeElement?.matches(FIELDS) === true;
 
-/** True when the user has pressed something else since they asked for something at `askedAt`. */
+/**
+ * True when the user has clicked or pressed something else since `askedAt`, when they asked for something.
+ */
 export function hasGoneOnSince(askedAt: Ms): boolean {
   return pressedAt > askedAt + SAME_PRESS_MS;
 }
 
-/** Opens a dialog that the user has not asked for, as soon as it interrupts neither typing nor a dialog. */
+/**
+ * Opens a dialog that the user did not ask for. Waits until they are neither typing nor using another dialog.
+ */
 export function whenUnoccupied(open: () => void): void {
   if (isOccupied()) setTimeout(whenUnoccupied, LOOK_MS, open);
   else open();

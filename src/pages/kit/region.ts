@@ -1,13 +1,13 @@
-// A region is a piece of a page that is drawn on its own, wherever it stands in the templates.
+// A region is a part of a page that can be drawn separately. It can be used in several templates.
 
 import type { ChildPart } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
 import { type DirectiveResult, directive } from 'lit-html/directive.js';
 
 export interface Region<Keys extends unknown[]> {
-  /** For use in a template: the region is drawn along with it. */
+  /** For use in a template. The region is drawn together with the template. */
   (...keys: Keys): DirectiveResult;
-  /** Draws again every place whose first keys are these; without keys, all of them. */
+  /** Draws the region again in all places whose keys begin with these. Without keys, in all places. */
   draw(...keys: Partial<Keys>): void;
 }
 
@@ -39,7 +39,7 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
     }
 
     draw() {
-      // `repeat` does not tell a region that it was removed, when the region itself was the item.
+      // If the region itself was an item of `repeat`, lit does not tell it that it was removed.
       if (!this.part?.parentNode) places.delete(this);
       else if (this.keys) this.setValue(template(...this.keys));
     }
@@ -48,7 +48,7 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
   const place = directive(Place) as (...keys: Keys) => DirectiveResult;
   const draw = (...keys: Partial<Keys>) => {
     for (const one of [...places]) {
-      // Drawing one place may have removed the next.
+      // Drawing one place may have removed the next one.
       if (places.has(one) && keys.every((key, index) => one.keys?.[index] === key)) one.draw();
     }
   };

@@ -1,4 +1,4 @@
-// Schedules in words.
+// Describes schedules in words.
 
 import {
   type Agent,
@@ -12,7 +12,7 @@ import { localFormat } from './format.ts';
 /** 0 is Sunday. */
 export const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
-/** Agents store their pace in hours, and so not always whole minutes. */
+/** Agents store their interval in hours, which are not always whole minutes. */
 export function frequencyLabel(pace: number): string {
   const minutes = Math.round(pace) || 0;
   if (minutes === 60) return 'hourly';
@@ -27,7 +27,7 @@ export function dayLabel(days: number[]): string {
 const wallClock = { hour: 'numeric', timeZone: 'UTC' } as const;
 const fullHour = new Intl.DateTimeFormat(undefined, wallClock);
 const hourAndMinute = new Intl.DateTimeFormat(undefined, { ...wallClock, minute: '2-digit' });
-/** "9 AM" is a time, "09" is not. */
+/** True for locales in which "9 AM" works as a time. Just "09" would not be understood. */
 const namesHours = fullHour.resolvedOptions().hour12;
 
 /** A time written HH:MM, as the user's locale writes it. */
@@ -66,7 +66,7 @@ function modeLabel(agent: Pick<Agent, 'platform' | 'approvalMode'>): string {
   return runMode(agent) === 'review' ? 'drafts for review' : 'posts live';
 }
 
-/** Without the mode: "Every 2 hours · Weekdays 9 AM–5:30 PM". */
+/** Without the mode, such as "Every 2 hours · Weekdays 9 AM–5:30 PM". */
 export function scheduleLabel({
   automationSchedule: rule,
   postFreqHrs,
@@ -87,7 +87,7 @@ const sentence = (words: string) => words.charAt(0).toUpperCase() + words.slice(
 
 type Scheduled = Pick<Agent, 'platform' | 'approvalMode' | 'schedulerOn' | 'postFreqHrs'>;
 
-/** Without a rule the agent runs at its own cadence, or not at all. */
+/** An agent without a rule runs continuously at its own interval, or not at all. */
 export function recurringSummary(
   rule: AutomationSchedule | ContinuousSchedule | null | undefined,
   agent: Scheduled,

@@ -1,19 +1,19 @@
-// The first click of a double click may change the page. The second one counts only if it meets the same
-// thing again: it must not press what has just come under the pointer, such as "Stop" in the place of
-// "Start", or the same button of the next row. It also leaves the keyboard in the field that the first click
-// led to. Some people click twice so slowly that the system counts two clicks. If a dialog or a menu has
-// opened or closed in between, the second click does not count either: the user cannot have seen yet what is
-// there.
+// Protects against double clicks that hit two different things. The first click may change the page, so that
+// the second one would press something new, such as "Stop" instead of "Start", or the same button in the next
+// row. So it only counts if it hits the same thing as the first. It also does not move the focus out of a
+// field to which the first click led. Some people click so slowly that the system reports two single clicks;
+// those are covered too. If a dialog or menu was opened or closed in between, the second click never counts,
+// since the user cannot have seen the change yet.
 
 const SLOW_MS = 1000;
-/** The hand may move this many pixels between the two clicks. */
+/** The mouse may move by this many pixels between the two clicks. */
 const SAME_SPOT = 5;
 const LAYERS = '.modal-overlay, .clear-overlay, .intro-overlay, .menu';
 const PRESSABLE = 'button, a, input, select, textarea, label, summary, [role="menuitem"], [tabindex]';
 
 interface Thing {
   element: Element | null;
-  /** What the element says, and in which row, step or dialog: the same element may change its meaning. */
+  /** The element's text, and the row, step or dialog around it. The same element can get another meaning. */
   meaning: string;
 }
 
@@ -40,7 +40,7 @@ function stopStray(event: MouseEvent): boolean {
 }
 
 function isSlowSecond(event: MouseEvent): boolean {
-  // Clicks that the keyboard made have no count, and no place.
+  // Clicks that were made with the keyboard have no count and no position.
   if (!first?.event.detail || !event.detail) return false;
   const { timeStamp, clientX, clientY } = first.event;
   return (
@@ -56,7 +56,7 @@ function thingAt(target: EventTarget | null): Thing {
   const there = target instanceof Element ? target : null;
   const hit = there?.closest(PRESSABLE);
   if (!hit) return { element: there, meaning: '' };
-  // The browser clicks what a label stands for as well.
+  // A click on a label also triggers a click on its control, so both count as the same element.
   const element = hit instanceof HTMLLabelElement ? (hit.control ?? hit) : hit;
   const place = element.parentElement?.closest('[aria-label], [aria-labelledby]');
   return { element, meaning: [element.id, nameOf(element), place ? nameOf(place) : ''].join('\n') };

@@ -1,10 +1,10 @@
-// A number between two bounds: a button to either side, and the arrow keys on the number itself.
+// A number field with limits: a button on each side, and the arrow keys.
 
 import { html, nothing } from 'lit-html';
 import { icon } from './icon.ts';
 
 export interface Stepper {
-  /** Ids of the parts begin with it. */
+  /** The ids of the parts begin with it. */
   id: string;
   /** Accessible name. */
   label: string;
@@ -12,9 +12,9 @@ export interface Stepper {
   range: readonly [least: number, most: number];
   step?: number;
   unit?: string;
-  /** Shown while the number is higher. */
+  /** Shown while the number is above this value. */
   warning?: { above: number; text: string };
-  /** Also called when a bound was reached, with the number as it was. */
+  /** If a limit was reached, called with the unchanged number. */
   change(value: number): void;
 }
 

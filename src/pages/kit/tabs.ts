@@ -1,4 +1,4 @@
-// Choosing one of a few views: a row of tabs, or a segmented control.
+// A choice between a few views, as a row of tabs or as a segmented control.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 
@@ -14,7 +14,7 @@ export interface Tab<Key extends string> {
   countId?: string;
 }
 
-/** A row that is wider than its place scrolls with any wheel. */
+/** Lets a mouse wheel scroll a row of tabs that is too wide. */
 const WHEEL = {
   passive: false,
   handleEvent(event: WheelEvent) {

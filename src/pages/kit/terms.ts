@@ -1,4 +1,4 @@
-// The terms of use, to read again. They are accepted where an agent first goes live.
+// The terms of use, for reading. The user accepts them when the first agent is started.
 
 import { html } from 'lit-html';
 import { TERMS_VERSION } from '../../shared/shared.ts';
@@ -31,7 +31,7 @@ const SECTIONS: [title: string, paragraphs: string[]][] = [
   ['Contact', ['Questions about these terms reach us through “Give feedback” in the menu under your name.']],
 ];
 
-/** `version` is the one that the user is asked to accept. */
+/** `version` is the version that the user is asked to accept. */
 export function showTermsModal(version = TERMS_VERSION): void {
   tarvo.trackEvent({ event: 'terms_viewed', properties: { terms_version: version } });
   openModal({

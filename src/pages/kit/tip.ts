@@ -1,17 +1,17 @@
-// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard. A tooltip that repeats
-// the element's text comes only when that text is cut off.
+// Tooltips: show the text in an element's `data-tip` on hover and on focus. If the tooltip only repeats the
+// element's text, it appears only when that text is cut off.
 
 import { html, render } from 'lit-html';
 
 const DELAY = 450;
 
-/** Call it once for each page. */
+/** Call this once for each page. */
 export function startTips(): void {
   const tip = document.createElement('div');
   tip.className = 'tip';
   tip.role = 'tooltip';
   tip.popover = 'manual';
-  // Hidden from screen readers: the element's accessible name or text says the same already.
+  // Hidden from screen readers, since the element's name or text already contains the same.
   tip.ariaHidden = 'true';
   document.body.append(tip);
 
@@ -52,7 +52,7 @@ export function startTips(): void {
   document.documentElement.addEventListener('pointerleave', hide);
 }
 
-/** The innermost element around `target` that has something to add. */
+/** The innermost element around `target` whose tooltip should be shown. */
 function owning(target: Element): HTMLElement | null {
   const element = target.closest<HTMLElement>('[data-tip]');
   return element && showsTip(element) && element.parentElement ? owning(element.parentElement) : element;

@@ -1,11 +1,12 @@
-// Short notices at the foot of the page that need no answer. None covers another.
+// Short notices at the bottom of the page that need no answer. They never cover each other.
 
 import { html, nothing, render } from 'lit-html';
 
 let stack: HTMLElement | undefined;
 
 /**
- * A place for one kind of notice. It is always in the page, so that screen readers notice a new text in it.
+ * The container for one kind of notice. It is always in the page, so that screen readers announce new text in
+ * it.
  */
 export function toastPlace(look = ''): HTMLElement {
   if (!stack) {
@@ -25,7 +26,7 @@ export function toastPlace(look = ''): HTMLElement {
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
-/** Replaces the notice that shows, and gives the new one its full time. */
+/** Replaces the current notice, and shows the new one for its full time. */
 export function showSimpleToast(message: string, timeToLive = 4000): void {
   place ??= toastPlace();
   render(html`<p class="toast">${message}</p>`, place);

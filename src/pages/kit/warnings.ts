@@ -1,11 +1,11 @@
-// Warnings about the user's data, above every page until the user has read them.
+// Warnings about the user's data. They stay above every page until the user has read them.
 
 import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { Warning } from '../../shared/shared.ts';
 import { icon } from './icon.ts';
 
-/** Warnings have an element of their own beside the page, which makes room for them. */
+/** Warnings are in a separate element next to the page, which becomes smaller. */
 export function startWarnings(): void {
   const place = document.createElement('div');
   place.className = 'warnings';

@@ -1,4 +1,4 @@
-// A button that starts something long: disabled, with a waiting label, until that has ended.
+// A button that starts a long task. While the task runs, the button is disabled and has another label.
 
 import { html, noChange, nothing } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
@@ -6,9 +6,9 @@ import { directive } from 'lit-html/directive.js';
 
 export interface WorkButton {
   label: unknown;
-  /** Instead of the label while it runs. */
+  /** The label while the task is running. */
   waiting?: string;
-  /** Classes besides `button`. */
+  /** More classes besides `button`. */
   look?: string;
   id?: string;
   disabled?: boolean;
@@ -45,7 +45,7 @@ class Working extends AsyncDirective {
     } finally {
       this.busy = false;
       if (this.isConnected) this.setValue(this.button());
-      // A button that is disabled loses the keyboard focus, which would then begin at the top.
+      // A disabled button loses the focus, and the next Tab would start at the top of the page.
       if (hadFocus && document.activeElement === document.body) button.focus();
     }
   }

@@ -1,4 +1,4 @@
-// The card of one provider: it opens when it is chosen, and shows its settings and how its test went.
+// The card of a provider. When it is selected, it opens and shows its settings and the result of its test.
 
 import { html, nothing } from 'lit-html';
 import { icon } from '../icon.ts';
@@ -14,23 +14,23 @@ export interface Card {
   draft: Draft;
   isChosen: boolean;
   choose(): void;
-  /** After a change of the draft. */
+  /** Call this after the draft has changed. */
   draw(): void;
-  /** Text under the title, also while another provider is chosen. */
+  /** Text below the title. Shown even if another provider is selected. */
   about: unknown;
   title?: string;
   tag?: string;
-  /** What to know about the key, and where to get one. */
+  /** Information about the key, and where to get one. */
   aboutKey?: unknown;
-  /** What another endpoint is good for. */
+  /** Why somebody would use another endpoint. */
   aboutEndpoint?: string;
-  /** Shown in place of the box for the name of a local model. */
+  /** Shown instead of the field for the name of a local model. */
   localModels?: unknown;
-  /** Shown under the result of the test. */
+  /** Shown below the result of the test. */
   after?: unknown;
-  /** The provider stays verified when a later test fails. */
+  /** Whether the provider stays verified when a later test fails. */
   keepsPass?: boolean;
-  /** Called when the test has passed and the settings have not changed since. */
+  /** Called when the test has succeeded and the settings were not changed meanwhile. */
   passed?(): void;
 }
 
@@ -117,7 +117,10 @@ function keyOf({ title, keyStart }: Provider, draft: Draft, { change }: Editing)
   });
 }
 
-/** Screen readers hear the sign as a character; not every computer can draw it, so an icon shows. */
+/**
+ * Screen readers read the character at the beginning. Some computers cannot draw it, so an icon is shown
+ * instead.
+ */
 function result({ result }: Draft) {
   if (!result) return nothing;
   const [look, sign, drawn] = result.ok

@@ -1,22 +1,22 @@
-// What is entered for one provider while the settings are open, and whether it is known to work.
+// The settings of a provider while the user is editing them, and whether they were tested.
 
 import { type DefaultAiSettings, several } from '../../../shared/shared.ts';
 import { type CatalogueModel, fromStored, type Provider, type ProviderSettings } from './providers.ts';
 
 export interface Draft {
-  /** Replaced whole at every change, so that a passed test vouches for nothing that came after it. */
+  /** A new object after every change, so that a successful test never applies to later changes. */
   settings: ProviderSettings;
-  /** The settings that passed the last test. */
+  /** The settings with which the last test succeeded. */
   passed?: ProviderSettings;
   hasStoredKey: boolean;
   isEndpointOpen: boolean;
-  /** The list opens once there is something to choose from, or a choice. */
+  /** The list is open once there is a choice, or something was chosen. */
   isListOpen: boolean;
   models: CatalogueModel[];
-  /** How the last reading of the models went. */
+  /** The result of loading the list of models, for the user. */
   fetched?: string;
   search: string;
-  /** The model's name was typed, because no list could be read. */
+  /** The model's name was typed, because its list could not be loaded. */
   isTyped: boolean;
   result?: { ok: boolean; text: string };
   isTested: boolean;
@@ -40,7 +40,7 @@ export function isVerified({ settings, passed }: Draft): boolean {
   return settings === passed;
 }
 
-/** With `keepsPass`, a failed test does not undo an earlier one that passed. */
+/** With `keepsPass`, a failed test does not cancel an earlier success. */
 export async function testConnection({ test }: Provider, draft: Draft, keepsPass = false): Promise<void> {
   const { settings } = draft;
   draft.result = undefined;
@@ -50,7 +50,7 @@ export async function testConnection({ test }: Provider, draft: Draft, keepsPass
   draft.isTested = true;
 }
 
-/** Without a list, a model can still be named by hand. */
+/** If the list cannot be loaded, the user can type a model's name. */
 export async function fetchModels({ models }: Provider, draft: Draft): Promise<void> {
   const answer =
     typeof models === 'object' && 'read' in models

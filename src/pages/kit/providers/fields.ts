@@ -1,4 +1,4 @@
-// Fields that only some providers need, besides a key and a model from their list.
+// Fields that only some providers need, in addition to a key and a model.
 
 import { html, nothing } from 'lit-html';
 import { type ModelChoice, normalizeBaseUrl } from '../../../shared/shared.ts';
@@ -11,11 +11,11 @@ const OPENCODEX_SETUP_URL = 'https://tarvo.ai/resources/opencodex';
 
 export interface Editing {
   change(part: Partial<ProviderSettings>): void;
-  /** After a change of anything else in the draft. */
+  /** Call this after anything else in the draft has changed. */
   draw(): void;
 }
 
-/** `endpoint` is the provider's own, which another may replace. */
+/** `endpoint` is the provider's own address. The user can enter another one. */
 export function endpointFields(endpoint: string, draft: Draft, { change, draw }: Editing, about?: string) {
   const { baseUrl } = draft.settings;
   const toggle = ({ currentTarget }: Event) => {
@@ -65,7 +65,7 @@ export function openCodexHint() {
 }
 
 export function offeredModels(models: ModelChoice[], { settings: { model } }: Draft, { change }: Editing) {
-  // A stored model that is not offered any more stays chosen until the user takes another.
+  // A stored model that is no longer offered stays selected until the user chooses another one.
   const offered = models.some(({ id }) => id === model.id) ? models : [model, ...models];
   const choose = ({ target }: Event) =>
     change({ model: offered[(target as HTMLSelectElement).selectedIndex] });

@@ -1,4 +1,4 @@
-// The models of a provider: the user searches them and chooses one. A model that no list names can be typed.
+// The list of a provider's models, with a search. A model that is missing in the list can be typed.
 
 import { html, nothing } from 'lit-html';
 import type { Draft } from './draft.ts';
@@ -14,7 +14,8 @@ export function modelList(provider: Provider, { hint }: Catalogue, draft: Draft,
   const searched = ({ target }: InputEvent) => {
     const text = (target as HTMLInputElement).value.trim();
     draft.search = text;
-    // Without a list, the typed name is the model. A server of the user's own gets it as an entry below.
+    // If there is no list, the typed name is the model. For a server of the user's own, it appears below as
+    // an entry.
     if (!provider.endpoint && models.length === 0 && text) {
       draft.isTyped = true;
       change({ model: { id: text, name: text } });
@@ -58,7 +59,7 @@ function matching(models: CatalogueModel[], text: string): CatalogueModel[] {
   return models.filter(fits).slice(0, MOST);
 }
 
-/** Providers that sell the models of many makers tell how much a model reads and what it costs. */
+/** Providers that offer the models of many companies show the context size and price. */
 function detail({ id, context_length, pricing }: CatalogueModel): string {
   const price = (perToken = '0') => `$${(Number(perToken) * 1e6).toFixed(2)}/M`;
   const { prompt, completion } = pricing ?? {};

@@ -1,4 +1,4 @@
-// The ways to get texts written: what each asks for, how it is tried out, and what is kept of it.
+// The providers of language models: which settings each one needs, how they are tested, and what is stored.
 
 import {
   AI_PROVIDERS,
@@ -15,9 +15,9 @@ import {
 
 export interface ProviderSettings {
   apiKey: string;
-  /** An address in place of the provider's own. */
+  /** The address to use instead of the provider's own. */
   baseUrl: string;
-  /** The model's id is empty while none is chosen. */
+  /** Empty while no model is selected. */
   model: ModelChoice;
 }
 
@@ -30,9 +30,12 @@ export interface Catalogue {
   ): Promise<IpcResult<{ models: CatalogueModel[] }, { models: CatalogueModel[] }>>;
 }
 
-/** What a card can do; the facts about its provider are the same everywhere. */
+/** What a card can do. Facts about the providers are in `shared/`. */
 interface Actions {
-  /** Where the models come from: a list to search, a fixed list, or typed; none if the provider chooses. */
+  /**
+   * Where the models come from: a list with a search, a fixed list, or a typed name. Absent if the provider
+   * chooses.
+   */
   models: Catalogue | ModelChoice[] | 'typed' | 'none';
   test(settings: ProviderSettings): Promise<IpcResult<{ joke: string }>>;
 }
@@ -42,9 +45,9 @@ export interface Provider extends Actions {
   title: string;
   tag: string;
   keyStart: string | null;
-  /** The provider's own address, when another can take its place. */
+  /** The provider's own address, if the user can replace it. */
   endpoint?: string;
-  /** The model that is chosen at first, where models are offered. */
+  /** The model that is selected at first. */
   defaultModel?: string;
 }
 
@@ -88,19 +91,19 @@ export const PROVIDERS = Object.entries(AI_PROVIDERS).map(([name, facts]): Provi
   return { key, ...facts, endpoint: replaceableAddress(key), ...ACTIONS[key] };
 });
 
-/** A server of the user's own may need no key. */
+/** A server of the user's own may not need a key. */
 export function hasCredentials({ apiKey, baseUrl }: ProviderSettings): boolean {
   return Boolean(apiKey || baseUrl);
 }
 
-/** What the user has to do before the provider can be tested; empty when nothing is missing. */
+/** What the user still has to enter before the provider can be tested; empty when nothing is missing. */
 export function nextNeed({ models, keyStart }: Provider, settings: ProviderSettings): string {
   if (models === 'none') return '';
   if (keyStart && !hasCredentials(settings)) return 'Enter the API key first';
   return settings.model.id ? '' : 'Choose a model first';
 }
 
-/** What was stored for this provider; nothing of another one's. */
+/** Reads the stored settings of this provider, and nothing from another one. */
 export function fromStored(
   { key, endpoint, models, defaultModel }: Provider,
   stored: DefaultAiSettings | null,
@@ -132,7 +135,7 @@ export function toStored(
 export function storedLabel(stored: DefaultAiSettings): string {
   const provider = providerOf(stored.aiProvider);
   const { name, keyStart, usualModel } = AI_PROVIDERS[provider];
-  // A provider that needs no key is known by its own name.
+  // For a provider without a key, its name alone shows what is stored.
   if (!keyStart) return usualModel.shown;
   return `${chosenModel(provider, stored).name || usualModel.shown || 'model'} (${name})`;
 }
