@@ -1,4 +1,4 @@
-// Which agents act on their own, and which ask first.
+// Groups agents by whether they act automatically or ask first.
 
 import { type Agent, runMode } from '../../shared/shared.ts';
 import { isLiveAgent } from './state.ts';
@@ -13,7 +13,7 @@ export function agentModeText(agent: Pick<Agent, 'platform' | 'approvalMode'>): 
   return isHumanInLoop(agent) ? 'asks first' : 'auto-posts';
 }
 
-/** Without drafts and the business profile. */
+/** Leaves out unfinished agents and the business profile. */
 export function partitionAgents<A extends Agent>(agents: Iterable<A>): { auto: A[]; human: A[] } {
   const groups: { auto: A[]; human: A[] } = { auto: [], human: [] };
   for (const agent of agents) {

@@ -1,4 +1,5 @@
-// What an agent is doing, decided here alone: the sidebar, the agent's card and its banners say the same.
+// Decides what an agent is doing. The sidebar, the agent's card and its banners all ask here, so that they
+// agree.
 
 import type { AgentStatus, AutomationSchedule, LiveAgent, TemporaryWindow } from '../../shared/shared.ts';
 import { type Run, state } from './state.ts';
@@ -15,7 +16,7 @@ export type Condition =
   | 'paused'
   | 'off';
 
-/** Each condition as a word and as a `dot`. */
+/** Each condition as a text and a `dot`. */
 export const CONDITIONS: Record<Condition, { word: string; look: string; needsUser?: true }> = {
   stopping: { word: 'Stopping…', look: 'good live' },
   working: { word: 'Working…', look: 'good live' },
@@ -29,12 +30,12 @@ export const CONDITIONS: Record<Condition, { word: string; look: string; needsUs
   off: { word: 'Off', look: '' },
 };
 
-/** What is known about an agent besides its record. */
+/** What is known about an agent in addition to its stored settings. */
 export interface LiveStatus {
   run?: Run;
   /** The latest status that a run reported. */
   status?: AgentStatus;
-  /** One-time windows with runs to come. */
+  /** One-time windows with remaining runs. */
   windows?: TemporaryWindow[];
 }
 
@@ -48,21 +49,21 @@ export function conditionOf(
   now = Date.now(),
 ): Condition {
   if (run === 'stopping') return run;
-  // The agent waits for the user in the middle of its run.
+  // The run has been interrupted and is waiting for the user.
   if (run === 'running') return status === 'needs-login' ? 'logged-out' : 'working';
   if (run) return run === 'held' ? run : 'waiting';
   if ((agent.rateLimitedUntil ?? 0) > now) return 'resting';
 
   const isOn = keepsSchedule(agent);
-  // An agent that the user has paused needs no login, unless its last run has asked for one.
+  // A paused agent needs no login, unless its last run has asked for one.
   if (status === 'needs-login' || (isOn && agent.loggedIn === false)) return 'logged-out';
-  // A pause may still be on record after the user has ended it.
+  // The stored end of a pause may be in the future although the user has ended the pause.
   if ((agent.healthPausedAt || agent.healthReason) && !agent.schedulerOn) return 'finds-nothing';
   if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
   return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
 }
 
-/** The present condition of an agent on this page. */
+/** The current condition of an agent. */
 export function condition(agent: LiveAgent): Condition {
   const { runs, agentStatuses, windows } = state;
   const { id } = agent;
@@ -75,12 +76,12 @@ export function recurringRule({
   return rule?.type === 'recurring' ? rule : null;
 }
 
-/** A rule may be paused by itself or together with its agent. */
+/** Whether the agent follows its schedule. A rule can be paused alone, or together with its agent. */
 export function keepsSchedule(agent: Planned): boolean {
   return agent.schedulerOn && recurringRule(agent)?.enabled !== false;
 }
 
-/** True for an agent that runs in one-time windows only: its buttons then act on these. */
+/** True for an agent that only runs in one-time windows. Its buttons then apply to those. */
 export function isOneTimeOnly(agent: Planned, windows: TemporaryWindow[]): boolean {
   return windows.length > 0 && !agent.schedulerOn && !recurringRule(agent);
 }

@@ -1,4 +1,4 @@
-// Banners about the whole application, above the page and not over it.
+// Banners about the whole application. They are above the page and do not cover it.
 
 import { html, nothing } from 'lit-html';
 import { isDone, region, workButton } from '../kit/kit.ts';
@@ -25,7 +25,7 @@ export const expiredBanner = region(() =>
 export function startBanners(): void {
   const look = () => tarvo.getAutomationSessionState().then((session) => setPaused(session.paused));
   look();
-  // A warning may mean that automation has stopped.
+  // The warning may mean that automation has stopped, so this is checked as well.
   tarvo.onWarnings(look);
   tarvo.onSessionExpired(() => {
     syncBrowserBounds(false);

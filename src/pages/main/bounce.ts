@@ -1,5 +1,5 @@
-// Two presses within a short time count as one decision: nobody has read the next draft that quickly. Some
-// people double-click slowly.
+// Two key presses within a short time count as one decision, since nobody can read the next draft that
+// quickly. Some people double-click slowly.
 
 const BOUNCE_MS = 1000;
 

@@ -1,4 +1,4 @@
-// The live browser is a view of its own, laid over the page at the rectangle that the page reports. This
+// The live browser is a separate view on top of the page, at the position that the page reports. This file
 // keeps it inside its frame on the Actions tab, and hides it everywhere else.
 
 import { html } from 'lit-html';
@@ -7,7 +7,7 @@ import { browserBounds, onOverlaysChange, openOverlays, region } from '../kit/ki
 import { liveLine } from './sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from './state.ts';
 
-/** Window animations end some frames after the last resize event. */
+/** Animations of the window end some frames after the last resize event. */
 const SETTLE_AFTER = [250, 900];
 const GLOW_MS = 9000;
 
@@ -15,16 +15,14 @@ const view = { shown: false, aiActive: false };
 let settling: ReturnType<typeof setTimeout>[] = [];
 let fading: ReturnType<typeof setTimeout> | undefined;
 
-/** The frame of the browser; while no page is open, it says what will appear here. */
+/** The frame of the browser. While no page is open, it contains an explanation. */
 export const browserHost = region(
   () => html`<div id="browser-host" class="gives-way ${view.aiActive ? 'ai-active' : ''}" ${ref(measure)}>
     ${view.shown ? '' : html`<p id="browser-host-empty">${whatComes()}</p>`}
   </div>`,
 );
 
-/**
- * An agent may run before any page is open, since it begins with other work, such as questions to the model.
- */
+/** An agent may already be running before a page is open, for example while it waits for the model. */
 function whatComes(): string {
   const running = liveLine(state.agentsMap.values(), runningIds());
   return running
@@ -42,7 +40,7 @@ export function startBrowserView(): void {
   addEventListener('resize', syncBrowserBoundsSettled);
   tarvo.onBrowserBoundsResync(syncBrowserBoundsSettled);
   onOverlaysChange(() => {
-    // Also called while another tab shows: hiding the browser gives the keyboard back to the page.
+    // Also called while another tab is shown: hiding the browser returns the focus to the page.
     syncBrowserBounds(browserTabActive());
     syncBrowserBoundsSettled();
   });
@@ -51,7 +49,7 @@ export function startBrowserView(): void {
     browserHost.draw();
   });
   onAgentsChange(() => browserHost.draw());
-  // If the set-up was left in the middle of a trial, it may still hold the browser.
+  // If the user left the set-up during a trial, the trial may still be using the browser.
   tarvo.setTrialBrowser(false);
   syncBrowserBounds(browserTabActive());
 }
@@ -69,7 +67,7 @@ export function syncBrowserBounds(visible: boolean): void {
   if (host) tarvo.setBrowserBounds(browserBounds(host));
 }
 
-/** Reports the rectangle now, and again when the layout has settled. */
+/** Reports the position now, and again when the layout no longer changes. */
 export function syncBrowserBoundsSettled(): void {
   if (!browserTabActive()) return;
   syncBrowserBounds(true);
@@ -79,7 +77,7 @@ export function syncBrowserBoundsSettled(): void {
   );
 }
 
-/** Light moves around the frame while an agent works; it fades unless it is renewed. */
+/** Light moves around the frame while an agent works. It stops unless this is called again. */
 export function setBrowserAiActive(active: boolean): void {
   clearTimeout(fading);
   if (active) fading = setTimeout(setBrowserAiActive, GLOW_MS, false);

@@ -1,13 +1,16 @@
-// Events about agents change the page's state here. Parts that need more of an event subscribe themselves.
+// Updates the page's data about agents when events arrive. Parts that need other details subscribe
+// themselves.
 
 import { platformChannel, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, patchAgent, readAgent, readAgents, setAgents, state } from './state.ts';
 
-/** Several changes at once, made through the management API, cause one reading. */
+/** Several changes at once through the management API lead to a single update. */
 const REFRESH_AFTER = 200;
-/** How late a new day may be noticed; a timer for midnight itself would sleep with the computer. */
+/**
+ * How late the change of day may be noticed. A timer for midnight would not run while the computer sleeps.
+ */
 const NEW_DAY_WITHIN = 10_000;
 
 export function startEvents(): void {
@@ -37,7 +40,7 @@ export function startEvents(): void {
   setInterval(() => {
     if (day === todayKey()) return;
     day = todayKey();
-    readAgents(); // today's counts begin again
+    readAgents(); // today's counts start from zero
   }, NEW_DAY_WITHIN);
 }
 
@@ -51,7 +54,7 @@ function onRuns(): void {
         agentStatuses.delete(agentId);
       }
       if (stopping) runs.set(agentId, 'stopping');
-      // The agent's next run may be waiting already.
+      // The agent's next run may already be waiting.
       const hasEnded = running === false && !stopping && isLive();
       if (hasEnded) runs.delete(agentId);
       if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
@@ -64,7 +67,7 @@ function onRuns(): void {
   );
   tarvo.onUserBrowserSession(({ active }) => {
     if (active) return;
-    // The user has given the browser back: runs that still wait do so only for the runs before them.
+    // The user has returned the browser. Waiting runs now only wait for other runs.
     for (const [agentId, run] of state.runs) {
       if (run !== 'held') continue;
       state.runs.set(agentId, 'queued');
@@ -73,7 +76,7 @@ function onRuns(): void {
   });
   tarvo.onStatus(({ agentId, status }) => {
     const { agentStatuses } = state;
-    // After a run that needed a login, the user still has to log in, so the status stays.
+    // The run needed a login, and the user still has to log in, so the status stays.
     if (status === 'idle' && agentStatuses.get(agentId) === 'needs-login') return;
     agentStatuses.set(agentId, status);
     agentChanged(agentId);

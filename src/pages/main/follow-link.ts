@@ -2,9 +2,9 @@ import { answerTo } from '../../shared/shared.ts';
 import { hasGoneOnSince, openOverlays, showSimpleToast } from '../kit/kit.ts';
 import { activateTab } from './tabs.ts';
 
-/** Opens a web page in the agents' browser, where the user is logged in; says so when it cannot. */
+/** Opens a web page in the agents' browser, where the user is logged in. Shows a message if that fails. */
 export async function followLink(url: string, refusal = 'Could not open this post.'): Promise<void> {
-  // The browser is hidden behind dialogs, so they close, also the one with the link.
+  // Dialogs cover the browser, so they are closed, including the one with the link.
   for (const dialog of openOverlays().toReversed()) await dialog.askToClose();
   if (openOverlays().length > 0) return;
   const askedAt = Date.now();

@@ -1,4 +1,4 @@
-// The tab that shows first: the one that the main process asks for, else the Agents tab.
+// The first tab: the one that the main process asks for, or else the Agents tab.
 
 import { platformFacts } from '../../shared/shared.ts';
 import { showActionsPane } from './actions/actions.ts';

@@ -1,4 +1,4 @@
-// What the agents report, line by line: beside the live browser, and on the tab with the terminal logs.
+// The agents' log. Shown next to the live browser and on the tab with the terminal logs.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -18,7 +18,7 @@ interface Line {
 
 export type Feed = 'browser-log-feed' | 'log-container';
 
-/** Older lines are dropped. */
+/** Older lines are removed. */
 const MOST_LINES = 1000;
 const feeds: Record<Feed, Line[]> = { 'browser-log-feed': [], 'log-container': [] };
 let count = 0;
@@ -26,7 +26,7 @@ let count = 0;
 export function startLog(): void {
   tarvo.onLog(({ level, msg, agentId, ts }) => appendLog(level, msg, agentId, ts));
   tarvo.onLogHistory((entries) => {
-    for (const lines of Object.values(feeds)) lines.length = 0; // some lines came by event before the answer
+    for (const lines of Object.values(feeds)) lines.length = 0; // some lines have already arrived as events
     for (const { level, msg, agentId, ts } of entries) keep(level, msg, agentId, ts);
     drawFeeds();
   });
@@ -43,7 +43,7 @@ export function clearFeed(feed: Feed): void {
   logFeed.draw(feed);
 }
 
-/** Lines of one agent are together under its name. */
+/** Consecutive lines of an agent are grouped under its name. */
 export const logFeed = region((feed: Feed) => {
   const lines = feeds[feed];
   return html`<div id=${feed} class="log-feed" role="log" aria-live="off" aria-label="Log" tabindex="0"><div>
@@ -66,7 +66,7 @@ function keep(level: LogLevel, msg: string, agentId?: string, ts = Date.now()): 
   }
 }
 
-/** Draws the log that is in view, and scrolls to its newest line. */
+/** Draws the visible log, and scrolls to its newest line. */
 function drawFeeds(): void {
   const feed = browserTabActive() ? 'browser-log-feed' : 'log-container';
   logFeed.draw(feed);

@@ -1,5 +1,5 @@
-// What the agents' cards show, each list in the order of the card. A part of the page adds its own with one
-// entry: a function that gets the agent, and answers undefined when there is nothing to show.
+// What the agents' cards show. The entries of each list are in the order of the card. To add something to the
+// cards, add an entry: a function that gets the agent, and returns undefined when there is nothing to show.
 //
 //   export function draftsButton({ id }: LiveAgent) {
 //     const count = drafts.get(id)?.length;
@@ -10,7 +10,7 @@
 //       : undefined;
 //   }
 //
-// When the answer changes, call `agentChanged(id)`, which draws this one card again.
+// When the result changes, call `agentChanged(id)`, which draws this one card again.
 
 import {
   type CardLists,

@@ -1,9 +1,9 @@
-// A text that could be published by itself waits while the user is editing it.
+// A text that would be published automatically has to wait while the user is editing it.
 
-/** How often each text is open: several places may have the same one. */
+/** How many editors are open for each text. */
 const open = new Map<string, number>();
 
-/** Answers a function that ends it. */
+/** Marks a text as being edited. The returned function ends that. */
 export function keepOpenText(agentId: string, textId: string): () => void {
   const key = `${agentId} ${textId}`;
   const count = (change: 1 | -1) => {

@@ -1,6 +1,6 @@
-// The main page. Each subject is a file or folder beside this one, and is added here: its tab in the list of
-// tabs, its start (subscriptions, first requests) in the list below. What it shows on the agents' cards is
-// listed in `on-cards.ts`, what opens from the menu under the user's name in `sidebar/profile.ts`.
+// The main page. Each subject has its own file or folder and is added here: its tab to the list of tabs, and
+// its start function (subscriptions, first requests) to the list below. Additions to the agents' cards are in
+// `on-cards.ts`, and entries of the user's menu in `sidebar/profile.ts`.
 
 import { html } from 'lit-html';
 import { startPage } from '../kit/kit.ts';
@@ -49,7 +49,7 @@ startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);
 
 for (const start of [
-  startEvents, // first: the others draw from the state that it keeps
+  startEvents, // first, since the others use the data that it keeps
   startLog,
   startBrowserView,
   startAgents,
@@ -79,7 +79,7 @@ for (const start of [
   startWakeModal,
   startIntro,
   startWhatsNew,
-  startLanding, // last: it may show another tab
+  startLanding, // last, since it may switch to another tab
 ]) {
   start();
 }

@@ -1,4 +1,4 @@
-// The Actions tab: the live browser, and beside it what waits for the user and what the agents report.
+// The Actions tab: the live browser, and next to it the drafts that wait for the user and the agents' log.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -22,11 +22,11 @@ const IDLE = 'Idle — no agent running';
 
 const browser = {
   label: IDLE,
-  /** The agent that the label names. */
+  /** The agent whose name is in the label. */
   agentId: null as string | null,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
-  /** The log under the queue; `auto` leaves its room to the drafts while there are any. */
+  /** The log below the queue. With `auto`, it is hidden while there are drafts. */
   log: 'auto' as 'auto' | 'shown' | 'hidden',
 };
 
@@ -56,11 +56,12 @@ export function startActions(): void {
     bar.draw();
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
-    // If the user is busy elsewhere, only the sidebar tells them, with "Watch".
+    // If the user is busy with something else, only the sidebar tells them, with a "Watch" button.
     const isWelcome = askedAt ? !hasGoneOnSince(askedAt) : !isSomebodyHere();
     if (!isHidden && !isWelcome) return;
     if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
-    // Drafts of an e-mail agent appear on the Outreach tab, where the user has asked for them.
+    // When an e-mail agent searches at the user's request, its drafts appear on the Outreach tab, so the user
+    // stays there.
     const isAwaited = agent?.platform === 'email-outreach' && state.tab === 'outreach';
     if (isHidden || isAwaited) return;
     if (!askedAt) tarvo.showAgentView();
@@ -81,7 +82,7 @@ export function startActions(): void {
   });
 }
 
-/** Shows the tab with the queue of one agent, or of all. Answers when all has been read again. */
+/** Shows the tab with the queue of one agent, or of all. Resolves when everything was read again. */
 export async function showActionsPane(agentId = 'all'): Promise<void> {
   const opened = openQueue(agentId);
   if (state.tab === 'browser') panes.draw();
@@ -94,15 +95,18 @@ function writesMessages({ platform }: LiveAgent): boolean {
   return platformFacts(platform)?.purpose === 'message';
 }
 
-/** The queue stays while the user reads it, or has left it for a moment while agents work unseen. */
+/**
+ * While agents work in the background, the queue stays as it is if the user is reading it or has just left
+ * it.
+ */
 function isReviewing(isHidden: boolean): boolean {
   return view.isOpen && view.items.size > 0 && (isHidden || browserTabActive());
 }
 
-/** The run that used the browser has ended. The page stays, so that the user can look at it. */
+/** The run that was using the browser has ended. The page stays open, so that the user can look at it. */
 function rest(agentId?: string): void {
   const [next, ...others] = runningIds();
-  // One agent may have published something during the run of another, which goes on.
+  // Another agent may only have published a text, while the run that is shown continues.
   if (next && agentId !== browser.agentId) return;
   browser.label = next ? nameRun(others.length === 0 ? state.agentsMap.get(next) : undefined) : IDLE;
   browser.agentId = next ?? null;
@@ -113,7 +117,7 @@ const nameRun = (agent?: LiveAgent) =>
   agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…';
 
 const bar = region(() => {
-  // A run says who it is only when it has the browser.
+  // The agent's name is only known once its run is using the browser.
   const label = browser.label === IDLE && runningIds().size > 0 ? 'Agent running…' : browser.label;
   return html`<header class="browser-bar">
     <h1 id="browser-agent" class="cut" data-tip=${label}>${label}</h1>

@@ -1,4 +1,5 @@
-// While the user works in the browser, agents wait: this bar says so, and gives the browser back to them.
+// While the user is working in the browser, agents wait. This bar says so, and has a button that returns the
+// browser to them.
 
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';

@@ -1,4 +1,4 @@
-// What the user can do with any agent from its card.
+// The actions on an agent's card that every agent has.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { alertDialog, confirmDialog, isDone, type MenuItem, showSimpleToast } fr
 import { agentChanged, readAgent, readAgents, setRun, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
 
-/** Agents that write to people finish the present person before they stop. */
+/** Agents that write to people finish the current person before they stop. */
 export function stopButton({ id, platform }: LiveAgent) {
   const run = state.runs.get(id);
   const isLive = run === 'running' || run === 'stopping';
@@ -30,7 +30,7 @@ export function editItem({ id }: LiveAgent): MenuItem {
   return { label: 'Edit manually', icon: 'sliders', run: () => tarvo.openOnboarding(id) };
 }
 
-/** Undefined for agents whose texts must always be reviewed. */
+/** Undefined for agents whose texts always have to be reviewed. */
 export function modeItem({ id, platform, approvalMode }: LiveAgent): MenuItem | undefined {
   if (platformFacts(platform)?.reviewOnly) return undefined;
   const isManual = approvalMode === 'manual';

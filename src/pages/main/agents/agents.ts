@@ -48,7 +48,7 @@ export function startNewAgent(): void {
 
 const header = region(() => {
   const summary = agentsSummary(state.agentsMap.values());
-  // While there is no agent, the main button is in the middle of the page.
+  // While there are no agents, the main button is in the middle of the page.
   const look = summary ? 'primary' : '';
   return tabHeader(
     'Agents',
@@ -57,7 +57,7 @@ const header = region(() => {
   );
 });
 
-/** The group that each card is in. */
+/** Which group each card is in. */
 let placed = new Map<string, string>();
 
 function group(agent: LiveAgent): string {
@@ -132,7 +132,10 @@ function noAgents() {
   })}</div>`;
 }
 
-/** A card that moves to the other group is drawn anew, and a card may be gone: the keyboard stays near it. */
+/**
+ * A card that moves to the other group is created again, and others may be removed, so the focus has to be
+ * restored nearby.
+ */
 function drawList(): void {
   const cell = document.activeElement?.closest('.agent');
   const near = [cell, cell?.nextElementSibling, cell?.previousElementSibling].map(

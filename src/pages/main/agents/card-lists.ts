@@ -1,21 +1,24 @@
-// What other parts of the page show on the agents' cards. A card draws these lists without knowing where they
-// come from; `main/on-cards.ts` fills them.
+// The lists of what other parts of the page add to the agents' cards. A card draws them without knowing where
+// they come from; `main/on-cards.ts` fills them.
 
 import type { Iso, LiveAgent } from '../../../shared/shared.ts';
 import type { MenuItem } from '../../kit/kit.ts';
 
-/** Answers undefined for an agent that has nothing to show. */
+/** Returns undefined when there is nothing to show for the agent. */
 export type ForAgent<T = unknown> = (agent: LiveAgent) => T | undefined;
 
 export interface CardLists {
-  /** Shown beside the name. */
+  /** Shown next to the name. */
   badges: ForAgent[];
-  /** Shown in the upper right corner, before the menu; the user's next step with the agent comes last. */
+  /** Shown in the upper right corner, before the menu. The most useful next action is last. */
   buttons: ForAgent[];
   menu: ForAgent<MenuItem>[];
-  /** What agents did today, where their own records do not tell. The first answer counts. */
+  /**
+   * What agents did today, if their own state does not contain it. The first result that is not undefined is
+   * used.
+   */
   counts: ForAgent<DayCount>[];
-  /** Shown under the card, each a `banner`. */
+  /** Shown below the card. Each must be a `banner`. */
   banners: ForAgent[];
 }
 
@@ -24,9 +27,9 @@ export interface DayCount {
   limit: number;
   /** What is counted, such as "DMs sent". */
   label: string;
-  /** Time of the last one. */
+  /** The time of the last one. */
   lastAt?: Iso | null;
-  /** A line about the limit, under the usage bar. */
+  /** A line about the limit, below the usage bar. */
   note?: unknown;
 }
 

@@ -1,4 +1,4 @@
-// The card of one agent: who it is, what it did today, when it runs next, and what can be done with it.
+// The card of an agent: its name, what it did today, its next run, and its buttons.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
@@ -70,11 +70,11 @@ function name({ id, personaName }: LiveAgent, badge: unknown) {
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
 }
 
-/** The agent's account as its site writes it, however the user has typed it. Empty while there is none. */
+/** The agent's account in the site's own form, however the user has typed it. Empty without an account. */
 function account(agent: LiveAgent): string {
   const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
   const handle = ((setting && agent[setting]) || '').replace(/^https?:\/\/(www\.)?/, '');
-  // On LinkedIn some users enter their name.
+  // Some users have entered their name for LinkedIn.
   return !handle || handle.startsWith(prefix) || /\s/.test(handle) ? handle : prefix + handle;
 }
 

@@ -1,4 +1,4 @@
-// The banner under an agent's card when its last run broke off: it tells why.
+// The banner below an agent's card that tells why its last run failed.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The banner under an agent's card when its schedule was paused because it found nothing to read.
+// The banner below an agent's card when its schedule was stopped because it could not read any posts.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
@@ -14,7 +14,10 @@ export function healthBanner(agent: LiveAgent) {
   </div>`;
 }
 
-/** Runs the agent at once, since its next turn may be hours away. The pause ends only if the run begins. */
+/**
+ * Starts a run now, since the next one may be hours away. The schedule is only switched on again if the run
+ * starts.
+ */
 async function retry(agentId: string): Promise<void> {
   const run = await answerTo(tarvo.runNow(agentId));
   const answer = run.ok ? await answerTo(tarvo.startScheduler(agentId)) : run;

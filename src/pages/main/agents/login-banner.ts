@@ -1,4 +1,4 @@
-// The banner under an agent's card when it cannot work because nobody is logged in on its site.
+// The banner below an agent's card when it cannot work because the user is logged out of its site.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -17,7 +17,7 @@ export function loginBanner(agent: LiveAgent) {
 }
 
 async function mend({ id, platform }: LiveAgent): Promise<void> {
-  // The agent itself waits on the login page.
+  // The agent itself is waiting on the login page.
   if (state.runs.get(id) === 'running') return activateTab('browser');
   await logInAgain(platform);
 }

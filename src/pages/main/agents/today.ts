@@ -14,9 +14,7 @@ import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
 import { type Condition, condition } from '../agent-state.ts';
 import { dayCount } from './card-lists.ts';
 
-/**
- * The last run is shown in these conditions: a user who looks at the card expects the agent to do something.
- */
+/** In these conditions the card shows the last run, since the user expects the agent to do something. */
 const SHOWS_LAST_RUN = new Set<Condition>(['scheduled', 'resting', 'waiting', 'held']);
 
 export function today(agent: LiveAgent): TemplateResult {
@@ -55,13 +53,13 @@ interface Usage {
   count: string;
   limit: string;
   label: string;
-  /** How much of the limit is used: 1 means all of it. */
+  /** The used share of the limit; 1 means all of it. */
   used?: number;
   note?: unknown;
   lastAt?: Iso | null;
 }
 
-/** An agent that both posts and replies shows two counts, which no single limit fits. */
+/** An agent that both posts and replies shows two counts. There is no single limit for both. */
 function usage(agent: LiveAgent): Usage {
   const told = dayCount(agent);
   if (told) {

@@ -1,4 +1,4 @@
-// Which cards the Agents tab shows, and the one that it points at.
+// Decides which cards the Agents tab shows, and which one is highlighted.
 
 import { type AgentFilter, isHumanInLoop, normalizeFilter } from '../agent-groups.ts';
 import { agentChanged, state } from '../state.ts';
@@ -17,7 +17,7 @@ export function setFilter(filter: AgentFilter): void {
   sessionStorage.setItem(FILTER_KEY, filter);
 }
 
-/** Brings the user to an agent's card, whatever hid it. */
+/** Shows an agent's card, even if it was hidden by a filter. */
 export function showAgentCard(agentId: string): void {
   const agent = state.agentsMap.get(agentId);
   const group = agent && isHumanInLoop(agent) ? 'human' : 'auto';

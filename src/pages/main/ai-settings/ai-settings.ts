@@ -1,5 +1,5 @@
-// The language model that new agents start with, and that writes outreach by e-mail. It is saved only after
-// it has answered with exactly the settings on screen: if the user has not tested it, saving does.
+// The default language model for new agents and for e-mail outreach. It is only saved after a successful test
+// with exactly the settings on the page. If the user has not tested them, saving does.
 
 import { html, nothing } from 'lit-html';
 import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
@@ -22,7 +22,7 @@ import './ai-settings.css';
 
 const listeners: (() => void)[] = [];
 
-/** Called after the default was saved or cleared. */
+/** Called after the default was saved or deleted. */
 export function onDefaultAiChange(listener: () => void): void {
   listeners.push(listener);
 }
@@ -31,7 +31,7 @@ export function startAiSettings(): void {
   addEventListener('open-ai-settings', openAiSettings);
 }
 
-/** Opens above whatever is open. */
+/** Can be opened on top of other modals. */
 export async function openAiSettings(): Promise<void> {
   const stored = await tarvo.getDefaultAi().catch(() => null);
   const cards = PROVIDERS.map((provider) => ({ provider, draft: newDraft(provider, stored) }));

@@ -1,4 +1,4 @@
-// Every published and sent action of the period, newest first.
+// The table of all published and sent actions of the period, newest first.
 
 import { html, nothing } from 'lit-html';
 import type { ActivityAction, AnalyticsRange } from '../../../shared/shared.ts';
@@ -10,11 +10,13 @@ const MOST = 500;
 
 let range: AnalyticsRange = 'all';
 let filter: Filter = { channel: '', agentId: '' };
-/** Undefined until the rows are read. */
+/** Undefined until the rows were loaded. */
 let rows: ActivityAction[] | 'failed' | undefined;
 let reads = 0;
 
-/** Shows the channel and the agent that the user chose last. Also called whenever an agent acts. */
+/**
+ * Shows the channel and the agent that the user has chosen. Also called whenever an agent has done something.
+ */
 export async function showActivity(period: AnalyticsRange): Promise<void> {
   range = period;
   await readOptions();
@@ -45,7 +47,7 @@ function choose({ target }: Event, key: keyof Filter): void {
   read();
 }
 
-/** If several requests run at once, only the answer to the last one counts. */
+/** If several requests are running, only the result of the last one is used. */
 async function read(): Promise<void> {
   const turn = ++reads;
   const { channel, agentId } = filter;

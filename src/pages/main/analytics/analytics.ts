@@ -1,4 +1,4 @@
-// The Analytics tab: whom the agents reached, how and where, as the record of their actions tells it.
+// The Analytics tab: whom the agents have reached, how and where, according to the activity log.
 
 import { html } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -14,7 +14,7 @@ import { figures, type Summary } from './figures.ts';
 import { RANGES } from './labels.ts';
 import './analytics.css';
 
-/** Several actions at once cause one reading. */
+/** Several actions at once lead to a single update. */
 const REFRESH_AFTER = 350;
 
 export const analyticsTab: MainTab = {
@@ -42,7 +42,7 @@ export function startAnalytics(): void {
   });
 }
 
-/** A hidden tab reads everything when it is shown. */
+/** While the tab is hidden, nothing is loaded; it updates when it is shown. */
 function refresh(): void {
   if (state.tab === analyticsTab.key) load();
 }
@@ -50,16 +50,16 @@ function refresh(): void {
 let range: AnalyticsRange = '24h';
 let isLoading = false;
 let loads = 0;
-/** Without a summary nothing happened in the period. */
+/** Has no summary when nothing happened in the period. */
 interface Period {
   summary?: Summary;
   hasOlder?: boolean;
 }
 
-/** The period that was read last. */
+/** The period that was loaded last. */
 let period: Period | 'failed' | undefined;
 
-/** If the user chooses several periods in a row, the last one wins. */
+/** If the user chooses several periods quickly, only the result for the last one is used. */
 async function load(): Promise<void> {
   const turn = ++loads;
   isLoading = true;

@@ -1,5 +1,5 @@
-// A chart lives as long as its canvas, and moves on to new data. Users of screen readers get the same numbers
-// in a table.
+// A chart that exists as long as its canvas and can get new data. For screen readers, the same numbers are in
+// a table.
 
 import {
   BarController,
@@ -20,7 +20,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js';
 import { directive, type ElementPart } from 'lit-html/directive.js';
 import { numberText } from '../../kit/kit.ts';
 
-/** Called once: makes charts look like the rest of the page. */
+/** Call this once. Sets the fonts and colours of all charts. */
 export function startCharts(): void {
   Chart.register(
     BarController,
@@ -61,7 +61,7 @@ export function startCharts(): void {
 export interface ChartData {
   /** Caption of the table for screen readers. */
   caption: string;
-  /** What the labels are, such as days. */
+  /** What the labels stand for, such as days. */
   unit: string;
   labels: string[];
   series: { name: string; color: string; values: number[]; look?: object }[];

@@ -25,7 +25,7 @@ export function charts({ series, byChannel }: ActivitySummary) {
 function overTime(rows: ActivitySummary['series']) {
   const buckets = withoutGaps([...new Set(rows.map(({ bucket }) => bucket))]);
   const people = new Map(rows.map(({ bucket, method, people }) => [`${bucket} ${method}`, people]));
-  // A line through one point would not be seen.
+  // With only one point there is no line, so the point itself must be visible.
   const pointRadius = buckets.length === 1 ? 4 : 0;
   return chart(
     {

@@ -1,5 +1,5 @@
-// The channels and agents to choose from, and the columns of an export. They are read once; a new agent is in
-// the list after the page has loaded again.
+// The channels and agents for the filters, and the columns for exports. They are only loaded once; a new
+// agent appears after the page was loaded again.
 
 import { html } from 'lit-html';
 import type { ExportOptions } from '../../../shared/shared.ts';
@@ -7,7 +7,7 @@ import { channelLabel } from './labels.ts';
 
 export let options: ExportOptions | undefined;
 
-/** False when they could not be read. */
+/** False when they could not be loaded. */
 export async function readOptions(): Promise<boolean> {
   options ??= await tarvo.getAnalyticsExportOptions().catch(() => undefined);
   return options !== undefined;

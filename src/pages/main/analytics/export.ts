@@ -1,4 +1,4 @@
-// Saves actions, runs or their logs as a file that spreadsheets read.
+// Exports actions, runs or their logs as a file for spreadsheets.
 
 import { html, nothing } from 'lit-html';
 import { type AnalyticsRange, answerTo, type ExportDataset } from '../../../shared/shared.ts';
@@ -23,7 +23,7 @@ const PERIODS = RANGES.map(({ key, label }): [AnalyticsRange, string] => [
   key === 'all' ? label : `Last ${label}`,
 ]);
 
-/** Kept as long as the page, except the period and the columns. */
+/** Kept until the page is closed, except the period and the columns. */
 const choice = {
   dataset: 'actions' as ExportDataset,
   range: '24h' as AnalyticsRange,

@@ -1,4 +1,4 @@
-// The four numbers at the top, each with that of the period before.
+// The four numbers at the top, each compared with the previous period.
 
 import { html } from 'lit-html';
 import type { ActivityCount, ActivitySummary, AnalyticsRange } from '../../../shared/shared.ts';

@@ -30,7 +30,7 @@ export function channelLabel(channel: string): string {
   );
 }
 
-/** How people are reached: what one action is called, what many are, and their colour. */
+/** The ways of reaching people: the names for one action and for several, and a colour. */
 export const METHODS = {
   public: { one: 'Comment / reply', many: 'Comments and replies', color: '#a855f7' },
   dm: { one: 'DM', many: 'DMs', color: '#4aa8ff' },
@@ -57,8 +57,8 @@ const hour = new Intl.DateTimeFormat(undefined, {
 const month = new Intl.DateTimeFormat(undefined, { ...utc, month: 'short', year: 'numeric' });
 
 /**
- * A period of local time in words, given as the record names it: 2026-03-05T14:00, 2026-03-05, 2026-W09 or
- * 2026-03.
+ * The name of a period in local time. The keys come from the activity log: 2026-03-05T14:00, 2026-03-05,
+ * 2026-W09 or 2026-03.
  */
 export function bucketLabel(bucket: string): string {
   const [, year, week] = /^(\d{4})-W(\d\d)$/.exec(bucket) ?? [];
@@ -69,7 +69,7 @@ export function bucketLabel(bucket: string): string {
   return format.format(at);
 }
 
-/** Adds the periods between the given ones in which nothing happened. */
+/** Adds the missing periods in which nothing happened. */
 export function withoutGaps(buckets: string[]): string[] {
   const all: string[] = [];
   const last = buckets.at(-1) ?? '';
@@ -77,14 +77,14 @@ export function withoutGaps(buckets: string[]): string[] {
   return buckets.every((bucket) => all.includes(bucket)) ? all : buckets;
 }
 
-/** More than any chart has. */
+/** More periods than any chart has. */
 const MOST = 1000;
 
 function after(bucket: string): string {
   const [, year, week] = (/^(\d{4})-W(\d\d)$/.exec(bucket) ?? []).map(Number);
   if (week !== undefined) {
     const isLast = new Date(firstDay(year, week + 1)).getUTCFullYear() > year;
-    // A year that begins on a Monday has no week 0.
+    // The next year's first week is 1 if that year begins on a Monday, and otherwise 0.
     const first = firstDay(year + 1, 1) === Date.UTC(year + 1, 0, 1) ? 1 : 0;
     return isLast ? weekOf(year + 1, first) : weekOf(year, week + 1);
   }
@@ -97,7 +97,7 @@ function after(bucket: string): string {
 
 const weekOf = (year: number, week: number) => `${year}-W${String(week).padStart(2, '0')}`;
 
-/** Weeks begin on Mondays; the days before the first one are week 0. */
+/** Weeks begin on Mondays. The days before the first Monday are week 0. */
 function firstDay(year: number, week: number): number {
   const daysToMonday = (8 - new Date(Date.UTC(year, 0, 1)).getUTCDay()) % 7;
   return Date.UTC(year, 0, week === 0 ? 1 : 1 + daysToMonday + 7 * (week - 1));

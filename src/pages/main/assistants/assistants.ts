@@ -1,4 +1,4 @@
-// Connects a coding assistant on this computer, which then works with agents and queues from its terminal.
+// Connects a coding assistant on this computer, so that it can work with agents and queues.
 
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
@@ -7,7 +7,7 @@ import { CAPABILITIES, EXAMPLES, NOTE, STEPS } from './texts.ts';
 import './assistants.css';
 
 const MCP_DOCS_URL = 'https://tarvo.ai/resources/mcp';
-/** The server's port is known shortly after the switch has been answered. */
+/** The server's port is only known shortly after the request to switch it on was answered. */
 const SETTLED_MS = 150;
 const COPIED_MS = 1500;
 
@@ -16,7 +16,7 @@ type Assistant = keyof Status['commands'];
 
 const NAMES: Record<Assistant, string> = { claude: 'Claude Code', codex: 'Codex' };
 
-/** The status that the application reported last, also while the modal is closed. */
+/** The last status that the application has sent. Updated even while the modal is closed. */
 let status: Status | undefined;
 let copied: Assistant | undefined;
 let copiedUntil: ReturnType<typeof setTimeout> | undefined;
@@ -45,7 +45,7 @@ async function copy(assistant: Assistant, command: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(command);
   } catch {
-    return; // the user can mark and copy it by hand
+    return; // the user can select and copy it by hand
   }
   copied = assistant;
   modal?.draw();

@@ -1,4 +1,4 @@
-// What a connected assistant can do, and what it cannot.
+// What a connected assistant can and cannot do.
 
 export const EXAMPLES = ['tighten the tone on my LinkedIn agent', "show me tomorrow's scheduled posts"];
 

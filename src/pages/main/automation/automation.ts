@@ -1,6 +1,6 @@
-// When an agent runs: the row on every agent's card, and the editor behind it. Agents run continuously at
-// their cadence, by a recurring rule, or in one-time windows. Whether a run posts or writes drafts for review
-// is another setting, which the row shows too.
+// When an agent runs: the row on every agent's card, and the editor that it opens. Agents run continuously at
+// an interval, by a rule, or in one-time windows. Whether they publish automatically or write drafts for
+// review is a separate setting, which the row shows too.
 
 import { startOutlooks } from './outlook.ts';
 import { startWindows } from './windows.ts';

@@ -1,4 +1,4 @@
-// Schedules in a chat: changes that the model proposes, and what is scheduled now.
+// Cards for schedules in a chat: changes that the model proposes, and the current schedules.
 
 import {
   type AgentEditTurn,
@@ -22,7 +22,7 @@ import {
 import { state } from '../state.ts';
 import { granted } from './requests.ts';
 
-/** `applied` is called after the changes were made. */
+/** `applied` is called after the changes were applied. */
 export function proposeSchedules(
   chat: Chat,
   { operations }: NonNullable<AgentEditTurn['automationChanges']>,
@@ -46,7 +46,7 @@ export function proposeSchedules(
   });
 }
 
-/** Shows the schedules of these agents, or of all when none is named. */
+/** Shows the schedules of these agents; without any, those of all agents. */
 export function showSchedules(chat: Chat, agentIds: string[], { items }: ScheduleCatalog): void {
   const wanted = items.filter(({ agentId }) => agentIds.length === 0 || agentIds.includes(agentId));
   const rows = wanted.flatMap((item): [string, string][] => [

@@ -1,4 +1,4 @@
-// The "Schedule automation" modal: a repeating rule, single windows of runs, and what is scheduled already.
+// The "Schedule automation" modal: a repeating rule, one-time windows, and the current schedules.
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
@@ -26,7 +26,7 @@ const KINDS: Tab<Kind>[] = [
 interface Editor {
   schedules: Schedules;
   forms: Record<Kind, ScheduleForm>;
-  /** Why the last save of a form was refused. */
+  /** Why the last attempt to save a form was refused. */
   refusals: Partial<Record<Kind, string>>;
 }
 
@@ -34,11 +34,11 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
   const { id, personaName } = agent;
   let editor: Editor;
   let shown: Kind = 'recurring';
-  /** The window that the one-time form changes; without one it makes a new window. */
+  /** The window that is being edited; undefined for a new one. */
   let windowId: string | undefined;
   let isBusy = false;
 
-  /** Reads what is scheduled, and starts the forms afresh with it. */
+  /** Loads the current schedules, and resets the forms to them. */
   async function load(): Promise<boolean> {
     try {
       const schedules = await readSchedules(id);

@@ -1,5 +1,5 @@
-// Fields of the schedule forms. What the user types stays in the elements; drawing a form again changes only
-// what was chosen from a list.
+// The fields of the schedule forms. Typed values stay in the elements themselves; drawing a form again only
+// changes what depends on a selection.
 
 import { html, type TemplateResult } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -34,7 +34,9 @@ const FREQUENCIES: Option[] = [
   ['300', 'Every 5 hours'],
 ];
 
-/** Communities ban people who post often: these agents run once a day, or on one day of the week. */
+/**
+ * Communities ban people who post often, so these agents can only run once a day, or on one day of the week.
+ */
 const DAILY: Option[] = [['1440', 'Once a day']];
 
 export const frequenciesOf = (agent: Pick<LiveAgent, 'platform'> | undefined): Option[] =>
@@ -43,7 +45,10 @@ export const frequenciesOf = (agent: Pick<LiveAgent, 'platform'> | undefined): O
 export const isDaily = (agent: Pick<LiveAgent, 'platform'> | undefined): boolean =>
   agent?.platform === 'reddit-post';
 
-/** A date and time in local time. While the field is hidden, it does not keep the form from being sent. */
+/**
+ * A date and time in local time. While hidden, it is disabled, so that it does not prevent the form from
+ * being submitted.
+ */
 export function momentField(label: string, name: string, initial: Values, isHidden: boolean): TemplateResult {
   return html`<label class="field" ?hidden=${isHidden}>
     <span>${label}</span>
@@ -51,14 +56,14 @@ export function momentField(label: string, name: string, initial: Values, isHidd
   </label>`;
 }
 
-/** A list of usual lengths and, for any other, a field beside it. */
+/** A list of common durations, with a field for any other. */
 export function minutesField(options: {
   label: string;
   name: string;
   presets: Option[];
   most: number;
   values: Values;
-  /** The values of the fields when the form was made. */
+  /** The field values when the form was opened. */
   initial: Values;
   isHidden?: boolean;
 }): TemplateResult {
@@ -85,7 +90,7 @@ export function minutesField(options: {
 
 const CUSTOM = 'custom';
 
-/** An empty field counts as 0, which is refused when the schedule is saved. */
+/** An empty field counts as 0, which is refused later. */
 export function minutesIn(values: Values, name: string): number {
   return Number(values[values[name] === CUSTOM ? name + CUSTOM : name]);
 }

@@ -1,11 +1,11 @@
-// What the two schedule forms have in common.
+// What the two schedule forms share.
 
 export interface ScheduleForm {
-  /** Takes over what the user entered. */
+  /** Reads the entered values. */
   read(form: HTMLFormElement): void;
   fields(): unknown;
   preview(): Preview;
-  /** Throws a sentence for the user. */
+  /** Throws a message for the user. */
   save(): Promise<unknown>;
 }
 
@@ -14,6 +14,6 @@ export interface Preview {
   text: string;
   /** Label of the button that saves. */
   submit: string;
-  /** The entries cannot be saved like this. */
+  /** The current values cannot be saved. */
   isWrong?: boolean;
 }

@@ -1,4 +1,4 @@
-// Runs at a steady pace within one stretch of time.
+// The form for runs at a regular interval within one period.
 
 import { html } from 'lit-html';
 import { type LiveAgent, MINUTE, type TemporaryWindow } from '../../../shared/shared.ts';
@@ -42,7 +42,7 @@ const DURATIONS: Option[] = [
 
 type Schedule = Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>;
 
-/** The form for a one-time window: it replaces the runs that a window has to come, or makes a new window. */
+/** For an existing window, it replaces the remaining runs. */
 export function oneTimeForm(
   agent: Pick<LiveAgent, 'id' | 'platform'>,
   window?: TemporaryWindow,
@@ -112,7 +112,7 @@ export function oneTimeForm(
   };
 }
 
-/** "Now" means the moment of the call. */
+/** "Now" is the time of the call. */
 function scheduleIn(values: Values): Schedule {
   const startsAt = values.start === 'now' ? Date.now() : fromDatetimeInput(values.startsAt);
   const endsAt =
@@ -122,7 +122,7 @@ function scheduleIn(values: Values): Schedule {
   return { startsAt, endsAt, frequencyMinutes: minutesIn(values, 'frequency') };
 }
 
-/** A pace longer than the window cannot be chosen. */
+/** An interval longer than the window cannot be selected. */
 function fittingFrequencies(values: Values): Option[] {
   const { startsAt, endsAt } = scheduleIn(values);
   const minutes = Math.floor((endsAt - startsAt) / MINUTE);
@@ -133,7 +133,7 @@ function fittingFrequencies(values: Values): Option[] {
   ]);
 }
 
-/** If the chosen pace no longer fits, the shortest one that does takes its place. */
+/** If the selected interval no longer fits, the shortest one is selected instead. */
 function withFittingFrequency(values: Values): Values {
   const options = fittingFrequencies(values);
   const isOut = options.some(([value, , disabled]) => disabled && value === values.frequency);

@@ -1,4 +1,4 @@
-// What an agent does next, in a line: "Every 4 hours · next run in 12 min".
+// One line about what an agent does next: "Every 4 hours · next run in 12 min".
 
 import { html, nothing } from 'lit-html';
 import { DAY, type LiveAgent, type TemporaryWindow } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ export const outlook = region((agentId: string) => {
   </span>`;
 });
 
-/** Called once, when the page starts. */
+/** Call this once, when the page starts. */
 export function startOutlooks(): void {
   setInterval(() => {
     if (state.tab === 'dashboard' && !document.hidden) outlook.draw();
@@ -58,7 +58,7 @@ export function outlookOf(
       return [`${scheduleLabel(agent)} once started`, ''];
     default: {
       const next = nextRun(agent, windows, now);
-      // The user asked for this run; none is planned after it.
+      // The user asked for this run, and no further one is planned.
       if (condition === 'working' && !next) return ['Runs just this once', ''];
       const active = windows.filter(({ enabled }) => enabled);
       const [ahead] = byTime(active.length > 0 ? active : windows);
@@ -67,7 +67,7 @@ export function outlookOf(
   }
 }
 
-/** The agent's next run, by its schedule or in a one-time window, whichever comes first. */
+/** The agent's next run, by its schedule or in a one-time window. */
 function nextRun(agent: Planned, windows: TemporaryWindow[], now: number): string {
   const oneTime = byTime(windows.filter(({ enabled }) => enabled)).at(0)?.nextRunAt;
   const regular = keepsSchedule(agent) ? agent.nextRunAt : undefined;
@@ -85,7 +85,7 @@ function inTime(at: number, now: number): string {
   return at - now < 1000 ? 'any moment' : `in ${timeLeft(at, now)}`;
 }
 
-/** The time left in minutes, and in seconds during the last minute: 2 h 5 min, 3 h, 42 s. */
+/** The remaining time in minutes, and during the last minute in seconds: 2 h 5 min, 3 h, 42 s. */
 function timeLeft(until: number, now: number): string {
   const seconds = Math.max(0, Math.floor((until - now) / 1000));
   if (seconds < 60) return `${seconds} s`;

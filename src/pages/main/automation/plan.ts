@@ -1,19 +1,19 @@
-// How many runs a one-time window holds, and when.
+// Calculates the number and times of the runs in a one-time window.
 
 import { MINUTE, type TemporaryWindow } from '../../../shared/shared.ts';
 
 export interface WindowPlan {
-  /** Null when the window holds at least two runs. */
+  /** Null when the window contains at least two runs. */
   reason: 'incomplete' | 'frequency-exceeds-window' | null;
   count: number;
   windowMins: number;
-  /** Times of the first runs, at most three. */
+  /** The times of the first runs, three at most. */
   times: number[];
 }
 
 export function temporaryPlan(startsAt: number, endsAt: number, frequencyMinutes: number): WindowPlan {
   const length = endsAt - startsAt;
-  // The condition is also false for NaN.
+  // Written like this because NaN must count as incomplete too.
   if (!(length > 0 && frequencyMinutes > 0)) {
     return { reason: 'incomplete', count: 0, windowMins: 0, times: [] };
   }
@@ -29,12 +29,10 @@ export function temporaryPlan(startsAt: number, endsAt: number, frequencyMinutes
 
 export const PASSED = 'This time has passed, so nobody would run.';
 
-/** A window that starts "now" began while the user was still filling in the form. */
+/** For a window that starts "now", the user needed some time to fill in the form. */
 const JUST_NOW_MS = 30_000;
 
-/**
- * Whether all runs of a window were due before now: such runs are left out, so the window would do nothing.
- */
+/** Whether all runs of a window are in the past. They would be left out, so the window would do nothing. */
 export function hasPassed({
   startsAt,
   endsAt,

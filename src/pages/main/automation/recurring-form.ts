@@ -1,4 +1,4 @@
-// Runs on chosen days, at a steady pace between two times of day.
+// The form for runs on certain days, at a regular interval between two times of day.
 
 import { html } from 'lit-html';
 import type { AutomationSchedule, LiveAgent } from '../../../shared/shared.ts';

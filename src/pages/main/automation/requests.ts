@@ -1,11 +1,12 @@
-// Requests about schedules. The main process checks each change, and refuses one based on an outdated view.
+// Requests about schedules. The main process checks each change, and refuses those that are based on an
+// outdated version.
 
 import { type CatalogItem, type IpcResult, messageOf } from '../../../shared/shared.ts';
 import { alertDialog } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
 import { readWindows } from './windows.ts';
 
-/** A refusal becomes an error with a sentence for the user. */
+/** Turns a refusal into an error with a message for the user. */
 export async function granted<T>(request: Promise<IpcResult<T>>): Promise<T> {
   const answer = await request;
   if (!answer.ok) throw new Error(answer.error || 'Could not update automation');
@@ -34,7 +35,7 @@ export async function sayRefusal(request: Promise<unknown>): Promise<void> {
   await request.catch((error) => alertDialog(messageOf(error)));
 }
 
-/** After a refusal too, the card shows the latest state, so that the next try can succeed. */
+/** Updates the card even after a refusal, so that the next attempt is based on the current version. */
 export async function attempt(agentId: string, change: Promise<unknown>): Promise<void> {
   await sayRefusal(change);
   await refreshAutomation(agentId);

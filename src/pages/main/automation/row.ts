@@ -1,5 +1,5 @@
-// The automation row of an agent's card: what the agent is doing and what comes next, a button to start and
-// pause it, and the way to its schedule.
+// The automation row on an agent's card: what the agent is doing, what comes next, a button to start or pause
+// it, and access to its schedule.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -12,7 +12,7 @@ import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
 
 let more: ((agent: LiveAgent) => MenuItem)[] = [];
 
-/** Sets the menu items that other parts of the page offer for an agent's schedule. */
+/** Sets the menu items that other parts of the page add to the row. */
 export function setAutomationMenu(items: typeof more): void {
   more = items;
 }
@@ -48,14 +48,14 @@ export function automationRow(agent: LiveAgent): TemplateResult {
   </div>`;
 }
 
-/** Label and action of the row's button. */
+/** The label and action of the row's button. */
 function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   const { id } = agent;
   const rule = recurringRule(agent);
   const windows = state.windows.get(id) ?? [];
   const isAtWork = state.runs.get(id) === 'running';
   const pause = async () => {
-    // Pausing the agent ends its run, too.
+    // Pausing an agent also stops its current run.
     if (isAtWork) setRun(id, 'stopping');
     await granted(tarvo.stopScheduler(id)).catch((error) => {
       if (state.runs.has(id)) setRun(id, 'running');
@@ -67,7 +67,8 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   };
 
   if (keepsSchedule(agent)) return { label: 'Pause', run: pause };
-  // Without a schedule, the button stops only this run. Agents that write to people have "Stop" for that.
+  // For an agent without a schedule, the button stops the current run. Agents that write to people have a
+  // separate "Stop" button for that.
   if (isAtWork && platformFacts(agent.platform)?.purpose !== 'message') return { label: 'Stop', run: pause };
   if (isOneTimeOnly(agent, windows)) {
     const active = windows.filter(({ enabled }) => enabled);

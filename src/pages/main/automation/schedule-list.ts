@@ -1,4 +1,4 @@
-// What is scheduled for an agent already, each entry with its own buttons.
+// The list of an agent's current schedules, each with its own buttons.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
@@ -23,7 +23,7 @@ export function scheduleList(options: {
   const row = (schedule: Schedule) => {
     const summary =
       schedule.type === 'temporary' ? windowSummary(schedule) : recurringSummary(schedule, agent);
-    // The card's button pauses a rule by stopping its agent.
+    // The button on the card pauses a rule by stopping the whole agent.
     const isPaused = !schedule.enabled || (schedule.type === 'recurring' && !schedules.schedulerOn);
     return html`<li class="well">
       <p><b>${TITLES[schedule.type]}</b> ${summaryParts(summary)}</p>

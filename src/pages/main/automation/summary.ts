@@ -1,4 +1,5 @@
-// Summaries of schedules: lines break between the parts, and no dot is left at the break.
+// Formats summaries of schedules. Line breaks are only possible between the parts, and the dot disappears
+// there.
 
 import { html, type TemplateResult } from 'lit-html';
 
@@ -6,7 +7,7 @@ export function summaryParts(summary: string): TemplateResult {
   return html`<span class="parts">${parts(summary)}</span>`;
 }
 
-/** For use inside `.parts`; `goesOn` when other parts come before these. */
+/** For use inside `.parts`. Set `goesOn` when other parts come before these. */
 export function parts(summary: string, goesOn = false): TemplateResult[] {
   if (!summary) return [];
   return summary

@@ -1,4 +1,4 @@
-// Reads the one-time windows in which agents still have runs to come.
+// Loads the one-time windows that still have runs left.
 
 import { agentChanged, onAgentsChange, state } from '../state.ts';
 
@@ -6,13 +6,13 @@ export function startWindows(): void {
   onAgentsChange((agentId) => {
     if (agentId === null) readWindows();
   });
-  // A planned run began or ended.
+  // A planned run has started or ended.
   tarvo.onCalendarUpdate(({ agentId, agentsChanged }) => {
     if (!agentsChanged) readWindows(agentId);
   });
 }
 
-/** Reads the windows of one agent or of all. If that fails, the cards show what the agents' records tell. */
+/** Loads the windows of one agent or of all. If that fails, the cards use what is stored with the agents. */
 export async function readWindows(agentId?: string): Promise<void> {
   const answer = await tarvo.getAutomationCatalog(agentId).catch(() => null);
   if (!answer?.ok) return;

@@ -1,4 +1,4 @@
-// Which language model writes the e-mails: the default one from the settings, for all campaigns.
+// Shows and changes the language model for e-mails. All campaigns use the default model from the settings.
 
 import { html } from 'lit-html';
 import { region } from '../../kit/kit.ts';
@@ -15,7 +15,7 @@ export const aiModelRow = region(
   </div>`,
 );
 
-/** Called whenever a place that shows the model opens. */
+/** Called whenever a view that shows the model is opened. */
 export async function refreshOutreachAiModelLabels(): Promise<void> {
   const stored = await tarvo.getDefaultAi().catch(() => null);
   label = outreachDefaultAiLabel(stored);

@@ -1,5 +1,5 @@
-// The business profile: what every e-mail campaign knows about the user's company. It is stored as the first
-// agent that writes e-mails, and never runs by itself.
+// The business profile: what all e-mail campaigns know about the user's company. It is stored as the first
+// e-mail agent, and never runs by itself.
 
 import { startAiModel } from './ai-model.ts';
 import { startProfileCard } from './card.ts';

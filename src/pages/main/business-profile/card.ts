@@ -1,4 +1,4 @@
-// The business profile on the home of the Outreach tab.
+// The card of the business profile on the start page of the Outreach tab.
 
 import { html, nothing } from 'lit-html';
 import { EMAIL_TONE, type LiveAgent } from '../../../shared/shared.ts';
@@ -60,7 +60,7 @@ function known(profile: LiveAgent) {
     <footer>${mailbox(profile)}<span class="cut">${profile.emailTone || EMAIL_TONE}</span></footer>`;
 }
 
-/** The mailbox that campaigns send from, unless they name another one. */
+/** The mailbox for campaigns that have none of their own. */
 function mailbox({ emailAccountId }: LiveAgent) {
   const account = mailboxWith(emailAccountId);
   if (!account) return nothing;

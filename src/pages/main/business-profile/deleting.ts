@@ -1,4 +1,4 @@
-// Deletes the business profile, once no campaign needs it.
+// Deletes the business profile if no campaign needs it.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -13,7 +13,7 @@ export function mayDelete(): boolean {
   return emailBook.campaigns.length === 0;
 }
 
-/** True when the profile is gone. */
+/** True when the profile was deleted. */
 export async function deleteOutreachProfile(): Promise<boolean> {
   const profile = outreachProfile();
   if (!profile) return false;

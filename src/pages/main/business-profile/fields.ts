@@ -1,4 +1,4 @@
-// The questions of the business profile, in the order in which a campaign needs their answers.
+// The fields of the business profile, in the order in which a campaign needs them.
 
 import { html } from 'lit-html';
 import { checkField, choiceField, type Form, textField } from '../../kit/kit.ts';

@@ -1,4 +1,4 @@
-// The business profile as the user fills it in. Pure functions.
+// The form of the business profile. Pure functions.
 
 import { type Agent, EMAIL_TONE, LEAST_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
 import { NO_NAME, outreachProfileDisplayName } from './name.ts';
@@ -26,7 +26,7 @@ export function profileForm(profile?: Agent): ProfileForm {
   };
 }
 
-/** The form's fields that were read from the company's site. Other fields stay as they are. */
+/** The fields that were read from the company's site. Others are missing, and stay unchanged. */
 export function fromSite(found: Partial<ProfileFields>, address: string): Partial<ProfileForm> {
   return {
     businessName: found.businessName ?? '',
@@ -41,7 +41,7 @@ export function fromSite(found: Partial<ProfileFields>, address: string): Partia
   };
 }
 
-/** The form's values as they are stored. */
+/** The form's values in the form in which they are stored. */
 export function fieldsOf(form: ProfileForm): ProfileFields {
   const trimmed = Object.entries(form).map(([name, value]) => [
     name,

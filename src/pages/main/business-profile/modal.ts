@@ -1,4 +1,4 @@
-// The modal in which the user sets up and changes the business profile, from their web site or by hand.
+// The modal to create and change the business profile, from the company's web site or by hand.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
@@ -23,7 +23,8 @@ export function openOutreachProfileModal(): void {
   const form = {
     name: 'profile',
     /**
-     * Fields that the user has not touched show what is stored now: the profile may also change elsewhere.
+     * Fields that the user has not changed always show the stored values, since the profile can also be
+     * changed elsewhere.
      */
     get values(): ProfileForm {
       return { ...profileForm(outreachProfile() ?? profile), ...typed };
@@ -74,7 +75,7 @@ export function openOutreachProfileModal(): void {
       return;
     }
     const found = fromSite(answer.profile, address);
-    // A user who went on by hand meanwhile keeps what they wrote.
+    // If the user has typed something in the meantime, it is kept.
     const written = step === 'review' ? Object.entries(typed).filter(([, value]) => value) : [];
     form.change({ ...found, ...Object.fromEntries(written) });
     tarvo.trackEvent({
@@ -90,7 +91,7 @@ export function openOutreachProfileModal(): void {
     const problem = problemOf(values);
     fail(problem);
     if (problem) return;
-    // A mailbox that was removed meanwhile cannot be the default.
+    // A mailbox that was deleted in the meantime cannot be the default.
     const isGone = isMailboxGone(values.emailAccountId);
     const fields = fieldsOf({ ...values, ...(isGone && { emailAccountId: '' }) });
     const answer = await answerTo(tarvo.saveOutreachProfile(fields));

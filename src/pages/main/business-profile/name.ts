@@ -4,7 +4,7 @@ import type { Agent } from '../../../shared/shared.ts';
 
 export const NO_NAME = 'Business Profile';
 
-/** Profiles of earlier versions have names that say what they do. */
+/** Older profiles have names that describe their purpose, which are not shown. */
 export function outreachProfileDisplayName(name: string | undefined): string {
   const given = name?.trim() ?? '';
   return /^(email outreach( (agent|researcher))?)?$/i.test(given) ? NO_NAME : given;
@@ -14,7 +14,7 @@ export function profileText({ productDesc, personaBio }: Agent): string {
   return productDesc || personaBio || '';
 }
 
-/** "northwind.example" */
+/** Such as "northwind.example". */
 export function siteOf({ productUrl = '' }: Agent): string {
   return productUrl.replace(/^https?:\/\/(www\.)?/i, '').replace(/\/.*$/, '');
 }

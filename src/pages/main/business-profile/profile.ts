@@ -1,4 +1,4 @@
-// Which agent is the business profile.
+// Finds the agent that is the business profile.
 
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { emailAgents } from '../emails/emails.ts';

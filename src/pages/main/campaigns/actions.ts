@@ -1,4 +1,4 @@
-// What the user can do with a campaign as a whole, from its card and from its workspace.
+// Actions for a whole campaign, used on its card and in its workspace.
 
 import { answerTo, type CampaignOverview } from '../../../shared/shared.ts';
 import { confirmDialog, icon, isDone, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
@@ -41,7 +41,7 @@ export async function deleteEmailCampaign({ id, name }: CampaignOverview): Promi
   await readCampaigns();
 }
 
-/** The menu of a campaign; `more` comes above the items that every campaign has. */
+/** The menu of a campaign. `more` is shown above the common items. */
 export function campaignMenu(campaign: CampaignOverview, label: string, more: MenuItem[] = []) {
   return menuButton(`campaign-${campaign.id}`, {
     content: icon('more'),

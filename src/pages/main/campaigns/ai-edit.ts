@@ -1,4 +1,4 @@
-// The user changes a campaign by talking about it. Nothing changes until they accept a proposal.
+// Changing a campaign in a chat. Nothing changes until the user accepts a proposal.
 
 import { html } from 'lit-html';
 import type { CampaignPatch } from '../../../shared/shared.ts';

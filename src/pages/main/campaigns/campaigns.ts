@@ -1,6 +1,6 @@
-// E-mail campaigns in the Outreach tab: the home shows them all, the workspace shows one of them, with
-// everything that can be changed about it. Their e-mails are drawn by `emails/`; what campaigns with a list
-// of people need comes in through `setListWork`.
+// E-mail campaigns in the Outreach tab. The start page shows all of them; the workspace shows one, with
+// everything that can be changed about it. E-mails are drawn by `emails/`. What campaigns with a list of
+// people need is set through `setListWork`.
 
 import { refreshOutreachAiModelLabels } from '../business-profile/business-profile.ts';
 import { onEmailsChange, selectedEmailCampaign } from '../emails/emails.ts';
@@ -49,7 +49,7 @@ export function startCampaigns(): void {
     campaignHead.draw();
     emailCampaignDetails.draw();
   });
-  // The profile may have changed, and campaigns show where they differ from it.
+  // If the profile has changed, campaigns have to show again where they differ from it.
   onAgentsChange(() => {
     emailCampaignDetails.draw();
     invitation.draw();

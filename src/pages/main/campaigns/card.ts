@@ -1,4 +1,4 @@
-// A campaign on the home of the tab. A click anywhere but on its buttons opens it.
+// The card of a campaign on the tab's start page. A click on it opens the campaign, except on its buttons.
 
 import { html } from 'lit-html';
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
@@ -28,7 +28,7 @@ export function campaignCard(campaign: CampaignOverview) {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
   };
   const text = goal || 'No campaign goal yet';
-  // E-mails planned in a paused campaign wait until it goes on.
+  // In a paused campaign, planned e-mails wait until it is resumed.
   const nextSend = isActive && campaign.next_activity;
   return html`<article class="card campaign-card" @click=${open}>
     <header>
@@ -55,7 +55,7 @@ export function campaignCard(campaign: CampaignOverview) {
   </article>`;
 }
 
-/** Only the number of e-mails that wait for the user has a colour. */
+/** Only the number of e-mails that wait for the user is coloured. */
 const counts = ({
   researched = 0,
   awaiting_review = 0,

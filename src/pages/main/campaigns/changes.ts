@@ -1,5 +1,5 @@
-// What each card of a campaign sends when it is saved: its own fields only, since other fields may change
-// meanwhile. Pure functions; a sentence says what is still missing.
+// What each card of a campaign sends when it is saved: only its own fields, since others may have changed in
+// the meantime. Pure functions. If something is missing, they return a message.
 
 import {
   type CampaignInput,
@@ -20,24 +20,24 @@ type Change = (
   campaign: Pick<CampaignOverview, 'source' | 'steps'>,
 ) => CampaignInput | string;
 
-/** True when the campaign's people come from a list, and not from a search. */
+/** True when the campaign has a list of people instead of searching for them. */
 export function isList({ source }: Pick<CampaignOverview, 'source'>): boolean {
   return source === 'csv' || source === 'mcp';
 }
 
-/** An empty field and 0 mean the usual number. */
+/** An empty field or 0 means the default number. */
 const count = (typed: string, usual: number, most: number, least = 1) =>
   clampInt(Number(typed) || usual, usual, least, most);
 
 const HINTS = DEFAULT_SEQUENCE.map(({ promptHint }) => promptHint);
 
-/** What the user has asked for in this e-mail, in words; undefined when it has only the standard hint. */
+/** The user's wishes for this e-mail; undefined when it only has the standard hint. */
 export function agreedOn(step: Pick<CampaignStep, 'prompt_hint'> | undefined): string | undefined {
   const hint = step?.prompt_hint;
   return hint && !HINTS.includes(hint) ? hint : undefined;
 }
 
-/** `stored` are the campaign's present steps: what the user has asked for in one of them stays. */
+/** `stored` are the campaign's current steps. The user's wishes for each of them are kept. */
 export function sequenceSteps(
   { hasSecond, secondWait, hasThird, thirdWait }: SequenceForm,
   stored: readonly Pick<CampaignStep, 'prompt_hint'>[] = [],
@@ -57,7 +57,7 @@ export function sequenceSteps(
 export const searchesOf = ({ searches }: Pick<CampaignForm, 'searches'>): string[] =>
   searches.map((search) => search.trim()).filter(Boolean);
 
-/** The campaign's sources, in the order in which they are shown. */
+/** The campaign's sources, in the order on the page. */
 export const sourcesOf = ({ sources }: Pick<CampaignForm, 'sources'>) =>
   EO_DISCOVERY_SOURCES.map(({ id }) => id).filter((id) => sources.includes(id));
 

@@ -1,4 +1,4 @@
-// The first question about a new campaign: does the agent find its people, or does the user have a list?
+// The first question for a new campaign: does the agent look for people, or does the user have a list?
 
 import { html, nothing } from 'lit-html';
 import { type Overlay, openModal } from '../../kit/kit.ts';

@@ -1,5 +1,5 @@
-// What the user has typed into the tabs of each campaign and not saved yet. It survives new readings and a
-// change of tab: e-mails may go out every minute.
+// Unsaved changes in the tabs of each campaign. They survive updates and switching tabs, since e-mails may be
+// sent every minute.
 
 import type { CampaignInput, CampaignOverview } from '../../../shared/shared.ts';
 import { type Form, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -17,16 +17,16 @@ export function onCampaignEdit(listener: () => void): void {
   listeners.push(listener);
 }
 
-/** The profile whose campaigns are shown, as it is now. */
+/** The current version of the profile whose campaigns are shown. */
 export const liveProfile = () => state.agentsMap.get(emailBook.agentId ?? '');
 
 function stored(campaign: CampaignOverview): CampaignForm {
   const form = storedForm(campaign, liveProfile());
-  // A mailbox that was removed shows as none.
+  // A deleted mailbox is shown as "none".
   return isMailboxGone(form.emailAccountId) ? { ...form, emailAccountId: '' } : form;
 }
 
-/** The campaign as it shows on the page, with unsaved changes. */
+/** The campaign as shown on the page, including unsaved changes. */
 export function campaignForm(campaign: CampaignOverview): Form<CampaignForm> {
   const { id } = campaign;
   return {
@@ -47,19 +47,19 @@ export function isEdited(campaign: CampaignOverview, card: Card): boolean {
   return CARDS[card].some((name) => name in changes && !same(changes[name], now[name]));
 }
 
-/** Drops unsaved changes, so that these fields show what is stored. */
+/** Discards unsaved changes, so that these fields show the stored values. */
 function forget(id: string, isMeant: (name: keyof CampaignForm) => boolean): void {
   const left = Object.entries(typed.get(id) ?? {}).filter(([name]) => !isMeant(name as keyof CampaignForm));
   typed.set(id, Object.fromEntries(left));
   for (const listener of listeners) listener();
 }
 
-/** False when the change was refused; the user was told. */
+/** False when the change was refused. The user has been told. */
 export function storeCampaign(changes: CampaignInput & { id: string }): Promise<boolean> {
   return isDone(tarvo.saveEmailCampaign({ agentId: emailBook.agentId ?? '', campaign: changes }));
 }
 
-/** Runs a change that was not typed: in the fields that it changes, it replaces unsaved text. */
+/** For a change that the user did not type. It replaces unsaved text in the fields that it changes. */
 export async function changedElsewhere(id: string, change: () => Promise<boolean>): Promise<boolean> {
   const find = () => emailBook.campaigns.find((one) => one.id === id);
   const before = find();
@@ -97,7 +97,7 @@ export async function saveCard(card: Card): Promise<void> {
     });
   }
   await readCampaigns();
-  // The user may have gone on typing meanwhile.
+  // The user may have continued typing in the meantime.
   const now = typed.get(id) ?? {};
   const names: readonly string[] = CARDS[card];
   forget(id, (name) => names.includes(name) && now[name] === values[name]);

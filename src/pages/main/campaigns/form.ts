@@ -1,4 +1,4 @@
-// A campaign as the user changes it: every field of its tabs, as text where they type. Pure functions.
+// The form of a campaign, with every field of its tabs. Typed values are texts. Pure functions.
 
 import {
   type Agent,
@@ -44,7 +44,7 @@ export interface CampaignForm extends SequenceForm {
   emailAccountId: string;
 }
 
-/** The fields that each button saves. */
+/** Which fields each button saves. */
 export const CARDS = {
   sequence: ['hasSecond', 'secondWait', 'hasThird', 'thirdWait'],
   sending: ['recipientTimezone', 'sendWindowStart', 'sendWindowEnd', 'startDate'],
@@ -73,7 +73,7 @@ export const USUAL_SEQUENCE: SequenceForm = {
   thirdWait: String(DEFAULT_SEQUENCE[2].waitDays),
 };
 
-/** Values that the campaign does not have come from the profile. */
+/** Values that the campaign lacks come from the profile. */
 export function storedForm(campaign: CampaignOverview, profile?: Agent): CampaignForm {
   const { settings, listMeta } = campaign;
   const { researchSchedule } = settings ?? {};

@@ -1,4 +1,5 @@
-// The home of the Outreach tab: the business profile, a new campaign, and how the present ones are doing.
+// The start page of the Outreach tab: the business profile, a new campaign, and the existing ones with their
+// progress.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -36,14 +37,14 @@ export const invitation = region(() => {
 /** The order of the cards on the page. */
 let order: string[] = [];
 
-/** Called when the user opens the home: campaigns that are running or have changed last come first. */
+/** Called when the user opens the start page. Running and recently changed campaigns come first. */
 export function sortCampaigns(): void {
   order = [];
   campaignGrid.draw();
 }
 
 export const campaignGrid = region(() => {
-  // Cards keep their places while the home is open: otherwise another one could move under the pointer.
+  // Cards keep their places while the page is open. Otherwise another one could move under the mouse pointer.
   const placeOf = ({ id }: CampaignOverview) => (order.includes(id) ? order.indexOf(id) : order.length);
   const campaigns = emailBook.campaigns.toSorted((a, b) => placeOf(a) - placeOf(b));
   order = campaigns.map(({ id }) => id);

@@ -1,12 +1,12 @@
-// Campaigns that work through a list of people. `lists/` provides what they need: the import of a list, and
-// the progress of the work on it.
+// For campaigns with a list of people. `lists/` provides the import of a list and the progress of the work on
+// it.
 
 import type { CampaignOverview } from '../../../shared/shared.ts';
 
 export interface ListWork {
-  /** Lets the user choose a file, which becomes a new campaign. */
+  /** Lets the user choose a file, and creates a campaign from it. */
   importList(): void;
-  /** Shown below the people of a campaign. */
+  /** Shown below the campaign's people. */
   progress(campaign: CampaignOverview): unknown;
 }
 
@@ -16,7 +16,7 @@ export function setListWork(brought: ListWork): void {
   work = brought;
 }
 
-/** Undefined: lists cannot be imported here. */
+/** While undefined, lists cannot be imported. */
 export function listWork(): ListWork | undefined {
   return work;
 }

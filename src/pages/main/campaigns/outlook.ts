@@ -1,4 +1,4 @@
-// What a campaign does next, or what it waits for, as a sentence.
+// One sentence about what a campaign will do next, or what it is waiting for.
 
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { localFormat } from '../../kit/kit.ts';
@@ -6,7 +6,7 @@ import { fmtEoDay } from '../emails/emails.ts';
 
 const clock = localFormat({ hour: 'numeric', minute: '2-digit' });
 
-/** "tomorrow at 2:00 AM" */
+/** Such as "tomorrow at 2:00 AM". */
 function when(at: number | undefined): string {
   const time = at ?? Date.now();
   return `${fmtEoDay(new Date(time).toISOString())} at ${clock(time)}`;

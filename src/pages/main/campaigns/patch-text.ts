@@ -1,4 +1,4 @@
-// A proposed change of a campaign, in words.
+// Describes a proposed change of a campaign in words.
 
 import {
   type CampaignPatch,
@@ -27,7 +27,9 @@ export const PATCH_LABELS: Record<keyof CampaignPatch, string> = {
   emailAccountId: 'Sending account',
 };
 
-/** A value as the user knows it, except names of mailboxes. What a model proposes may have any form. */
+/**
+ * Formats a value for the user, except names of mailboxes. Values that a model proposes can have any type.
+ */
 export function valueText(field: string, value: unknown): string {
   if (value === null || value === '') return 'none';
   if (typeof value === 'boolean') return value ? 'on' : 'off';

@@ -1,4 +1,4 @@
-// Where in the Outreach tab the user is: on its home, or in one of the six views of a campaign.
+// Where the user is in the Outreach tab: on its start page, or in one of the six views of a campaign.
 
 import {
   emailBook,
@@ -14,7 +14,7 @@ export const place = { view: 'overview' as WorkspaceView };
 
 const listeners: (() => void)[] = [];
 
-/** Called when the user has gone somewhere else within the tab. */
+/** Called when the user has switched to another view within the tab. */
 export function onPlaceChange(listener: () => void): void {
   listeners.push(listener);
 }
@@ -28,7 +28,7 @@ export function setEmailWorkspaceView(view: WorkspaceView): void {
   placeChanged();
 }
 
-/** A campaign that is gone by now is not opened. */
+/** Does nothing if the campaign no longer exists. */
 export async function openEmailCampaign(campaignId: string, view: WorkspaceView = 'overview'): Promise<void> {
   const campaign = emailBook.campaigns.find(({ id }) => id === campaignId);
   if (!campaign) return;
@@ -48,7 +48,7 @@ export function showEmailCampaignHome(): void {
   homeShown();
 }
 
-/** Reports a visit of the home, unless the user has opened a campaign meanwhile. */
+/** Reports that the start page was shown, unless the user has opened a campaign in the meantime. */
 function homeShown(): void {
   if (selectedEmailCampaign() || !emailBook.agentId) return;
   tarvo.trackEvent({
@@ -57,7 +57,7 @@ function homeShown(): void {
   });
 }
 
-/** Called whenever the tab is shown, whatever was open in it before. */
+/** Called whenever the tab is shown. */
 export async function initEmailOutreachTab(): Promise<void> {
   emailBook.campaignId = null;
   placeChanged();

@@ -1,4 +1,4 @@
-// The people of a campaign with the e-mails they got; those who answered come first.
+// The people of a campaign with their e-mails. Those who answered come first.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -26,11 +26,11 @@ import { contactQuality, standing } from './standing.ts';
 import './prospects.css';
 
 const book = {
-  /** The campaign whose people are shown, and how many it had. */
+  /** The campaign whose people are shown, and their number. */
   of: '',
   all: undefined as CampaignProspect[] | undefined,
   hasFailed: false,
-  /** The person whose e-mails are shown, and these e-mails once they are read. */
+  /** The person whose e-mails are shown, and the e-mails once they were loaded. */
   open: '',
   letters: undefined as SentEmailText[] | undefined,
 };
@@ -38,7 +38,8 @@ const book = {
 export const prospectsTab = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
-  // A list shows by itself why no person is ready; the usual text would ask the user to run the campaign.
+  // For a list, its progress already explains why there are no people yet. The usual text would ask the user
+  // to start a search.
   const isListAlone = campaign.source !== 'organic' && book.all?.length === 0;
   return html`<div>${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
 });
@@ -69,7 +70,7 @@ const cell = (text: string, below: string) =>
 function row(one: CampaignProspect) {
   const { name, company, domain, location, email, phone, replyProtection: protection } = one;
   const where = [name && company, location].filter(Boolean).join(' · ');
-  // The facts are shown here too, since the e-mail may have been cleared from the queue.
+  // These facts are also shown on the e-mail itself, but it may have been removed from the queue.
   const facts = protection && protectionFacts(protection.kind);
   const held = protection && isHold(protection.kind) && protection.message_id;
   const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
@@ -157,7 +158,7 @@ export async function refreshCampaignProspects(): Promise<void> {
   prospectsTab.draw();
 }
 
-/** While this view is open, the people are read again whenever the campaign has made progress. */
+/** While this view is open, the people are loaded again after each change in the campaign. */
 export function followProspects(): void {
   const campaign = selectedEmailCampaign();
   if (place.view === 'prospects' && campaign && book.of !== markOf(campaign)) refreshCampaignProspects();

@@ -1,4 +1,4 @@
-// Lets the model choose again where a campaign looks for people. The plan is stored at once, with one undo.
+// Lets the model choose the sources of a campaign again. The plan is stored at once, and can be undone once.
 
 import { answerTo, type CampaignOverview, type CampaignSettings } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -10,10 +10,10 @@ type Plan = Pick<
   'icpDescription' | 'researchPlanSummary' | 'contactStrategy' | 'discoverySources' | 'localSearchQueries'
 >;
 
-/** The plan of each campaign before, and the one that the model put in its place. */
+/** For each campaign, the plan before and the new one from the model. */
 const changed = new Map<string, { before: Plan; after: Plan }>();
 
-/** A plan that the user has saved since is not undone. */
+/** Not possible if the user has saved another plan since. */
 export function canUndoPlan({ id, settings }: CampaignOverview): boolean {
   return JSON.stringify(planOf(settings)) === JSON.stringify(changed.get(id)?.after);
 }
@@ -25,7 +25,7 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
-  // A local search without words finds nobody. The standard plan, for want of an answer, has none.
+  // A local search without search terms finds nobody, and the standard plan has none.
   if (localSearchQueries.length === 0 && sources.some((source) => source.id === 'google-local')) {
     return showSimpleToast('No new plan could be worked out. The campaign keeps the one it has.');
   }
@@ -33,7 +33,7 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
     planOf(settings),
     planOf({
       sourceMode: 'organic',
-      // If the model says nothing about the audience, it stays the same.
+      // If the model does not mention the audience, it stays the same.
       icpDescription: summary || settings?.icpDescription,
       researchPlanSummary: summary,
       contactStrategy,

@@ -1,4 +1,4 @@
-// The save button of one card of a campaign. It stands out once there is something to save.
+// The save button of a card. It is highlighted when there are unsaved changes.
 
 import type { CampaignOverview } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';

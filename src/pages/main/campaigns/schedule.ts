@@ -1,4 +1,4 @@
-// When a campaign's e-mails go out, and when the agent looks for people or works through a list.
+// When a campaign's e-mails are sent, and when the agent looks for people or works on a list.
 
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';

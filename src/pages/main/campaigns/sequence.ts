@@ -1,4 +1,4 @@
-// How many e-mails a person gets who does not answer, and how long each one waits.
+// How many e-mails a person gets who does not answer, and the waiting times between them.
 
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';

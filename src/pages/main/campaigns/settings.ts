@@ -1,4 +1,4 @@
-// What a campaign is about, where its people come from, and which mailbox it sends from.
+// The campaign's purpose, the source of its people, and its mailbox.
 
 import { html, nothing } from 'lit-html';
 import { agentContextSnapshot, type CampaignOverview, hasDrifted } from '../../../shared/shared.ts';

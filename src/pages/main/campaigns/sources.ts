@@ -1,4 +1,4 @@
-// Where a campaign looks for people. The user decides, whatever the model recommended.
+// The sources in which a campaign looks for people. The user decides; the model only recommends.
 
 import { html, nothing } from 'lit-html';
 import type { EmailSource } from '../../../shared/shared.ts';
@@ -9,9 +9,9 @@ import './sources.css';
 
 export interface SourcePicker {
   reasons?: Reasons;
-  /** The model is still working on its recommendation; the boxes can be used meanwhile. */
+  /** The model is still working on its recommendation. The checkboxes can already be used. */
   isThinking?: boolean;
-  /** Text of the button that adds a search. */
+  /** The label of the button that adds a search. */
   add: string;
 }
 

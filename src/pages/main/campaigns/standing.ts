@@ -1,4 +1,4 @@
-// How a person of a campaign can be reached, and how far the campaign has come with them. Pure functions.
+// How a person in a campaign can be reached, and what has happened with them so far. Pure functions.
 
 import { type CampaignProspect, protectionFacts } from '../../../shared/shared.ts';
 

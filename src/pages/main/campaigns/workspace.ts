@@ -1,4 +1,4 @@
-// One campaign, with everything about it in six views.
+// The workspace of one campaign, with its six views.
 
 import { html, nothing } from 'lit-html';
 import { RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
@@ -91,7 +91,7 @@ function shown() {
   return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
 }
 
-/** The banner with the drafts that wait for the user's review. */
+/** The banner about drafts that wait for review. */
 export const toReview = region(() => {
   const { awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
   if (waiting === 0) return nothing;
@@ -101,7 +101,7 @@ export const toReview = region(() => {
   </p>`;
 });
 
-/** A campaign that has found nobody yet says when it will begin. */
+/** For a campaign that has not found anybody yet: when it will begin. */
 export const beginning = region(() => {
   const { researched = 0, status, source, settings } = selectedEmailCampaign() ?? {};
   const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...settings?.researchSchedule };
@@ -116,7 +116,7 @@ export const beginning = region(() => {
   });
 });
 
-/** The views in which the user changes the campaign. */
+/** The views in which the campaign can be changed. */
 export const emailCampaignDetails = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;

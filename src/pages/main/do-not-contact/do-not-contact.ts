@@ -1,4 +1,4 @@
-// The two lists of people whom no agent writes to, one for LinkedIn and one for X.
+// The two do-not-contact lists, for LinkedIn and X.
 
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
@@ -17,10 +17,10 @@ import {
 import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
 import './do-not-contact.css';
 
-/** Kept when the modal closes: a list of people takes long to paste together. */
+/** Kept when the modal is closed, since collecting many people takes long. */
 const typed = { linkedin: '', x: '' };
 
-/** At most this many unreadable lines are named. */
+/** At most this many unreadable lines are listed in the error. */
 const NAMED = 3;
 
 export function openSuppressionModal(mode: SuppressionMode): void {
@@ -43,7 +43,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
         : `Could not save: ${answer.error || 'unknown error'}`;
       return modal.draw();
     }
-    // The user may have typed the next entries already.
+    // The user may already have typed the next entries.
     if (typed[mode].trim() === input) typed[mode] = '';
     const { invalid = [], retracted = 0 } = answer;
     const named = invalid.slice(0, NAMED).join(', ');
@@ -113,13 +113,14 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   }
 }
 
-/** Asks first: a person who is taken off the list by mistake gets messages, and nobody notices. */
+/** Asks first. If a person is removed by mistake, they get messages again, and nobody notices. */
 export function mayRemove(who: string, afterwards: string): Promise<boolean> {
   return confirmDialog(`Remove ${who} from this list?\n\n${afterwards}`, { yes: 'Remove', danger: true });
 }
 
 /**
- * Asks before the modal closes with typed names that were not added: agents may still write to these people.
+ * Asks before the modal is closed if typed names were not added, since agents may still write to these
+ * people.
  */
 export function mayLeaveUnadded(): Promise<boolean> {
   return confirmDialog('What you typed is not on the list yet. Close without adding it?', {

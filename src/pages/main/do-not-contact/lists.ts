@@ -1,4 +1,4 @@
-// What differs between the two lists: how each site identifies a person, and how that is written.
+// What differs between the two lists: how each site identifies people.
 
 import {
   answerTo,
@@ -9,15 +9,15 @@ import {
 
 export type SuppressionMode = 'linkedin' | 'x';
 
-/** An entry of either list. */
+/** An entry in one of the two lists. */
 export type Entry = Partial<SuppressedLinkedinProfile & SuppressedXProfile> & { addedAt: string };
 
 interface Added {
   ok: boolean;
   error?: string;
-  /** The lines that could not be read, as they were typed. */
+  /** Lines that could not be read, unchanged. */
   invalid?: string[];
-  /** Number of drafts to these people that were dropped. */
+  /** The number of drafts to these people that were cancelled. */
   retracted?: number;
 }
 
@@ -26,16 +26,16 @@ interface List {
   lede: string;
   explanation: string;
   placeholder: string;
-  /** What a line should hold. */
+  /** What a line should contain. */
   noun: string;
   nothingValid: string;
-  /** Shown when no drafts were dropped. */
+  /** Shown when no drafts were cancelled. */
   nothingDropped?: string;
   label(entry: Entry): string;
-  /** Undefined when the list could not be read, which is not the same as empty. */
+  /** Undefined when the list could not be loaded, which does not mean that it is empty. */
   read(): Promise<Entry[] | undefined>;
   add(input: string): Promise<Added>;
-  /** What happens after a person is taken off the list. */
+  /** What happens after a person was removed from the list. */
   afterRemoval: string;
   remove(entry: Entry): Promise<IpcResult<unknown>>;
 }

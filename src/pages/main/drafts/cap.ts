@@ -1,4 +1,4 @@
-// How many unread drafts an agent may pile up before it pauses drafting.
+// The setting for how many drafts may wait for review before an agent stops writing new ones.
 
 import { html } from 'lit-html';
 import { answerTo, draftsCap } from '../../../shared/shared.ts';
@@ -9,10 +9,10 @@ import { isLiveAgent, patchAgent, state } from '../state.ts';
 
 const MOST = 50;
 
-/** The number that is being typed, and its agent. */
+/** The number that the user is typing, and its agent. */
 let typed: { agentId: string; text: string } | undefined;
 
-/** Undefined for an agent that does not ask first. */
+/** Undefined for an agent that publishes automatically. */
 export function capRow(agentId: string) {
   const agent = state.agentsMap.get(agentId);
   if (!agent || !isLiveAgent(agent) || !isHumanInLoop(agent)) return undefined;
@@ -52,7 +52,7 @@ async function save(agentId: string, reviewDraftCap: number): Promise<void> {
   typed = entered;
   drawQueueBar();
   const answer = await answerTo(tarvo.applyAgentPatch({ agentId, patch: { reviewDraftCap } }));
-  // The user may have pressed again before this answer came.
+  // The user may have changed the number again in the meantime.
   if (typed === entered) typed = undefined;
   if (answer.ok) return patchAgent(agentId, { reviewDraftCap });
   drawQueueBar();

@@ -1,4 +1,4 @@
-// What the agents' cards show about drafts.
+// What drafts add to the agents' cards.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';

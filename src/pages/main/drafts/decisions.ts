@@ -1,5 +1,5 @@
-// What the user decides about a draft. Each decision uses the draft as the page knows it at that moment, and
-// does nothing when it is gone.
+// The user's decisions about drafts. Each one uses the current version of the draft, and does nothing if the
+// draft no longer exists.
 
 import { answerTo, HOUR, type LiveAgent, type Ms, type PendingDraft } from '../../../shared/shared.ts';
 import { datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -19,7 +19,7 @@ import {
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
 
-/** Names one draft of one agent. */
+/** Identifies a draft of an agent. */
 export interface Chosen {
   agentId: string;
   draftId: string;
@@ -40,18 +40,18 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
 
-  // Publishing may wait behind other work for minutes, so the user goes on with the next draft.
+  // Not awaited: publishing may have to wait for minutes, and the user continues with the next draft.
   nowWith(agentId, draftId, { work: 'waiting', problem: undefined });
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
-  if (!state.agentsMap.has(agentId)) return; // the agent was deleted, and its drafts with it
+  if (!state.agentsMap.has(agentId)) return; // the agent and its drafts were deleted
   if (!answer.ok) return stays(chosen, answer);
   if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');
   else teachApproval(agentId, draft);
   dropDraft(agentId, draftId);
 }
 
-/** The draft was not published, and stays. */
+/** The draft was not published, and is still in the queue. */
 function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string; reason?: string }): void {
   const problem = reason === TAKEN_BACK ? undefined : error || 'Could not publish.';
   const needsLogin = reason === 'login_required';
@@ -60,13 +60,14 @@ function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string
 }
 
 /**
- * For a draft that was sent before this page was loaded; otherwise the answer to the request says the same.
+ * For a draft that was sent before this page was loaded. For others, the answer to the request contains the
+ * same.
  */
 export function isBack(chosen: Chosen, why: Parameters<typeof stays>[1]): void {
   if (underWayWith(chosen.agentId, chosen.draftId).isFromBefore) stays(chosen, why);
 }
 
-/** Takes back a draft that is still waiting to be published. */
+/** Cancels publishing a draft that is still waiting for its turn. */
 export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
   await isDone(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }), 'Too late: it is on its way.');
 }
@@ -86,7 +87,7 @@ export function chooseOption({ agentId, draftId }: Chosen, index: number): void 
   patchDraft({ agentId, draftId }, { content, selectedOption: index });
 }
 
-/** The page shows the change at once; what the main process made of it comes back as an event. */
+/** Shows the change at once. The main process then sends the stored version as an event. */
 export async function patchDraft(
   { agentId, draftId }: Chosen,
   patch: Parameters<typeof tarvo.patchPendingItem>[0]['patch'],
@@ -120,7 +121,7 @@ export async function regenerateDraft(chosen: Chosen): Promise<void> {
 
   const { content, title, flairId = '', flairName = '', rationale = '' } = answer;
   const options = now.options?.map((option, index) => (index === version ? content : option));
-  // The user may have chosen another version meanwhile.
+  // The user may have selected another version in the meantime.
   const isShown = !options || (now.selectedOption ?? 0) === version;
   const reddit = title ? { title, flairId, flairName } : {};
   if (title) changeDraft(agentId, draftId, { context: { ...now.context, rationale } });
@@ -143,7 +144,9 @@ export function closePanel({ agentId, draftId }: Chosen): void {
   moveTo(keyOf(agentId, draftId));
 }
 
-/** Rejects the draft; the agent leaves the post alone from now on. With a note, it also learns from it. */
+/**
+ * Rejects the draft. The agent will not use the post again. If the user adds a note, it also learns from it.
+ */
 export async function rejectDraft({ agentId, draftId }: Chosen, note: string): Promise<void> {
   const draft = findDraft(agentId, draftId);
   if (!draft || underWayWith(agentId, draftId).work) return;
@@ -160,7 +163,7 @@ export async function rejectDraft({ agentId, draftId }: Chosen, note: string): P
   await removeDraft({ agentId, draftId });
 }
 
-/** A draft that could not be deleted stays: the next reading would bring it back. */
+/** If the draft could not be deleted, it stays in the list, since it would come back anyway. */
 async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
   const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
   if (!answer.ok) await readDrafts(agentId);
@@ -175,13 +178,13 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   const { agentId } = chosen;
   const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
   const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
-  // The user may have made another decision before the answer came.
+  // The user may already have decided something else.
   const { work, panel } = underWayWith(agentId, chosen.draftId);
   if (work || panel) return;
   openPanel(chosen, { kind: 'schedule', at: datetimeInput(nextMinute(at)) }, '.schedule-panel input');
 }
 
-/** Each version of a post can be scheduled in turn; the draft leaves the queue with the last one. */
+/** Each version of a post can be planned separately. The draft leaves the queue with the last one. */
 export async function scheduleDraft(chosen: Chosen, when: string): Promise<void> {
   const { agent, draft } = found(chosen) ?? {};
   const { agentId, draftId } = chosen;
@@ -193,12 +196,13 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
 
   const { options = [], selectedOption = 0, ...text } = draft;
   const left = options.filter((_, index) => index !== selectedOption);
-  // Several versions need an id each. A single text keeps the draft's id, by which the agent knows it.
+  // Several versions need different ids. A single text keeps the draft's id, by which the agent recognises
+  // it.
   const id = left.length > 0 ? `${draftId}-opt-${Date.now()}` : draftId;
   const item = { ...text, id, scheduledAt, agentId };
   nowWith(agentId, draftId, { work: 'scheduling' });
   const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
-  // The draft stays in the queue: without it the text would be lost.
+  // The draft stays in the queue, since its text would be lost otherwise.
   if (!answer.ok) {
     nowWith(agentId, draftId, { work: undefined });
     return showSimpleToast(answer.error || 'Could not schedule this post.');
@@ -221,7 +225,7 @@ function teachApproval(agentId: string, draft: PendingDraft): void {
   saveDraftFeedback(agentId, { ...entry, context: feedbackContext(draft) });
 }
 
-/** Opens a panel, and moves the keyboard into it. */
+/** Opens a panel and moves the focus into it. */
 function openPanel(
   { agentId, draftId }: Chosen,
   panel: NonNullable<ReturnType<typeof underWayWith>['panel']>,

@@ -1,4 +1,4 @@
-// Texts that agents wrote for the user's review, and everything that the user can do with them.
+// Public texts that agents wrote for review, and everything that the user can do with them.
 
 import { showSimpleToast } from '../../kit/kit.ts';
 import { hasTurn, isBack } from './decisions.ts';

@@ -1,4 +1,4 @@
-// A draft in the editor, with all that the agent knew when it wrote it.
+// The editor for a draft, with everything that the agent knew when it wrote it.
 
 import { html } from 'lit-html';
 import {
@@ -35,7 +35,7 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
     limit: platformCharLimit(agent),
     lengthOf: (text) => effectiveLength(text, agent),
     async save(content, teach) {
-      // The draft and its agent as they are now: they may have changed while the user was writing.
+      // The current draft and agent, which may have changed while the user was writing.
       const now = findDraft(agentId, draftId);
       if (!now)
         throw new Error('This draft has left the queue meanwhile. Copy your text if you still need it.');

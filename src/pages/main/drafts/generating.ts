@@ -1,4 +1,4 @@
-// Drafts on demand: the user asks an agent for a few at once, and sees each one as soon as it is written.
+// Generates several drafts at the user's request. Each one appears as soon as it is written.
 
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
@@ -10,16 +10,16 @@ import { approvalAgents, draftsOf, readAllDrafts } from './known-drafts.ts';
 
 const RANGE = [1, 5] as const;
 
-/** How many drafts to write: one number for the question on the card and for the bar of the queue. */
+/** How many drafts to generate. The question on the card and the bar above the queue share this number. */
 let count = 3;
-/** Agents that are writing several drafts right now. */
+/** Agents that are currently generating drafts. */
 const atWork = new Set<string>();
-/** The queue is being opened. The button does not say "Stop" yet, so a second press does nothing. */
+/** The queue is just being opened. The button does not say "Stop" yet, so another click must do nothing. */
 let isOpening = false;
 
 export function startGenerating(): void {
   tarvo.onBacklogGenStatus(({ agentId, active }) => mark(agentId, active));
-  // A batch may have begun before the page was loaded, so ask for it.
+  // Drafts may already be in progress since before the page was loaded.
   onFilter((agentId) => {
     if (agentId !== 'all') readMark(agentId);
   });
@@ -36,7 +36,7 @@ function mark(agentId: string, isAtWork: boolean): void {
   drawQueueBar();
 }
 
-/** Agents that answer other people have to find posts first. */
+/** Agents that answer other people first have to find posts. */
 function label(agentId: string): string {
   const platform = state.agentsMap.get(agentId)?.platform;
   return platformFacts(platform)?.purpose === 'reply' ? 'Find posts' : 'Generate drafts';
@@ -50,11 +50,11 @@ function countStepper(id: string, draw: () => void) {
   return stepper({ id, label: 'Drafts', value: count, range: RANGE, change });
 }
 
-/** Undefined for an agent that neither asks first nor holds drafts. */
+/** Undefined for an agent that publishes automatically and has no drafts left. */
 export function generateControls(agentId: string) {
   if (!approvalAgents().some(({ id }) => id === agentId)) return undefined;
   const isAtWork = atWork.has(agentId);
-  // While there are drafts to read, this is not the next thing to do.
+  // While there are drafts to review, this button is not highlighted.
   const look = isAtWork || draftsOf(agentId).length > 0 ? '' : 'primary';
   return html`<div class="generate-controls">
     ${countStepper('queue-count-drafts', drawQueueBar)}
@@ -62,9 +62,9 @@ export function generateControls(agentId: string) {
   </div>`;
 }
 
-/** The menu item for agents that write in public and ask first. */
+/** The menu item for agents that write public texts and ask first. */
 export function generateItem({ id }: Pick<LiveAgent, 'id'>) {
-  // If a batch is under way, show it, with the button that ends it.
+  // If drafts are already being generated, shows them, with the button to stop.
   return { label: label(id), run: () => (atWork.has(id) ? showActionsPane(id) : askHowMany(id)) };
 }
 
@@ -85,7 +85,7 @@ function askHowMany(agentId: string): void {
   });
 }
 
-/** Starts a batch, or ends the one that is under way. */
+/** Starts generating drafts, or stops it. */
 async function generate(agentId: string): Promise<void> {
   if (isOpening) return;
   isOpening = true;
@@ -98,7 +98,7 @@ async function generate(agentId: string): Promise<void> {
   }
   mark(agentId, true);
   const answer = await answerTo(tarvo.generateBacklog({ agentId, count }));
-  // Another batch may be under way by now.
+  // Another batch may have been started by now.
   await readMark(agentId);
   if (!answer.ok && answer.error === 'already_generating') return;
   await readAllDrafts();

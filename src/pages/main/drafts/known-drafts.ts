@@ -1,5 +1,4 @@
-// The page's copy of the drafts, and what the user is doing with each. The main process reports every change,
-// whoever made it.
+// The page's copy of the drafts, and what the user is doing with each. The main process reports every change.
 
 import {
   type LiveAgent,
@@ -12,16 +11,16 @@ import { isHumanInLoop } from '../agent-groups.ts';
 import { drawItems, drawQueue, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
 
-/** What the user is doing with a draft right now. It survives every drawing. */
+/** What the user is currently doing with a draft. Not affected by drawing the page again. */
 export interface UnderWay {
   work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
-  /** When a waiting draft will be published: there is a pause after the text before it. */
+  /** When a waiting draft will be published, since there is a pause after the text before it. */
   leavesAt?: Ms;
-  /** The draft was sent before this page was loaded, so the page gets no answer for it. */
+  /** The draft was sent before this page was loaded, so the page gets no answer to that request. */
   isFromBefore?: true;
-  /** Shown in place of the buttons. */
+  /** Shown instead of the buttons. */
   panel?: { kind: 'skip'; answer: SkipAnswer } | { kind: 'schedule'; at: string };
-  /** A title that was typed and is not stored yet. */
+  /** A title that the user has typed but not saved. */
   title?: string;
   /** Why the draft was not published. */
   problem?: string;
@@ -31,12 +30,12 @@ export interface UnderWay {
 
 const book = new Map<string, PendingDraft[]>();
 const underWay = new Map<string, UnderWay>();
-/** Counts readings and changes of each agent's list, so that an older answer changes nothing. */
+/** The version of each agent's list. If it has changed meanwhile, the answer to a request is outdated. */
 const versions = new Map<string, number>();
 
 export const keyOf = (agentId: string, draftId: string) => `${agentId} ${draftId}`;
 
-/** True for an agent that writes in public: it may hold drafts whatever its mode is now. */
+/** True for an agent that writes public texts. It may have drafts even if it now publishes automatically. */
 export function bearsDrafts(agent: LiveAgent): boolean {
   return isLiveAgent(agent) && platformFacts(agent.platform)?.purpose !== 'message';
 }
@@ -45,7 +44,7 @@ function draftBearingAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(bearsDrafts);
 }
 
-/** Agents that ask first, and those that still hold drafts from when they did. */
+/** Agents that ask first, and those that still have drafts from that time. */
 export function approvalAgents(): LiveAgent[] {
   return draftBearingAgents().filter((agent) => isHumanInLoop(agent) || draftsOf(agent.id).length > 0);
 }
@@ -71,11 +70,11 @@ export async function readAllDrafts(): Promise<void> {
   await Promise.all(draftBearingAgents().map(({ id }) => readDrafts(id)));
 }
 
-/** Agents whose last reading failed. */
+/** Agents whose drafts could not be loaded the last time. */
 const unread = new Set<string>();
 export const draftsFailed = () => draftBearingAgents().some(({ id }) => unread.has(id));
 
-/** If the drafts of an agent cannot be read, the page keeps those that it knows. */
+/** If the drafts of an agent cannot be loaded, the known ones stay. */
 export async function readDrafts(agentId: string): Promise<void> {
   const version = nextVersion(agentId);
   const drafts = await tarvo.getPendingBacklog(agentId).catch(() => undefined);
@@ -84,7 +83,7 @@ export async function readDrafts(agentId: string): Promise<void> {
   if (!drafts || unread.delete(agentId)) drawQueue();
 }
 
-/** The same event may come twice. */
+/** The same event may arrive twice. */
 export function addDraft(agentId: string, draft: PendingDraft): void {
   if (!findDraft(agentId, draft.id)) setDrafts(agentId, [...draftsOf(agentId), draft]);
 }
@@ -119,7 +118,7 @@ function setDrafts(agentId: string, drafts: PendingDraft[]): void {
   book.set(agentId, drafts);
   const isSameList = drafts.length === before.size && drafts.every(({ id }) => before.has(id));
   if (!isSameList) {
-    agentChanged(agentId); // its card says how many there are
+    agentChanged(agentId); // its card shows the number of drafts
     drawQueue();
   }
   for (const draft of drafts) {

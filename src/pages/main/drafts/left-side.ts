@@ -1,4 +1,4 @@
-// What is shown beside a draft: the post that it answers, or the choices for a post of the user's own.
+// The left side of a draft: the post that it answers, or the options for a post of the user's own.
 
 import { html, nothing } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
@@ -8,11 +8,11 @@ import { nowWith, type UnderWay } from './known-drafts.ts';
 import { isRedditPost, redditFields } from './reddit-post.ts';
 import { isOnOwnPost, postText } from './subject.ts';
 
-/** Length of the post and of the comment that is answered; the current row shows them in full. */
+/** How much of the post and comment is shown. The current row shows everything. */
 const POST_CHARS = 200;
 const TARGET_CHARS = 280;
 
-/** The comment that is answered is more important than the post above it. */
+/** If a comment is answered, it matters more than the post above it. */
 export function answered(draft: PendingDraft, isCurrent: boolean) {
   const { targetCommentText: comment, ownedPostText } = draft.context;
   const shown = (text: string, most: number) => (isCurrent ? text : cut(text, most));

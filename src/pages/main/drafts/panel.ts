@@ -1,4 +1,4 @@
-// The panels in place of a draft's buttons: the question before it is rejected, and the time of a post.
+// Panels that replace a draft's buttons: the confirmation before rejecting, and the time for a post.
 
 import { skipPanel } from '../queue/queue.ts';
 import { schedulePanel } from '../schedule-panel.ts';

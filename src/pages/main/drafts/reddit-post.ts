@@ -1,4 +1,4 @@
-// What a post on Reddit needs besides its text: a title, a flair, and the links that the community wants.
+// What a Reddit post needs in addition to its text: a title, a flair, and sometimes a link.
 
 import { html, nothing } from 'lit-html';
 import { type Agent, type PendingDraft, webAddress } from '../../../shared/shared.ts';
@@ -11,7 +11,10 @@ export function isRedditPost({ platform }: Pick<Agent, 'platform'>, { type }: Pi
   return platform === 'reddit-post' && type === 'post';
 }
 
-/** Why the post cannot be published as it is; empty when it can. The main process checks again. */
+/**
+ * Why the post cannot be published in its current form; empty when it can. The main process checks this
+ * again.
+ */
 export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl'>, draft: Post): string {
   if (!isRedditPost(agent, draft)) return '';
   const { context, content } = draft;
@@ -24,7 +27,7 @@ export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl
   if (mode !== 'required') return '';
   if (!hasLink) return 'This subreddit requires a relevant URL in every post.';
   if (!context.productUrl) return '';
-  // The user may have changed the product's address since.
+  // The user may have changed the product's address since the draft was written.
   const hosts = [webAddress(agent.productUrl), context.productUrl].flatMap(hostOf);
   if (hosts.length === 0) return 'Add a valid product URL to this Reddit Post agent.';
   const isThere = hosts.some((host) => text.toLowerCase().includes(host));
@@ -33,7 +36,7 @@ export function redditPostDraftError(agent: Pick<Agent, 'platform' | 'productUrl
 
 const hostOf = (url = '') => URL.parse(url)?.hostname.replace(/^www\./, '') ?? [];
 
-/** Earlier versions stored the mode alone. */
+/** Earlier versions only stored the mode. */
 function linkPolicy({ context }: Post): { mode: string; reason?: string } {
   const policy: unknown = context.linkPolicy;
   if (typeof policy === 'string' && policy) return { mode: policy };
@@ -42,7 +45,7 @@ function linkPolicy({ context }: Post): { mode: string; reason?: string } {
 }
 
 export interface RedditFields {
-  /** The title as it is typed right now. */
+  /** The title as currently typed. */
   title: string;
   type(title: string): void;
   saveTitle(title: string): void;

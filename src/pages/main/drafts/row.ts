@@ -1,4 +1,4 @@
-// A draft as a row of the queue: what it answers, what it says, and what the user can do with it.
+// A draft in the queue: what it answers, its text, and its buttons.
 
 import { html } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
@@ -72,7 +72,7 @@ export function damagedRow(agentId: string, { id: draftId, generatedAt: at }: Pe
   };
 }
 
-/** "2" shows the second version of a post. */
+/** The key "2" shows the second version of a post, and so on. */
 function versionKeys(chosen: Chosen, { options = [] }: PendingDraft): QueueRow['keys'] {
   return Object.fromEntries(
     options.map((_, index) => [String(index + 1), () => chooseOption(chosen, index)]),
@@ -84,13 +84,15 @@ function answeredPerson(draft: PendingDraft): string {
   return (targetCommentText && targetCommentAuthor) || postAuthor(draft);
 }
 
-/** The agent that has the browser; undefined while it is free, or while another text is published. */
+/**
+ * The agent that is using the browser; undefined while it is free, or while another text is being published.
+ */
 function whoIsAtWork(): string | undefined {
   const [id] = runningIds();
   return id && (state.agentsMap.get(id)?.personaName || 'another agent');
 }
 
-/** Why a text that the user has sent still waits; undefined when its turn is about to come. */
+/** Why a sent text is still waiting; undefined when its turn comes next. */
 function waitOf({ work, leavesAt = 0 }: UnderWay): string | undefined {
   if (work !== 'waiting') return undefined;
   if (leavesAt > Date.now()) return `Goes out at ${momentLabel(leavesAt)}, a little after the one before it.`;
@@ -154,7 +156,7 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueBut
     run: () => askWhen(chosen),
   };
   return [
-    // A Reddit post agent writes its replies to commenters only once.
+    // A Reddit post agent cannot write another version of its replies to commenters.
     ...(isPost || state.agentsMap.get(chosen.agentId)?.platform !== 'reddit-post' ? [regenerate] : []),
     ...(isPost ? [schedule] : []),
     { label: 'Reject', key: 'X', quiet: true, disabled, run: () => askToReject(chosen) },

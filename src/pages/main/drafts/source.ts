@@ -1,4 +1,4 @@
-// Drafts in the queue.
+// Adds drafts to the queue.
 
 import type { PendingDraft } from '../../../shared/shared.ts';
 import type { QueueRow, QueueSource } from '../queue/queue.ts';
@@ -7,7 +7,7 @@ import { generateControls } from './generating.ts';
 import { approvalAgents, draftsFailed, draftsOf, findDraft, keyOf, readAllDrafts } from './known-drafts.ts';
 import { damagedRow, draftRow } from './row.ts';
 
-/** A damaged draft does not hide the others. */
+/** A damaged draft must not hide the others. */
 function rowOf(agentId: string, draft: PendingDraft, isCurrent: boolean): QueueRow {
   try {
     return draftRow(agentId, draft, isCurrent);

@@ -1,10 +1,10 @@
-// What a draft answers or is about, in the words of its site.
+// Describes what a draft answers or is about, in the terms of its site.
 
 import { type Agent, type PendingDraft, platformChannel } from '../../../shared/shared.ts';
 
 type About = Pick<PendingDraft, 'context'>;
 
-/** A person's name as the site writes it; names of people and communities stay as they are. */
+/** A person's name in the site's form. Names of people and communities stay unchanged. */
 export function personName({ platform }: Pick<Agent, 'platform'>, name: string | undefined): string {
   if (!name) return '';
   if (/^(@|r\/|u\/)|\s/.test(name)) return name;
@@ -21,11 +21,11 @@ export function isOnOwnPost({ context }: About): boolean {
   return context.sourceType === 'owned-post-reply';
 }
 
-/** Shown beside a reply that should promise nothing. */
+/** Shown next to a reply that must not promise anything. */
 export const COMMITMENT =
   'They asked about pricing, support, a call, or a DM. The draft is told not to promise any of those. Make sure it does not before you approve.';
 
-/** On Reddit the title is half of what the post says. */
+/** Includes the title, which is an important part of a post on Reddit. */
 export function postText({ context }: About, between = ' — '): string {
   const { title = '', postText, tweetText } = context;
   const text = postText || tweetText || '';
@@ -36,12 +36,12 @@ export function postUrl({ context }: About): string {
   return context.tweetUrl || context.postUrl || '';
 }
 
-/** The topic under which corrections of this draft are stored. */
+/** The topic under which the agent stores corrections of this draft. */
 export function feedbackContext({ context }: About): string {
   return context.topic || context.hashtag || context.author || '';
 }
 
-/** The post that was the wrong one, if the draft is rejected. */
+/** The post that the agent should not use again if the draft is rejected. */
 export function draftTarget(draft: About) {
   return {
     postUrl: draft.context.postUrl || draft.context.tweetUrl || '',

@@ -1,6 +1,5 @@
-// "Edit with AI": the user changes an agent by talking about it. Nothing changes until they accept a
-// proposal. A conversation takes long to build up, so it is kept after the modal closes, until another agent
-// is edited.
+// "Edit with AI": changing an agent in a chat. Nothing changes until the user accepts a proposal. The chat is
+// kept after the modal is closed, until another agent is edited.
 
 import { html } from 'lit-html';
 import type { AgentEditTurn, AgentPatch, LiveAgent } from '../../../shared/shared.ts';
@@ -22,13 +21,13 @@ export function editWithAiItem(agent: LiveAgent): MenuItem {
   return { label: 'Edit with AI', icon: 'sparkle', run: () => openAiEditModal(agent) };
 }
 
-/** The one conversation that is kept. */
+/** The chat that is kept. */
 let kept: { agentId: string; chat: Chat } | undefined;
 
 interface EditOptions {
-  /** Begins a new conversation. */
+  /** Starts a new chat. */
   fresh?: boolean;
-  /** Opens the form for changes by hand, for an agent without a set-up of its own. */
+  /** For an agent without a set-up page: opens the form to change it by hand. */
   byHand?(): void;
 }
 
@@ -81,9 +80,7 @@ function startChat(agent: LiveAgent, { opening, placeholder }: EditTexts): Chat 
   return chat;
 }
 
-/**
- * A proposal belongs to the agent it was made for, even if another one is edited when the user accepts it.
- */
+/** The proposal is for this agent, even if the user is editing another one when they accept it. */
 function addPatch(chat: Chat, agentId: string, patch: AgentPatch): void {
   const hasNewVoice = 'personaBio' in patch || 'productDesc' in patch;
   addProposal(chat, {

@@ -1,4 +1,4 @@
-// A proposed change of an agent in the words of its settings: "Max replies per day: 5 → 3".
+// Describes a proposed change of an agent with the names of its settings: "Max replies per day: 5 → 3".
 
 import {
   type AgentPatch,
@@ -13,7 +13,7 @@ const LABELS: Record<string, string> = {
   approvalMode: 'When it finds something',
   reviewDraftCap: 'Pause drafting at',
 };
-/** Longer values are not shown beside the new ones. */
+/** If the old value is longer than this, only the new one is shown. */
 const SHORT = 60;
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

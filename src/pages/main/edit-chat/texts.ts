@@ -1,4 +1,4 @@
-// The title of the conversation about an agent, and how it begins.
+// The title and first message of the chat about an agent.
 
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 

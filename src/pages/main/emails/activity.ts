@@ -10,7 +10,7 @@ const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
 type Activity = SequenceOverview['activity'];
 
 export interface Cell {
-  /** Noon of the day. */
+  /** Noon on that day. */
   at: number;
   isFuture: boolean;
   first: number;
@@ -18,13 +18,13 @@ export interface Cell {
   level: 0 | 1 | 2 | 3 | 4;
 }
 
-/** The grid ends with the Saturday of this week. */
+/** The grid ends with Saturday of the current week. */
 export function activityCells(activity: Activity, now = Date.now()): Cell[] {
   const days = new Map(activity.map((one) => [one.day, one]));
   const today = new Date(now);
   return Array.from({ length: CELLS }, (_, index) => {
     const fromToday = index - (CELLS - 1) + 6 - today.getDay();
-    // Counted by the calendar, since a day may have 23 or 25 hours.
+    // Uses calendar days, since a day can have 23 or 25 hours.
     const at = new Date(today.getFullYear(), today.getMonth(), today.getDate() + fromToday, 12).getTime();
     const { first_touch: first = 0, follow_ups: followUps = 0 } = days.get(todayKey(at)) ?? {};
     return { at, isFuture: fromToday > 0, first, followUps, level: levelOf(first + followUps) };
@@ -65,7 +65,7 @@ export function activityGrid(activity: Activity) {
 
 let pointed: { text: string; left: number; top: number } | undefined;
 
-/** Shown at once, unlike other tips: the user moves along the days and reads one after the other. */
+/** Shown without a delay, unlike other tooltips, since the user moves over many days in a row. */
 const tip = region(() => {
   if (!pointed) return nothing;
   const [day, ...rest] = pointed.text.split(' · ');

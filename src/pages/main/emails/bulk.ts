@@ -1,5 +1,5 @@
-// What the user decides about all e-mails in view at once. Before anything that cannot be undone, a question
-// says how many there are.
+// Actions for all e-mails in the current view. Before anything that cannot be undone, a question shows their
+// number.
 
 import { answerTo, several } from '../../../shared/shared.ts';
 import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -13,7 +13,7 @@ import { fmtEoDay } from './times.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
-/** Stores unsaved edits, so that e-mails go out as the page shows them. False when one was refused. */
+/** Saves unsaved edits, so that e-mails are sent as the page shows them. False when one was refused. */
 async function storeEdits(ids: string[]): Promise<boolean> {
   for (const id of ids) if (!(await storeEdit(id))) return false;
   return true;
@@ -73,7 +73,7 @@ export async function findProspects(): Promise<void> {
   showSimpleToast("Finding prospects — new drafts appear here as they're researched.");
 }
 
-/** Cleared e-mails stay on record, so that nobody gets a first e-mail twice. */
+/** Removed e-mails stay in the database, so that nobody gets a first e-mail twice. */
 export async function clearFailed(): Promise<void> {
   const { failed } = queueCounts();
   if (!book.agentId || failed === 0) return;

@@ -1,5 +1,5 @@
-// What the user decides about one e-mail. Each decision uses the e-mail as the page knows it at that moment,
-// and does nothing when it is gone. Unsaved text is stored first.
+// The user's decisions about single e-mails. Each one uses the current version of the e-mail, and does
+// nothing if it no longer exists. Unsaved text is saved first.
 
 import { answerTo, type EmailQueueItem, type IpcResult, several } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -26,9 +26,9 @@ function teach(
 
 interface Decision {
   request(email: EmailQueueItem): Promise<IpcResult>;
-  /** Shown when the decision is carried out. */
+  /** Shown after the action has succeeded. */
   toast?: string;
-  /** The user is done with this e-mail, and the next one becomes current. */
+  /** The user has finished with this e-mail, so the next one becomes current. */
   isFinal?: boolean;
   storesEdit?: boolean;
 }
@@ -68,7 +68,7 @@ export function cancelSchedule(id: string): Promise<void> {
   });
 }
 
-/** A double press skips only one e-mail. */
+/** A double key press skips only one e-mail. */
 export async function skip(id: string): Promise<void> {
   if (isBounce()) return;
   await decide(id, {
@@ -98,14 +98,14 @@ export async function saveEdit(id: string): Promise<void> {
   });
 }
 
-/** Puts the e-mail into the queue of all that are sent, one at a time. */
+/** Adds the e-mail to the queue, which sends one at a time. */
 export async function sendNow(id: string): Promise<void> {
   if (isBounce()) return;
   await working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     const { queued, current } = emailSendState;
     if (!email || queued.has(id) || current === id || !(await storeEdit(id))) return;
-    // Added before the answer, since events about the e-mail may come earlier.
+    // Added before the answer arrives, since events about the e-mail may come earlier.
     queued.add(id);
     emailChanged(id);
     const answer = await answerTo(tarvo.sendEmailNow(requestOf(email)));
@@ -136,7 +136,7 @@ interface Answered {
   wantsNoMore?: boolean;
 }
 
-/** For an answer that the user knows of and the inbox has not seen. */
+/** For an answer that the user has seen but the inbox has not. */
 export async function endSequence({ email, ...whose }: Answered): Promise<void> {
   const question = `Put ${email} on the suppression list? No campaign will write there any more.`;
   if (whose.wantsNoMore && !(await confirmDialog(question, { yes: 'No more email' }))) return;
@@ -148,7 +148,7 @@ export async function endSequence({ email, ...whose }: Answered): Promise<void> 
   await refreshEmails();
 }
 
-/** `isNoReply`: a message was taken for an answer, and was none. */
+/** `isNoReply`: a mail was mistaken for an answer. */
 export async function releaseHold(id: string, isNoReply = false): Promise<void> {
   const question =
     'Have you reviewed this message in your inbox? Resume follow-ups under the existing schedule and approval rules?';
@@ -165,7 +165,7 @@ export async function releaseHold(id: string, isNoReply = false): Promise<void> 
   });
 }
 
-/** The two newest references steer how the agent writes. */
+/** The agent imitates the two newest examples. */
 export function useAsReference(id: string): void {
   const email = book.emails.get(id);
   if (!email || underWayWith(id).isReference) return;

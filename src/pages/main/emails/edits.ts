@@ -1,5 +1,5 @@
-// What the user is doing with each e-mail: unsaved text, open panels, requests under way. It survives every
-// drawing, and stays when the user moves to another row.
+// What the user is doing with each e-mail: unsaved text, open panels, running requests. Not affected by
+// drawing the page again or by moving to another row.
 
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { isDone } from '../../kit/kit.ts';
@@ -16,20 +16,20 @@ export type EmailWork = 'saving' | 'polishing' | 'deciding' | 'scheduling' | 're
 export interface UnderWay {
   /** Unsaved text; absent when there is none. */
   typed?: Partial<Typed>;
-  /** Whether the next edit teaches; absent: as the agent's learning mode says. */
+  /** Whether the agent learns from the next edit. Absent: depends on its learning mode. */
   teach?: boolean;
   work?: EmailWork;
-  /** The text before the model polished it. */
+  /** The text from before the model has polished it. */
   beforePolish?: string;
-  /** Later drafts imitate this e-mail. */
+  /** The agent uses this e-mail as an example for later drafts. */
   isReference?: boolean;
-  /** A finished e-mail is shown in full. */
+  /** Whether a finished e-mail is shown in full. */
   isExpanded?: boolean;
   showsReasons?: boolean;
   showsEarlier?: boolean;
-  /** The time in the schedule field, and a remark about it. */
+  /** The time in the field, and a remark about it. */
   schedule?: { at: string; hint: string };
-  /** The recipient's address while it is typed. */
+  /** The recipient's address while the user is typing it. */
   recipient?: string;
 }
 
@@ -47,7 +47,7 @@ export function nowWith(id: string, changes: UnderWay): void {
 
 const letGo = new Map<string, () => void>();
 
-/** While an e-mail has unsaved text, it is not sent: the old words would go out. */
+/** While an e-mail has unsaved text, it must not be sent, since the old text would be used. */
 function keepUntilStored(id: string): void {
   const email = book.emails.get(id);
   if (email && isEdited(email)) {
@@ -58,7 +58,7 @@ function keepUntilStored(id: string): void {
   }
 }
 
-/** The text as it shows on the page. */
+/** The text as shown on the page. */
 export function textOf({ id, subject, bodyText }: EmailQueueItem): Typed {
   return { subject, bodyText, ...underWayWith(id).typed };
 }
@@ -73,8 +73,8 @@ export function typeInto(id: string, changes: Partial<Typed>): void {
 }
 
 /**
- * Stores unsaved text. Called before every decision, so that what goes out is what the user sees. False when
- * it was refused; the user was told.
+ * Saves unsaved text. Called before every decision, so that what is sent is what the user sees. False when it
+ * was refused; the user has been told.
  */
 export async function storeEdit(id: string): Promise<boolean> {
   const email = book.emails.get(id);
@@ -85,7 +85,7 @@ export async function storeEdit(id: string): Promise<boolean> {
   const request = tarvo.updateEmailDraft({ agentId: email.agentId, messageId: id, subject, bodyText });
   if (!(await isDone(request))) return false;
   changeEmail(id, { subject, bodyText });
-  // The user may have gone on typing meanwhile.
+  // The user may have continued typing in the meantime.
   if (underWayWith(id).typed === typed) nowWith(id, { typed: undefined });
   return true;
 }

@@ -1,7 +1,7 @@
-// E-mails that the agent drafted: the user reviews them, sends them, and sees how far each campaign has come.
-// The Outreach tab puts the parts where it wants them:
+// E-mails that the agent has drafted: the user reviews and sends them, and sees each campaign's progress.
+// The Outreach tab decides where to put the parts:
 //
-//   showEmailAgent(), showCampaign(id)   choose what all of them are about
+//   showEmailAgent(), showCampaign(id)   select the agent and campaign that all parts show
 //   html`${emailTools()} ${inboxNotice()} ${lastSearch()} ${sendingLine()} ${emailOverview()}
 //        ${emailQueue()}`
 
@@ -40,13 +40,13 @@ export { fmtEoDay, fmtEoWhen } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
 export { emailSource } from './waiting.ts';
 
-/** The review queue of what is shown. */
+/** The review queue. */
 export function emailQueue() {
   return html`${emailBar()} ${emailList()}`;
 }
 
 export function startEmails(): void {
-  // Must come first: the other listeners draw in the order that it makes.
+  // Must be registered first, since the other listeners use the filter that it sets.
   onEmailsChange((id) => {
     if (id) return;
     if (countOf('all') + countOf('planned') === 0) book.filter = 'all';
@@ -54,7 +54,7 @@ export function startEmails(): void {
   startRows();
   onEmailsChange((id) => {
     if (id) return;
-    // Most of these are above the list.
+    // Most of these are above the list, so it would move.
     holding(() => {
       for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
     });

@@ -1,5 +1,5 @@
-// What the Outreach tab knows: the agent and the campaign that it shows, the e-mails that wait for the user,
-// and the figures. The figures come from the database, since only some of the e-mails are read.
+// The data of the Outreach tab: the current agent and campaign, its e-mails, and the counts. The counts come
+// from the database, because only some of the e-mails are loaded.
 
 import {
   answerTo,
@@ -19,7 +19,7 @@ type Standing = 'not yet' | 'failed' | 'known';
 export const book = {
   /** The agent whose campaigns and e-mails are shown. */
   agentId: null as string | null,
-  /** The open campaign; null on the home of the tab, where no e-mails are shown. */
+  /** The open campaign; null on the tab's start page, where no e-mails are shown. */
   campaignId: null as string | null,
   campaigns: [] as CampaignOverview[],
   campaignsStanding: 'not yet' as Standing,
@@ -28,15 +28,15 @@ export const book = {
   stats: null as EmailStats | null,
   sequence: null as SequenceOverview | null,
   filter: 'all' as EmailQueuePart,
-  /** Whether the e-mails were read at least once. */
+  /** Whether the e-mails were loaded, or why not. */
   standing: 'not yet' as Standing,
-  /** How many e-mails are read; the user may ask for more. */
+  /** How many e-mails are loaded. The user can load more. */
   limit: 200,
 };
 
 const NONE: EmailQueueCounts = { new: 0, followUps: 0, planned: 0, pending: 0, approved: 0, failed: 0 };
 
-/** Counts of the open campaign, including e-mails that are not read. */
+/** Counts for the open campaign, including e-mails that are not loaded. */
 export const queueCounts = (): EmailQueueCounts => book.stats?.queue ?? NONE;
 
 export function countOf(part: EmailQueuePart): number {
@@ -44,7 +44,7 @@ export function countOf(part: EmailQueuePart): number {
   return { all: first + followUps, new: first, followup: followUps, planned }[part];
 }
 
-/** The business profile is the first of them. */
+/** The first one is the business profile. */
 export function emailAgents() {
   return [...state.agentsMap.values()].filter(({ platform }) => platform === 'email-outreach');
 }
@@ -53,14 +53,14 @@ export function selectedEmailCampaign(): CampaignOverview | undefined {
   return book.campaigns.find(({ id }) => id === book.campaignId);
 }
 
-/** True for a campaign that searches for its people; those of a list are known. */
+/** True for a campaign that searches for people, false for one with a list. */
 export function looksForPeople(): boolean {
   return (selectedEmailCampaign()?.source ?? 'organic') === 'organic';
 }
 
 export const emailsInView = (): EmailQueueItem[] => [...book.emails.values()];
 
-/** True when the main process has more e-mails than were read. */
+/** True when there are more e-mails than were loaded. */
 export const hasMoreEmails = (): boolean => countOf(book.filter) > book.limit;
 
 /** Tells the user why an action was refused. */
@@ -71,7 +71,7 @@ export function emailActionError(answer: { error?: string }): void {
 type Listener = (emailId: string | null) => void;
 const listeners: Listener[] = [];
 
-/** Called with the e-mail that has changed, or with null when any may have come or gone. */
+/** Called with the id of the changed e-mail, or with null when e-mails were added or removed. */
 export function onEmailsChange(listener: Listener): void {
   listeners.push(listener);
 }
@@ -82,7 +82,10 @@ export function emailChanged(emailId: string | null): void {
 
 let reads = 0;
 
-/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
+/**
+ * If several requests are running, only the result of the last one is used. If it fails, the known e-mails
+ * stay.
+ */
 export async function readEmails(): Promise<void> {
   const read = ++reads;
   const { agentId, campaignId, filter: part, limit } = book;
@@ -111,11 +114,11 @@ function setEmails(all: EmailQueueItem[]): void {
   }
 }
 
-/** Shows a change at once, without waiting for the next reading. */
+/** Shows a change at once, before the e-mails are loaded again. */
 export function changeEmail(id: string, changes: Partial<EmailQueueItem>): void {
   const email = book.emails.get(id);
   if (!email) return;
-  reads++; // a request under way does not know of the change
+  reads++; // makes a running request outdated, since its answer lacks this change
   setEmails([...book.emails.values()].map((one) => (one === email ? { ...one, ...changes } : one)));
 }
 
@@ -126,7 +129,7 @@ export function forgetEmails(): void {
   setEmails([]);
 }
 
-/** Shows another part of the same queue, beginning with the e-mails that are known. */
+/** Switches to another part of the queue. The known e-mails are shown until the rest is loaded. */
 export function showPart(part: EmailQueuePart): Promise<void> {
   Object.assign(book, { filter: part, limit: 200 });
   emailChanged(null);

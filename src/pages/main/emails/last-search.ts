@@ -1,4 +1,4 @@
-// Why the last run of a profile brought no drafts. The log that tells it is on another tab.
+// Why the last search of a profile brought no drafts. The log with the reason is on another tab.
 
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';
@@ -6,21 +6,21 @@ import { book, selectedEmailCampaign } from './known-emails.ts';
 
 interface Outcome {
   reason: string;
-  /** Absent when the reason holds for every campaign of the profile. */
+  /** Absent when the reason applies to all campaigns of the profile. */
   campaignId?: string | null;
 }
 
 const NOBODY =
   'Nobody new turned up who fits and has an e-mail address. The next search tries other sources.';
 
-/** The latest problem of each run that has brought no draft yet. */
+/** The latest problem of each running search that has not brought a draft yet. */
 const underWay = new Map<string, string>();
-/** By profile: the campaign for which the user has asked for drafts. */
+/** For each profile, the campaign for which the user has requested drafts. */
 const asked = new Map<string, string | null>();
-/** Results of the last runs, until the next run begins. */
+/** The results of the last searches, until the next one begins. */
 const outcomes = new Map<string, Outcome>();
 
-/** Called before the search begins, since it may end at once. Answers a function that undoes it. */
+/** Call this before starting the search, since it may end at once. The returned function undoes it. */
 export function expectDrafts(agentId: string, campaignId: string | null): () => void {
   asked.set(agentId, campaignId);
   return () => void asked.delete(agentId);
@@ -39,7 +39,7 @@ export function startLastSearch(): void {
     if (running) {
       outcomes.delete(agentId);
       underWay.set(agentId, '');
-      // A user who stops the run knows why no drafts come.
+      // A user who has stopped the run knows why there are no drafts.
       if (stopping) underWay.delete(agentId);
     } else {
       const trouble = underWay.get(agentId);
@@ -57,7 +57,7 @@ export function startLastSearch(): void {
 export const lastSearch = region(() => {
   const { reason, campaignId } = outcomes.get(book.agentId ?? '') ?? {};
   const campaign = selectedEmailCampaign();
-  // In a campaign that was paused meanwhile, the search ended early.
+  // If the campaign was paused, that is why the search ended.
   const isAbout = campaignId === undefined || (campaign?.id === campaignId && campaign?.status === 'active');
   if (!reason || !isAbout) return nothing;
   return html`<div class="banner waiting inbox-notice" role="status">

@@ -1,8 +1,8 @@
-// Which e-mails the list shows, and in which order. Pure functions.
+// Decides which e-mails the list shows, and in which order. Pure functions.
 
 import { type EmailQueueItem, type EmailQueuePart, stopsStep } from '../../../shared/shared.ts';
 
-/** Approved, with a time at which it goes out by itself. */
+/** Approved, with a planned time. */
 export function emailIsScheduled({
   status,
   scheduledAt,
@@ -25,14 +25,14 @@ const RANKS: Partial<Record<EmailQueueItem['status'], number>> = {
   failed: 3,
 };
 
-/** Sent and dropped e-mails are listed under "Prospects". */
+/** Sent and cancelled e-mails are listed under "Prospects" instead. */
 function isIn(part: EmailQueuePart, item: EmailQueueItem): boolean {
   if (!(item.status in RANKS)) return false;
   if (emailIsScheduled(item)) return part === 'planned';
   return part === 'all' || part === (isFollowUp(item) ? 'followup' : 'new');
 }
 
-/** E-mails that wait for review come first; among equals the newest. The database uses the same order. */
+/** E-mails that wait for review come first, then the newest. The database uses the same order. */
 export function inOrder(items: EmailQueueItem[], part: EmailQueuePart): EmailQueueItem[] {
   return items
     .filter((item) => isIn(part, item))
@@ -42,8 +42,8 @@ export function inOrder(items: EmailQueueItem[], part: EmailQueuePart): EmailQue
 }
 
 /**
- * The order while the user is working in the list: e-mails in it keep their places, and new ones join at the
- * end. Others wait, since they would push away what the user is about to press.
+ * The order while the user is working in the list. Existing e-mails keep their places, and some new ones are
+ * added at the end. The others have to wait, since they would move what the user is about to click.
  */
 export function heldOrder(shown: string[], wanted: string[]): string[] {
   const here = new Set(shown);
@@ -53,7 +53,7 @@ export function heldOrder(shown: string[], wanted: string[]): string[] {
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-/** Whether an answer or the like on record forbids sending to this address. */
+/** Whether this address must not get e-mails, for example because the person has answered. */
 export function isBlocked(item: Pick<EmailQueueItem, 'replyProtection' | 'sequenceStep'>): boolean {
   const { replyProtection: protection, sequenceStep } = item;
   return protection !== null && stopsStep(protection.kind, sequenceStep);

@@ -1,4 +1,4 @@
-// How far a campaign has come: the funnel, what went out on each day, and who gets the next e-mail.
+// The progress of a campaign: the funnel, the e-mails sent on each day, and who gets the next one.
 
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';

@@ -1,4 +1,4 @@
-// The left side of an e-mail: who gets it, how sure the address is, and why this person.
+// The left side of an e-mail: the recipient, how reliable the address is, and why this person was chosen.
 
 import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
@@ -16,7 +16,7 @@ const EMAIL_SOURCE_LABELS: Record<string, string> = {
   ),
 };
 
-/** How an address was found, with a short form where there is one, and how far it can be trusted. */
+/** How an address was found, with a short form for some, and how reliable it is. */
 const EMAIL_METHODS: Record<string, { phrase: string; short?: string; tone?: 'good' | 'waiting' | 'bad' }> = {
   mailto: { phrase: 'found on their site' },
   scraped: { phrase: 'found on their site' },
@@ -53,9 +53,7 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
   </div>`;
 }
 
-/**
- * Shown on every row: a user with two mailboxes sees which one an e-mail leaves from before they send many.
- */
+/** Shown on every row, so that a user with two mailboxes notices a wrong one before sending many e-mails. */
 function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
   if (!fromEmail)
     return status === 'sent' ? nothing : html`<p class="sender waiting">No mailbox to send from</p>`;
@@ -63,7 +61,7 @@ function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
   return html`<p class="sender cut" data-tip=${fromEmail}>From ${fromEmail}</p>`;
 }
 
-/** The e-mail's place in its sequence. Once the first e-mail is sent, the person is no longer new. */
+/** The e-mail's position in its sequence. After the first e-mail, the person no longer counts as new. */
 function stepLabel({ sequenceStep, totalSteps }: EmailQueueItem, mayEdit: boolean) {
   const step = totalSteps > 1 ? `Step ${sequenceStep + 1} of ${totalSteps}` : `Step ${sequenceStep + 1}`;
   const text = sequenceStep > 0 ? step : totalSteps > 1 && mayEdit ? 'New prospect' : '';
@@ -103,7 +101,7 @@ interface Evidence {
   url?: string;
 }
 
-/** What the agent found about the person, folded until the user opens it. */
+/** What the agent found out about the person. Collapsed until the user opens it. */
 function evidence(email: EmailQueueItem) {
   const { id, to, research } = email;
   const found = (
@@ -122,7 +120,7 @@ function evidence(email: EmailQueueItem) {
   </details>`;
 }
 
-/** Keeps the state of an element that the browser has opened or closed already. */
+/** Remembers whether the user has opened or closed an element. */
 export function keepOpen(id: string, what: 'showsReasons' | 'showsEarlier', event: Event): void {
   const { open } = event.currentTarget as HTMLDetailsElement;
   if ((underWayWith(id)[what] ?? false) !== open) nowWith(id, { [what]: open });

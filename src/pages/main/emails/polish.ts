@@ -1,4 +1,5 @@
-// Lets the model polish the text that the user is editing. The result is an unsaved edit with one undo.
+// Lets the model improve the text that the user is editing. The result is an unsaved edit that can be undone
+// once.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';

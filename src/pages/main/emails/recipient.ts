@@ -1,4 +1,4 @@
-// The address that an e-mail goes to. If the user corrects it, that counts for every draft to this person.
+// The recipient's address. If the user corrects it, the new one applies to all drafts to this person.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';

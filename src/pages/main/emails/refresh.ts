@@ -1,4 +1,4 @@
-// Keeps the workspace up to date through events and the user's own actions, never by polling.
+// Keeps the workspace up to date, by events and after the user's actions, without polling.
 
 import { answerTo, type Ms } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -9,7 +9,7 @@ import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './kno
 import { view } from './view.ts';
 
 const AFTER_BURST = 250;
-/** This many more e-mails are read at a time. */
+/** How many more e-mails are loaded each time. */
 const PAGE = 200;
 
 export async function refreshEmails(): Promise<void> {
@@ -18,7 +18,7 @@ export async function refreshEmails(): Promise<void> {
 
 let reading = Promise.resolve();
 
-/** If several requests run at once, only the answer to the last one counts, and all callers wait for it. */
+/** If several requests are running, only the result of the last one is used, and all callers wait for it. */
 export function readCampaigns(): Promise<void> {
   const read: Promise<void> = askForCampaigns(() => reading === read).then(() =>
     reading === read ? undefined : reading,
@@ -27,7 +27,7 @@ export function readCampaigns(): Promise<void> {
   return read;
 }
 
-/** If the campaigns cannot be read, the page keeps those that it knows. */
+/** If the campaigns cannot be loaded, the known ones stay. */
 async function askForCampaigns(isLast: () => boolean): Promise<void> {
   const { agentId } = book;
   if (!agentId) return;
@@ -44,19 +44,19 @@ async function askForCampaigns(isLast: () => boolean): Promise<void> {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** Many changes at once cause one reading. */
+/** Many changes at once lead to a single update. */
 export function refreshSoon(): void {
   clearTimeout(waiting);
   waiting = setTimeout(refreshEmails, AFTER_BURST);
 }
 
-/** The agent that the user has asked for, from another tab. */
+/** The agent that the user has asked for on another tab. */
 let wanted: string | undefined;
 
 let wantedCampaign: string | undefined;
 
 /**
- * Opens the tab with the e-mails of one agent, or of the one that was shown last; `campaignId` opens that
+ * Opens the tab with an agent's e-mails; without an agent, with those shown last. `campaignId` opens that
  * campaign's review queue.
  */
 export function openEmailOutreachTab(agentId?: string, campaignId?: string | null): void {
@@ -65,14 +65,17 @@ export function openEmailOutreachTab(agentId?: string, campaignId?: string | nul
   activateTab('outreach');
 }
 
-/** Answers the campaign once, then forgets it. */
+/** Returns the campaign that should be opened, and clears it. */
 export function takeWantedCampaign(): string | undefined {
   const campaignId = wantedCampaign;
   wantedCampaign = undefined;
   return campaignId;
 }
 
-/** Called whenever the tab is shown. The agent stays the same while it exists; else the first one shows. */
+/**
+ * Called whenever the tab is shown. Keeps the current agent if it still exists, and otherwise shows the first
+ * one.
+ */
 export async function showEmailAgent(): Promise<void> {
   const ids = emailAgents().map(({ id }) => id);
   const shown = [wanted, book.agentId].find((id) => id && ids.includes(id)) ?? ids[0] ?? null;
@@ -84,9 +87,7 @@ export async function showEmailAgent(): Promise<void> {
   await refreshEmails();
 }
 
-/**
- * Null shows the home of the tab. In a campaign, the first e-mail is current, wherever the user was before.
- */
+/** Null shows the tab's start page. In a campaign, the first e-mail always becomes current. */
 export async function showCampaign(campaignId: string | null): Promise<void> {
   view.isInUse = false;
   book.campaignId = campaignId;
@@ -108,7 +109,7 @@ export function startRefreshing(): void {
   onAgentsChange(() => {
     const profile = state.agentsMap.get(book.agentId ?? '');
     if (profile?.pausedAt === pausedAt) return;
-    // The campaigns pause and go on together with their profile.
+    // The campaigns are paused and resumed together with their profile.
     pausedAt = profile?.pausedAt;
     refreshSoon();
   });

@@ -1,4 +1,4 @@
-// The list of e-mails. One of them is current: its text can be edited in place, and it shows its buttons.
+// The list of e-mails. The current one has buttons, and its text can be edited in place.
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -47,7 +47,7 @@ function isEditable({ id, status }: EmailQueueItem): boolean {
   return (status === 'failed' || isOpen({ status })) && !isOnItsWay(id);
 }
 
-/** Buttons in the row under the pointer: actions that can be undone, and need no second look. */
+/** Buttons in the row under the mouse pointer. Only actions that can be undone. */
 function quickButtons({ id, status }: EmailQueueItem) {
   if (status !== 'pending_review') return nothing;
   const press = (run: (id: string) => unknown) => (event: MouseEvent) => {
@@ -115,19 +115,22 @@ function instead() {
 const idAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
 
-/** The keyboard makes a row current on focus, the pointer only on a click: nothing may move before that. */
+/**
+ * With the keyboard, a row becomes current on focus. With the mouse, only on a click, since nothing may move
+ * before that.
+ */
 function onFocus(event: FocusEvent): void {
   const id = idAt(event);
   if (id && (event.target as Element).matches(':focus-visible')) makeCurrent(id);
 }
 
-/** A click into a shortened text leads to the same place in its field. */
+/** A click on the shortened text moves the cursor to the same position in the text field. */
 function onClick(event: MouseEvent): void {
   const id = idAt(event);
   const target = event.target as Element;
   if (!id || target.closest('button, a, input, textarea, summary')) return;
   const shown = target.closest('.text, .subject');
-  if (!getSelection()?.isCollapsed) return; // the user has selected text to copy it
+  if (!getSelection()?.isCollapsed) return; // the user has selected text for copying
   const caret = document.caretPositionFromPoint(event.clientX, event.clientY);
   makeCurrent(id);
   if (!shown) return;
@@ -145,7 +148,8 @@ function onKey(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing || !view.current) return;
   const isOnRow = (target as Element).matches('.mail-row');
   if (key === 'Enter' && isCommand(event)) {
-    // Sending cannot be undone, so this key only moves to the button, and a second key presses it.
+    // Sending cannot be undone, so this key only moves the focus to the button. A second key press then
+    // sends.
     if (!isHeld) focusIn(view.current, '.primary');
   } else if (isOnRow && (key === 'ArrowDown' || key === 'ArrowUp'))
     moveTo(neighbour(key === 'ArrowDown' ? 1 : -1));
@@ -166,7 +170,7 @@ function drawRow(id: string): void {
   holding(() => mailRow.draw(id));
 }
 
-/** The e-mail that the user is working on stays where it is on the screen, and keeps the keyboard. */
+/** The e-mail on which the user is working stays at the same place on the screen, and keeps the focus. */
 function drawList(): void {
   const before = view.current;
   holding(() => {
@@ -177,11 +181,11 @@ function drawList(): void {
   });
 }
 
-/** True also while the pointer is still on its way to the list. */
+/** Also true while the mouse is moving towards the list. */
 const isInUse = () =>
   isSomebodyHere() || document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
 
-/** The row under the pointer stays where it is on the screen, or else the current one. */
+/** Applies a change without moving the row under the mouse pointer; without one, the current row. */
 export function holding(change: () => void): void {
   const focused = document.activeElement;
   const field =
@@ -195,7 +199,7 @@ export function holding(change: () => void): void {
     { list, scroller: list?.closest('.tab') },
     change,
   );
-  // A row that has moved was out of the page for a moment, and lost the focus.
+  // Moving a row removes it from the page for a moment, and so it loses the focus.
   if (!focused?.isConnected || document.activeElement !== document.body || focused === document.body) return;
   (focused as HTMLElement).focus({ preventScroll: true });
   if (start !== null) field?.setSelectionRange(start, end);

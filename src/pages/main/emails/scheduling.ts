@@ -1,4 +1,4 @@
-// The time at which an e-mail goes out by itself.
+// The planned time of an e-mail.
 
 import { answerTo, DAY, type EmailQueueItem } from '../../../shared/shared.ts';
 import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';

@@ -1,24 +1,24 @@
-// Which e-mails are being sent, as the main process reports it.
+// Keeps track of the e-mails that are being sent, as reported by the main process.
 
 import { region } from '../../kit/kit.ts';
 
 export const emailSendState = {
-  /** The e-mail that is being sent right now. */
+  /** The e-mail that is currently being sent. */
   current: null as string | null,
   queued: new Set<string>(),
-  /** Recipients by e-mail, also of e-mails that the page has not read. */
+  /** The recipient of each e-mail, including those that are not loaded on the page. */
   addresses: new Map<string, string>(),
   isActive: false,
-  /** When the sending began, on the page's clock. */
+  /** When sending began, by the page's clock. */
   activeSince: 0,
   /** The next e-mail, during the pause before it. */
   waiting: null as string | null,
   waitUntil: 0,
-  /** E-mails sent since the sending began. */
+  /** The number of e-mails sent since sending began. */
   sent: 0,
-  /** E-mails in the queue after the present one. */
+  /** The number of e-mails in the queue after the current one. */
   remaining: 0,
-  /** The user has stopped the sending; an e-mail that is on its way still arrives. */
+  /** The user has stopped sending. An e-mail that was already sent to the server still arrives. */
   isStopping: false,
 };
 

@@ -1,4 +1,4 @@
-// The mailbox that the e-mails in view are sent from, if they share one.
+// The mailbox of the e-mails in the current view, if it is the same for all.
 
 import { mailboxes } from '../mailboxes/mailboxes.ts';
 import { selectedEmailCampaign } from './known-emails.ts';

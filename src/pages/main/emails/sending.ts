@@ -1,4 +1,4 @@
-// Follows the sending of e-mails: one at a time for all agents, with a pause after each.
+// Shows the progress while e-mails are being sent, one at a time for all agents, with a pause after each.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
@@ -14,14 +14,14 @@ export function startSending(): void {
     const wasActive = now.isActive;
     for (const id of follow(progress)) emailChanged(id);
     if (wasActive !== now.isActive) emailChanged(null);
-    // The mailboxes tell how many more e-mails can be sent today.
+    // The mailboxes contain the number of e-mails that can still be sent today.
     if (wasActive && !now.isActive) void readMailboxes();
     holding(() => sendingLine.draw());
     if (!progress.agentId || progress.agentId === book.agentId) refreshSoon();
   });
 }
 
-/** Answers the ids of the e-mails that now look different. */
+/** Returns the ids of the e-mails that have to be drawn again. */
 function follow(progress: EmailSendProgress): Set<string> {
   const { phase, messageId: id = '', error, email, remaining } = progress;
   const concerned = new Set([id, now.current ?? '', now.waiting ?? '']);
@@ -56,7 +56,7 @@ function follow(progress: EmailSendProgress): Set<string> {
 
 let ticking: ReturnType<typeof setInterval> | undefined;
 
-/** The page counts down by itself, without any request. */
+/** The page counts the seconds itself, without any requests. */
 function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
   Object.assign(now, { waiting: id, waitUntil: resumeAt ?? Date.now() + waitMs });
   ticking ??= setInterval(() => {
@@ -68,7 +68,9 @@ function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
   }, 1000);
 }
 
-/** Nobody reads a new button and presses it that quickly: the press was meant for the one before it. */
+/**
+ * A click within this time was meant for the previous button, since nobody can read a new one that quickly.
+ */
 const READ_MS = 500;
 
 async function stopSending(): Promise<void> {
@@ -89,7 +91,7 @@ async function stopSending(): Promise<void> {
   sendingLine.draw();
 }
 
-/** Progress of the sending, and the next e-mail. */
+/** The progress of sending, and the next e-mail. */
 export const sendingLine = region(() => {
   if (!now.isActive) return nothing;
   const { sent, remaining, current, queued, isStopping } = now;
@@ -109,7 +111,7 @@ function next() {
   };
   const seconds = html`<span aria-hidden="true">${secondsLeft()} s</span>`;
   if (now.current) return `sending to ${nameOf(now.current)}…`;
-  // After "Stop", the pause still runs to its end; e-mails queued before that are stopped as well.
+  // After "Stop", the current pause still has to end. E-mails that are added before that are stopped too.
   if (now.isStopping)
     return now.waitUntil > Date.now() ? html`stopped, ready again in ${seconds}` : 'stopping…';
   return now.waiting ? html`next to ${nameOf(now.waiting)} in ${seconds}` : nothing;

@@ -1,4 +1,4 @@
-// The state of an e-mail in a few words, and what keeps it from being sent.
+// Describes the state of an e-mail in a few words, and what prevents it from being sent.
 
 import { html } from 'lit-html';
 import { type EmailQueueItem, protectionFacts, type ReplyProtection } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The place of a follow-up among the e-mails to its person.
+// The position of a follow-up among the e-mails to the same person.
 
 import { html } from 'lit-html';
 import type { EmailQueueItem } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The right side of an e-mail: its text, which the user edits in place, and what they can do with it.
+// The right side of an e-mail: its text, which can be edited in place, and the buttons for it.
 
 import { html, nothing } from 'lit-html';
 import { type EmailQueueItem, isHold, isListed, several } from '../../../shared/shared.ts';
@@ -23,12 +23,12 @@ import { askWhen, emailSchedulePanel } from './scheduling.ts';
 import { emailStatus, replyProtectionLabel } from './status.ts';
 import { fmtEoDay } from './times.ts';
 
-/** Longer texts are folded once the e-mail is finished. */
+/** Longer texts are collapsed once the e-mail is finished. */
 const LONG = 140;
 
 /**
- * The text in a row that is not current; a click leads into it. An e-mail that is being sent, or was sent,
- * shows what went out.
+ * The text in a row that is not current. A click on it starts editing. For an e-mail that was sent, shows the
+ * text that was sent.
  */
 export function textInShort(email: EmailQueueItem, mayEdit: boolean) {
   const { subject, bodyText } = mayEdit ? textOf(email) : email;
@@ -39,7 +39,7 @@ export function textInShort(email: EmailQueueItem, mayEdit: boolean) {
   </div>`;
 }
 
-/** Marks unsaved text after the user has moved to another row. */
+/** Marks unsaved text when the user has moved to another row. */
 const mark = (email: EmailQueueItem) =>
   isEdited(email)
     ? html`<span class="status waiting">Unsaved edit</span> · ${emailStatus(email)}`
@@ -98,7 +98,7 @@ export function editableText(email: EmailQueueItem) {
   </div>`;
 }
 
-/** The earlier e-mail that a follow-up continues. */
+/** The earlier e-mail to which a follow-up belongs. */
 function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: EmailQueueItem) {
   if (sequenceStep === 0 || !parentSubject) return nothing;
   const when = parentSentAt ? `sent ${fmtEoDay(parentSentAt)}` : 'earlier email';
@@ -133,8 +133,8 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
         }</div>`
       : nothing
   }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}${
-    // An e-mail that was held back is sent once nothing forbids it. These notes are not shown on the current
-    // row, where they would move the text while the user writes.
+    // A held-back e-mail is sent once nothing prevents it. These notes are not shown on the current row,
+    // where they would move the text while the user is typing.
     isHeld(email) && !isCurrent
       ? html`<p class="note">${HELD}.</p>`
       : status === 'approved' && error && !replyProtection

@@ -1,4 +1,4 @@
-// Above the list: buttons for all e-mails at once, the state of the sequences, and which e-mails are shown.
+// The tools above the list: actions for all e-mails, the progress of the sequences, and the filter.
 
 import { html, nothing } from 'lit-html';
 import { type EmailQueuePart, type ListedEmailAccount, several } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { sendingMailbox } from './sending-mailbox.ts';
 import { fmtEoDay } from './times.ts';
 import { view } from './view.ts';
 
-/** The buttons of the open campaign. The line below the title reports what is being sent. */
+/** The buttons for the open campaign. The progress of sending is shown below the title. */
 export const emailTools = region(() => {
   const { approved, pending, failed } = queueCounts();
   const { isActive } = emailSendState;
@@ -40,7 +40,7 @@ export const emailTools = region(() => {
   </span>`;
 });
 
-/** Which e-mails are shown, and how many people wait for their next one. */
+/** The filter, and the number of people who wait for their next e-mail. */
 export const emailBar = region(() => {
   const show = (part: EmailQueuePart) => {
     view.isInUse = false;
@@ -64,7 +64,10 @@ export const emailBar = region(() => {
   return html`<div class="email-bar">${choice}${newOnes()}${sequenceLine(countOf('followup'))}</div>`;
 });
 
-/** New drafts would move what the user is about to press: they wait for this button or a quiet moment. */
+/**
+ * New drafts would move what the user is about to click. They only appear when the user clicks this button or
+ * stops using the list.
+ */
 function newOnes() {
   if (view.waiting === 0) return nothing;
   const show = () => {
@@ -84,7 +87,7 @@ function sequenceLine(followUps: number) {
   }${nextDue ? ` · next follow-up due ${fmtEoDay(nextDue)} (drafts on the first run after)` : nothing}</p>`;
 }
 
-/** Approved e-mails over today's limit are not sent by themselves tomorrow. */
+/** Approved e-mails above today's limit are not sent automatically tomorrow. */
 function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
   const { approved } = queueCounts();
   if (remainingToday > 0 || approved === 0) return nothing;
@@ -94,7 +97,7 @@ function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
   </div>`;
 }
 
-/** Follow-ups wait until the inbox can be checked for replies. */
+/** Follow-ups have to wait until the inbox can be checked for replies. */
 export const inboxNotice = region(() => {
   const account = sendingMailbox();
   if (!account) return nothing;

@@ -1,4 +1,4 @@
-// The current e-mail, and the order of the list.
+// The current e-mail and the order of the list.
 
 import { closeUp } from '../../kit/kit.ts';
 import { hasDecided } from '../bounce.ts';
@@ -6,23 +6,23 @@ import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
 
 export const view = {
-  /** Ids in the order in which they are drawn. */
+  /** The ids in the order in which they were drawn. */
   ids: [] as string[],
-  /** How many new e-mails are not in the list yet. */
+  /** The number of new e-mails that are not in the list yet. */
   waiting: 0,
-  /** The campaign and the part of its queue that the list was last drawn for. */
+  /** The campaign and the filter for which the list was last drawn. */
   scope: '',
   current: null as string | null,
-  /** The current e-mail was not decided yet when the list was last drawn. */
+  /** Whether the current e-mail was still undecided when the list was last drawn. */
   isUndecided: false,
-  /** The user has been working in this list, so their row stays current. */
+  /** The user has worked in this list, so the current row stays current. */
   isInUse: false,
 };
 
 /**
- * `isHeld`: the pointer or the keyboard is in the list. The current e-mail stays current. If it is gone or
- * was sent, the one that takes its place becomes current, unless the pointer is on it: a press meant for the
- * old one could hit the new one.
+ * `isHeld`: the mouse pointer or the focus is in the list. The current e-mail stays current. If it has
+ * disappeared or was sent, the next one becomes current, unless the mouse pointer is on it: a click that was
+ * meant for the old one could hit the new one.
  */
 export function updateOrder(isHeld = false): void {
   const { ids: before, current } = view;
@@ -71,7 +71,7 @@ export function rowOf(id: string | null): HTMLElement | null {
   return id ? document.querySelector<HTMLElement>(`.mail-row[data-key="${CSS.escape(id)}"]`) : null;
 }
 
-/** Moves the keyboard to a place in a row. */
+/** Moves the focus to an element in a row. */
 export function focusIn(id: string, place: string): void {
   rowOf(id)?.querySelector<HTMLElement>(place)?.focus({ preventScroll: true });
 }
@@ -85,7 +85,7 @@ export function moveTo(id: string | null | undefined): void {
   row?.scrollIntoView({ block: 'nearest' });
 }
 
-/** The user has decided about an e-mail, and goes on with the next one. */
+/** After a decision about an e-mail, the next one becomes current. */
 export function decided(id: string): void {
   hasDecided();
   if (view.current === id) moveTo(neighbour(1) ?? neighbour(-1));

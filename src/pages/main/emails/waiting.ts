@@ -1,4 +1,5 @@
-// The Actions queue holds no e-mails, but a button in it says how many wait in the Outreach tab.
+// The Actions queue contains no e-mails, but has a button with the number of those that wait in the Outreach
+// tab.
 
 import { html, nothing } from 'lit-html';
 import { several } from '../../../shared/shared.ts';
@@ -11,7 +12,7 @@ export const emailSource: QueueSource = {
   agents: () => [],
   count: () => 0,
   items: () => [],
-  // Read once; events keep the campaigns up to date from then on.
+  // Loaded once. After that, events keep the campaigns up to date.
   load: async () => book.agentId ?? showEmailAgent(),
   tools() {
     const count = book.campaigns.reduce((sum, { awaiting_review: waiting = 0 }) => sum + waiting, 0);

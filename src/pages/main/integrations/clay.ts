@@ -1,4 +1,4 @@
-// The Clay tables that rows of a list can be sent to.
+// The Clay tables to which rows of a list can be sent.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type IntegrationsView } from '../../../shared/shared.ts';
@@ -7,7 +7,7 @@ import { type Place, type Section, statusLine, typed } from './section.ts';
 
 type Table = IntegrationsView['clay']['tables'][number];
 
-/** This much of an address is enough to tell the tables apart. */
+/** Enough of the address to distinguish the tables. */
 const SHOWN_ADDRESS = 46;
 
 export function claySection(place: Place): Section {
@@ -15,7 +15,7 @@ export function claySection(place: Place): Section {
   const values = { name: '', webhookUrl: '', authToken: '' };
   let tables: Table[] = [];
   let isOpen = false;
-  /** The table in the form; undefined for a new one. */
+  /** The table that is being edited; undefined for a new one. */
   let edited: Table | undefined;
   const section: Section = {
     fill,
@@ -66,7 +66,7 @@ export function claySection(place: Place): Section {
 
   async function test(): Promise<void> {
     const { webhookUrl, ...others } = request();
-    // Without an address, the test row would go to the first table.
+    // Without an address, the main process would send the test row to the first stored table.
     if (!edited && !webhookUrl) return status.fail('Enter a Clay webhook URL first', '');
     status.say('Sending test row…');
     const answer = await answerTo(tarvo.testClay({ ...others, webhookUrl: webhookUrl || undefined }));

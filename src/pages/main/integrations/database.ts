@@ -1,4 +1,4 @@
-// The user's own database, to which everything that agents do is copied.
+// The user's own database, into which everything that agents do is copied.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EventPayload, type IntegrationsView } from '../../../shared/shared.ts';
@@ -55,7 +55,7 @@ export function databaseSection(place: Place) {
   async function sync(): Promise<void> {
     status.say('Syncing…');
     const answer = await answerTo(tarvo.supabaseSyncNow());
-    // If the sync had begun, an event has reported the failure already.
+    // If the copy had started, an event has already reported the error.
     if (!answer.ok && answer.pushed === undefined) status.fail(answer.error, 'Sync failed');
   }
 
@@ -93,7 +93,8 @@ export function databaseSection(place: Place) {
         ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: status.after(save) })}
         ${isConnected ? workButton({ label: 'Sync now', run: sync }) : nothing}
         ${
-          // A connection that cannot be read any more still has a known host, and can be removed.
+          // The password can no longer be decrypted. The host is still known, and the connection can be
+          // removed.
           isConnected || stored?.hostHint
             ? workButton({ label: 'Disconnect', look: 'quiet', run: disconnect })
             : nothing

@@ -1,4 +1,4 @@
-// The service that finds e-mail addresses that are on no web site, and how often it may be asked.
+// The service that finds unpublished e-mail addresses, and its daily limit.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type EnrichmentProvider, type IntegrationsView } from '../../../shared/shared.ts';
@@ -26,7 +26,8 @@ export function finderSection(place: Place): Section {
   }
 
   function choose(service: EnrichmentProvider | ''): void {
-    // A key belongs to one service. If it was typed before a service was chosen, it is meant for this one.
+    // Each service has its own key. If a key was typed before a service was selected, it is used for this
+    // one.
     if (values.service) values.apiKey = '';
     values.service = service;
     values.dailyCap = String(setup()?.dailyCap || USUAL_CAP);
@@ -51,7 +52,7 @@ export function finderSection(place: Place): Section {
     const asked = { provider: values.service || 'hunter', apiKey: typed(values.apiKey) } as const;
     const { service } = values;
     const answer = await answerTo(tarvo.testEnrichment(asked));
-    // The user has chosen another service meanwhile, and would take the result for its own.
+    // The user has selected another service, so this result must not be shown.
     if (service !== values.service) return;
     if (!answer.ok) return status.fail(answer.error, 'Test failed');
     const { account, used = 0, available } = answer;
@@ -60,7 +61,7 @@ export function finderSection(place: Place): Section {
   }
 
   async function save(): Promise<void> {
-    // Without a service, the key would not be stored.
+    // A key cannot be stored without a service.
     if (!values.service && typed(values.apiKey))
       return status.fail('Choose the provider of this key first', '');
     const [least, most] = CAPS;

@@ -1,5 +1,5 @@
-// Where the user connects other services: a finder of addresses, Clay tables, and their own database. Keys
-// and passwords never come back to a page, which only learns whether there is one.
+// The modal to connect other services: an address finder, Clay tables, and the user's own database. Keys and
+// passwords are never sent back to a page, which only knows whether they exist.
 
 import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { researchSection } from './research.ts';
 import type { Place } from './section.ts';
 import './integrations.css';
 
-/** Set while the modal is open. */
+/** Only set while the modal is open. */
 let database: ReturnType<typeof databaseSection> | undefined;
 
 export function startIntegrations(): void {

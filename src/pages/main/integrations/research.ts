@@ -1,4 +1,4 @@
-// Whether agents may look at people's public LinkedIn profiles.
+// The setting that allows agents to read people's public LinkedIn profiles.
 
 import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';

@@ -1,20 +1,21 @@
-// What the sections of the modal share. Each keeps what is typed in it, and reports on its last request.
+// What the sections of the modal share. Each one keeps its typed values and shows the result of its last
+// request.
 
 import { html } from 'lit-html';
 import { createRef, ref } from 'lit-html/directives/ref.js';
 import type { IntegrationsView } from '../../../shared/shared.ts';
 
 export interface Section {
-  /** Shows what is stored, in place of what was typed. */
+  /** Replaces the typed values by the stored ones. */
   fill(stored: IntegrationsView): void;
   template(): unknown;
-  /** Something is typed and not saved yet; absent for a section that saves by itself. */
+  /** Whether there are unsaved values. Absent for a section that saves automatically. */
   isChanged?(): boolean;
 }
 
 export interface Place {
   draw(): void;
-  /** Fills this section with what is stored now, after a change. What is typed in other sections stays. */
+  /** Updates this section with the stored values after a change. Typed values in other sections stay. */
   refill(section: Pick<Section, 'fill'>): Promise<void>;
 }
 
@@ -29,9 +30,9 @@ export function statusLine({ draw }: Pick<Place, 'draw'>) {
   };
   return {
     say: (text: string) => show(text, false),
-    /** `otherwise` stands for a refusal without a reason. */
+    /** `otherwise` is the message when there is no reason. */
     fail: (error: string | undefined, otherwise: string) => show(`✕ ${error || otherwise}`, true),
-    /** Runs what a button starts, then scrolls to the result: a long reason is below the button. */
+    /** Runs the action of a button, then scrolls to the result, which is below the button and may be long. */
     after: (run: () => Promise<void>) => async () => {
       await run();
       line.value?.scrollIntoView({ block: 'nearest' });
@@ -40,5 +41,5 @@ export function statusLine({ draw }: Pick<Place, 'draw'>) {
   };
 }
 
-/** The typed text without blanks around it. Undefined keeps what is stored. */
+/** The typed text without spaces around it. Undefined when empty, so that the stored value is kept. */
 export const typed = (text: string) => text.trim() || undefined;

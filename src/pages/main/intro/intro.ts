@@ -1,4 +1,4 @@
-// The welcome tour: seven slides over the whole window, shown until the user has finished or skipped it once.
+// The welcome tour: seven slides over the whole window. Shown until the user has finished or skipped it once.
 
 import { html, nothing } from 'lit-html';
 import { type Overlay, openOverlay } from '../../kit/kit.ts';
@@ -7,7 +7,7 @@ import { slides } from './slides.ts';
 import { pendingAnswer, source } from './source.ts';
 import './intro.css';
 
-/** Long enough to see which answer was chosen. */
+/** Long enough to see the selected answer. */
 const MOVE_ON_AFTER = 180;
 
 let intro: Overlay | undefined;
@@ -68,7 +68,7 @@ function template() {
 function go(slide: number): void {
   current = Math.min(Math.max(slide, 0), all.length - 1);
   intro?.draw();
-  // The element that had the keyboard may be on the slide that was left.
+  // The focused element may be on the previous slide.
   const at = document.activeElement;
   if (at && at !== document.body && !at.closest('[inert]')) return;
   intro?.element.querySelector<HTMLElement>('.next, .current .button.primary')?.focus();
@@ -84,7 +84,7 @@ function skip(): void {
   dismiss();
 }
 
-/** Records a text that was typed for the question, once its slide is left. */
+/** Saves a typed answer when the user leaves its slide. */
 function recordPending(): void {
   if (all[current].key === 'source') pendingAnswer();
 }

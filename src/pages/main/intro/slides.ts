@@ -1,4 +1,4 @@
-// What the slides of the welcome tour say.
+// The texts on the slides of the welcome tour.
 
 import { html, svg } from 'lit-html';
 import { appLogo, type IconName, icon, platformBrand, platformTile } from '../../kit/kit.ts';
@@ -6,7 +6,7 @@ import { appLogo, type IconName, icon, platformBrand, platformTile } from '../..
 export interface Slide {
   key: string;
   eyebrow?: string;
-  /** The headline, line by line. */
+  /** The headline, with one text for each line. */
   headline: string[];
   content(): unknown;
 }

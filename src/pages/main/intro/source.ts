@@ -1,9 +1,9 @@
-// The slide that asks where the user heard of Tarvo AI. It asks only once.
+// The slide with the question where the user heard of Tarvo AI. Only asked once.
 
 import { html, nothing } from 'lit-html';
 import { icon, logo, platformBrand } from '../../kit/kit.ts';
 
-/** Screen readers hear the signs as characters; not every computer can draw them, so pictures show. */
+/** The characters are for screen readers. Some computers cannot draw them, so pictures are shown. */
 const ANSWERS: [sign: string, label: string, value: string, drawn?: unknown][] = [
   ['🔍', 'Google', 'google', icon('search')],
   ['👽', 'Reddit', 'reddit'],
@@ -22,9 +22,9 @@ let recorded = false;
 
 interface Question {
   draw(): void;
-  /** Called when the user is done with the slide. */
+  /** Called when the user has finished with the slide. */
   next(): void;
-  /** Called for an answer that needs no further text. */
+  /** Called for an answer that needs no text. */
   answered(): void;
 }
 
@@ -62,7 +62,7 @@ export function source({ draw, next, answered }: Question) {
             }}
             @keydown=${(event: KeyboardEvent) => {
               if (event.key !== 'Enter' || event.isComposing) return;
-              // Otherwise the same key press would also press the button that gets the focus.
+              // Otherwise the same key press would also click the button that gets the focus.
               event.preventDefault();
               next();
             }}
@@ -71,7 +71,7 @@ export function source({ draw, next, answered }: Question) {
     }</div>`;
 }
 
-/** “Somewhere else” is recorded with the words that were typed for it. */
+/** “Somewhere else” is saved together with the typed text. */
 export function pendingAnswer(): void {
   if (chosen === 'other') record(typed.trim().slice(0, LONGEST) || 'something else');
 }

@@ -1,5 +1,5 @@
-// What agents learn from their user: how much each one may learn, what it has learned, and the one way to
-// report what the user did to a draft.
+// What agents learn from their user: how much each may learn, what it has learned, and reporting what the
+// user did with a draft.
 
 export { saveDraftFeedback } from './feedback.ts';
 export { openLearningsModal } from './modal.ts';

@@ -1,4 +1,4 @@
-// The modal with what the agents have learned, rule by rule, and how much they learn from now on.
+// The modal with the rules that agents have learned, and the setting for how much they learn.
 
 import { html } from 'lit-html';
 import { type AgentLearnings, answerTo, type LearningMode } from '../../../shared/shared.ts';
@@ -40,12 +40,12 @@ const MODES: Record<LearningMode, { label: string; text: string; nothing: string
 
 let shown: { modal: Overlay; read(): Promise<void> } | undefined;
 
-/** Reads the list again if the modal is open. */
+/** Loads the list again if the modal is open. */
 export function redrawLearnings(): void {
   shown?.read();
 }
 
-/** Without an agent, the rules of all agents show. */
+/** Without an agent, shows the rules of all agents. */
 export function openLearningsModal(agentId = ''): void {
   let filter = agentId;
   let inherited = false;
@@ -61,9 +61,9 @@ export function openLearningsModal(agentId = ''): void {
       answerTo(tarvo.getLearnings({ agentId: filter || undefined })),
       answerTo(tarvo.getLearnings({})),
     ]);
-    // How many examples a rule still needs depends on the agent's mode.
+    // The number of examples that a rule still needs depends on the agent's mode.
     if (chosen.ok) await Promise.all(chosen.agents.map(({ agentId }) => primeLearningMode(agentId)));
-    if (number !== reading) return; // another agent was chosen meanwhile
+    if (number !== reading) return; // another agent was selected in the meantime
     learnings = chosen.ok ? chosen.agents : 'failed';
     choices = all.agents ?? [];
     modal.draw();
@@ -91,7 +91,7 @@ export function openLearningsModal(agentId = ''): void {
 
   async function setMode(mode: LearningMode): Promise<void> {
     const isStored = await isDone(tarvo.setLearningMode({ agentId: filter || undefined, mode }));
-    // Agents without a mode of their own follow the new one.
+    // Agents without a mode of their own use the new one.
     if (isStored && !filter) modes.own.clear();
     await readMode();
     await read();
@@ -127,7 +127,7 @@ export function openLearningsModal(agentId = ''): void {
   read();
 
   function picker() {
-    // The choices are the agents that have learned something, and the one that is shown.
+    // Normally only agents that have learned something can be selected. The current one is always included.
     const isMissing = filter && !choices.some((one) => one.agentId === filter);
     const own = { agentId: filter, agentName: state.agentsMap.get(filter)?.personaName || 'Unnamed Agent' };
     const options = isMissing ? [own, ...choices] : choices;

@@ -1,9 +1,9 @@
-// How much each agent learns. The modes are read once, so that a switch for teaching can be drawn at once.
+// How much each agent learns. Loaded once, so that the switch for teaching can be shown immediately.
 
 import type { LearningMode } from '../../../shared/shared.ts';
 
 export const modes = {
-  /** The mode of agents that have none of their own. */
+  /** The default mode. */
   standard: 'adaptive' as LearningMode,
   own: new Map<string, LearningMode>(),
 };
@@ -16,7 +16,7 @@ export async function primeLearningMode(agentId: string): Promise<LearningMode> 
   return mode;
 }
 
-/** Without an agent: the mode that new agents follow. If it cannot be read, the agent counts as learning. */
+/** Without an agent, the default mode for new agents. If it cannot be loaded, agents count as learning. */
 export async function readLearningMode(agentId?: string) {
   const answer = await tarvo.getLearningMode({ agentId }).catch(() => undefined);
   return { ...answer, mode: answer?.mode ?? ('adaptive' as const) };
@@ -27,7 +27,8 @@ export function learningModeOf(agentId: string): LearningMode {
 }
 
 /**
- * Whether an edit teaches the agent unless the user says otherwise; undefined where the user is not asked.
+ * Whether the agent learns from an edit unless the user switches that off; undefined when the user is not
+ * asked.
  */
 export function teachesByDefault(agentId: string): boolean | undefined {
   const mode = learningModeOf(agentId);

@@ -1,4 +1,4 @@
-// The rules that one agent has learned, and what can be done about each.
+// The rules that one agent has learned, with their buttons.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -12,7 +12,7 @@ const SCOPES: Record<string, { label: string; hint: string }> = {
   format: { label: 'Format', hint: 'Applied when writing' },
 };
 
-/** `read` reads all rules again and draws them. */
+/** `read` loads and draws all rules again. */
 export function agentRules(
   { agentId, agentName, feedbackCount, rules }: AgentLearnings,
   read: () => Promise<void>,

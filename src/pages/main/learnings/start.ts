@@ -1,4 +1,4 @@
-// Listens to events about learning, and offers the ways to the modal.
+// Subscribes to events about learning, and adds the buttons that open the modal.
 
 import { type LiveAgent, missingExamples } from '../../../shared/shared.ts';
 import type { MenuItem } from '../../kit/kit.ts';
@@ -24,7 +24,7 @@ export function startLearnings(): void {
   });
 }
 
-/** The item in the menu of an agent's card. */
+/** The menu item on an agent's card. */
 export function learningsItem({ id }: LiveAgent): MenuItem {
   return { label: 'Learnings', icon: 'brain', run: () => openLearningsModal(id) };
 }

@@ -1,8 +1,11 @@
-// The switch beside every edit of a draft: may the agent learn from it?
+// The switch next to every edit of a draft: may the agent learn from it?
 
 import { html, nothing } from 'lit-html';
 
-/** `teach` begins as `teachesByDefault` says; undefined means that the agent learns nothing: no switch. */
+/**
+ * Begin with the value from `teachesByDefault`. If it is undefined, there is no switch, since the agent
+ * learns nothing.
+ */
 export function teachToggle(
   teach: boolean | undefined,
   change: (teach: boolean) => void,

@@ -1,4 +1,4 @@
-// Tells the user that an agent has learned something, and lets them undo it.
+// Tells the user that an agent has learned something, with an undo button.
 
 import { html, nothing, render } from 'lit-html';
 import { icon, isDone, showSimpleToast, toastPlace } from '../../kit/kit.ts';
@@ -7,7 +7,7 @@ import { openLearningsModal, redrawLearnings } from './modal.ts';
 export interface LearningToast {
   message: string;
   agentId?: string;
-  /** The lesson that can be undone. */
+  /** The id of the lesson that can be undone. */
   feedbackId?: string | null;
   timeToLive?: number;
 }
@@ -15,7 +15,7 @@ export interface LearningToast {
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
-/** Replaces the present notice. It stays while the pointer or the keyboard is on it. */
+/** Replaces the current notice. It stays while the mouse pointer or the focus is on it. */
 export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5000 }: LearningToast): void {
   place ??= toastPlace('learning-toast');
   const see = () => {

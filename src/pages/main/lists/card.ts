@@ -1,4 +1,4 @@
-// How far the work on a campaign's list has come, with the buttons that start and stop it.
+// The progress of the work on a campaign's list, with buttons to start and stop it.
 
 import { html, nothing } from 'lit-html';
 import type { ListRowStatus, ListStatus } from '../../../shared/shared.ts';
@@ -66,7 +66,7 @@ function card(list: ListStatus) {
   </section>`;
 }
 
-/** After the user has stopped the work, they can resume it here. */
+/** After the user has stopped the work, it can be resumed here. */
 function rest() {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
@@ -131,7 +131,7 @@ function actions(list: ListStatus, pending: number) {
     >${icon('close')}</button>`;
 }
 
-/** Shows the rows in this state, so that the user can see what became of each. */
+/** Shows the rows with this status, so that the user can see the result for each. */
 function chip({ campaignId }: ListStatus, status: ListRowStatus, count: number) {
   const { statuses } = lists.drawers.get(campaignId) ?? {};
   return html`<button
@@ -141,7 +141,7 @@ function chip({ campaignId }: ListStatus, status: ListRowStatus, count: number) 
   >${count} ${labelOf(status).toLowerCase()}</button>`;
 }
 
-/** The same button hides the rows again. */
+/** The same button also hides the rows. */
 function show(campaignId: string, statuses: readonly ListRowStatus[]): void {
   const isShown = lists.drawers.get(campaignId)?.statuses.join() === statuses.join();
   if (isShown) lists.drawers.delete(campaignId);

@@ -1,4 +1,4 @@
-// Sends the rows of a list to one of the user's Clay tables, which find out more about them.
+// Sends the rows of a list to one of the user's Clay tables, which add more information about people.
 
 import { html } from 'lit-html';
 import { answerTo, type IntegrationsView, several } from '../../../shared/shared.ts';
@@ -11,9 +11,9 @@ const LABEL = 'Send to Clay';
 const TIP =
   'Push these rows to your Clay table for enrichment. Export from Clay as CSV and re-import here when done.';
 
-/** The tables to choose from, when there are several. */
+/** The tables to choose from, if there are several. */
 let tables: Table[] = [];
-/** Campaigns whose rows are being sent. */
+/** Campaigns whose rows are currently being sent. */
 const sending = new Set<string>();
 
 export const clayButton = region((campaignId: string) => {
@@ -52,7 +52,7 @@ async function send(campaignId: string, id: string): Promise<void> {
   }
 }
 
-/** The menu may be out of date, and people's data may go only to the table that it named. */
+/** The menu may be outdated. Personal data must only be sent to the table that was chosen. */
 async function choose(campaignId: string, { id, name }: Table): Promise<void> {
   await readTables();
   const table = tables.find((one) => one.id === id);
@@ -63,7 +63,7 @@ async function choose(campaignId: string, { id, name }: Table): Promise<void> {
 
 async function push(campaignId: string, { id: tableId }: Table): Promise<void> {
   sending.add(campaignId);
-  // The next click reads the tables again.
+  // The next click loads the tables again.
   tables = [];
   clayButton.draw();
   const answer = await answerTo(

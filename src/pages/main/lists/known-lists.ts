@@ -1,4 +1,4 @@
-// What the page knows of the lists, and which rows the user has open. Read again whenever a row is done.
+// The data about lists, and which rows the user has opened. Updated whenever a row is finished.
 
 import {
   type AnswerOf,
@@ -16,23 +16,23 @@ import { state } from '../state.ts';
 export interface Drawer {
   statuses: readonly ListRowStatus[];
   rows?: ListRow[];
-  /** How many pages of 500 rows the user wants to see; 1 when absent. */
+  /** How many pages of 500 rows are shown. Default: 1. */
   pages?: number;
   hasMore?: boolean;
   hasFailed?: boolean;
 }
 
 export const lists = {
-  /** Undefined before the first answer. */
+  /** Undefined until the lists were loaded. */
   emailLists: undefined as ListStatus[] | undefined,
   hasFailed: false,
-  /** Open rows, by campaign. */
+  /** The open rows of each campaign. */
   drawers: new Map<string, Drawer>(),
-  /** The person whom the agent is researching, by campaign. */
+  /** For each campaign, the person whom the agent is researching. */
   live: new Map<string, string>(),
-  /** Why the work on a list has stopped early, by campaign. */
+  /** For each campaign, why the work on its list has stopped early. */
   failures: new Map<string, string>(),
-  /** Addresses and websites as they are typed, by row. */
+  /** Addresses and web sites as currently typed, for each row. */
   typed: new Map<string, string>(),
 };
 
@@ -49,7 +49,10 @@ export function listsChanged(): void {
 
 let reads = 0;
 
-/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
+/**
+ * If several requests are running, only the result of the last one is used. If it fails, the known lists
+ * stay.
+ */
 export async function refreshEmailLists(): Promise<void> {
   const { agentId } = emailBook;
   if (!agentId) return;
@@ -84,7 +87,7 @@ export async function loadEmailListIssues(campaignId: string): Promise<void> {
 
 const isWorking = ({ draining, byStatus }: ListStatus) => draining || Boolean(byStatus.processing);
 
-/** Lists are also read regularly, since a worker that died sends no event. */
+/** Lists are also loaded regularly, since a worker that has crashed sends no event. */
 const POLL_MS = 20_000;
 
 export function startListBook(): void {
@@ -96,7 +99,7 @@ export function startListBook(): void {
     const { campaignId, phase, error } = progress;
     if (phase === 'error' && error) lists.failures.set(campaignId, error);
     else lists.failures.delete(campaignId);
-    // A row that has to wait comes with the reason.
+    // For a row that has to wait, `error` contains the reason.
     const now = phase === 'row-start' ? researching(progress) : phase === 'row-done' ? error : undefined;
     if (now) lists.live.set(campaignId, now);
     else lists.live.delete(campaignId);

@@ -1,4 +1,4 @@
-// The states of a list's rows in words, and what the user can do about each.
+// Describes the status of a list's rows, and what the user can do about each.
 
 import type { ListRowStatus } from '../../../shared/shared.ts';
 
@@ -18,7 +18,7 @@ const LIST_ROW_STATUS_LABELS: Record<ListRowStatus, string> = {
 
 export const LIST_ISSUE_STATUSES = ['no_email', 'low_score', 'no_domain', 'failed'] as const;
 
-/** A state that only a later version knows is shown by its key. */
+/** A status from a later version is shown by its key. */
 export const labelOf = (status: ListRowStatus): string => LIST_ROW_STATUS_LABELS[status] ?? status;
 
 const TONES: Partial<Record<ListRowStatus, string>> = {

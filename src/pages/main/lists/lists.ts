@@ -1,4 +1,4 @@
-// Lists of people: their import, and the progress of the work on them. Campaigns show both.
+// Lists of people: their import, and the progress of the work on them. Used by campaigns.
 
 import type { ListWork } from '../campaigns/campaigns.ts';
 import { listCard } from './card.ts';

@@ -1,4 +1,4 @@
-// Rows of a list, each with what keeps it from getting an e-mail and the way to solve that.
+// The rows of a list. Each shows why it has not got an e-mail, and how to solve that.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -14,7 +14,7 @@ export function listRows(campaignId: string) {
   if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
   if (!rows) return nothing;
   if (rows.length === 0) {
-    // When no row is in the chosen state any more, its button is gone too, so nothing shows.
+    // When no row has the selected status any more, its button is gone too, so no rows are shown.
     return drawer?.statuses === LIST_ISSUE_STATUSES
       ? html`<p class="dim">No rows need attention.</p>`
       : nothing;
@@ -66,7 +66,7 @@ function fix(one: ListRow) {
     case 'duplicate':
     case 'suppressed':
     case 'already_emailed':
-      // The reason for which the row was left out may no longer hold.
+      // The reason why the row was skipped may no longer apply.
       return again('Retry');
     case 'pending':
       return skip;
@@ -112,7 +112,7 @@ function useEmail(rowId: string, manualEmail: string): void {
 
 const WEBSITE = /^\S+\.\S{2,}$/;
 
-/** A person without a company may still have an address. */
+/** Also accepts an e-mail address, for a person without a company. */
 function useWebsite(rowId: string, manualDomain: string): void {
   if (ADDRESS.test(manualDomain)) retry({ rowId, manualEmail: manualDomain });
   else if (WEBSITE.test(manualDomain)) retry({ rowId, manualDomain });

@@ -1,8 +1,8 @@
-// The mailboxes that e-mails are sent from, as the page last read them.
+// The page's copy of the mailboxes.
 
 import { answerTo, type EmailAccount, type ListedEmailAccount } from '../../../shared/shared.ts';
 
-/** A sync sends several events within a moment; they cause one reading. */
+/** A sync sends several events in a short time, which lead to a single update. */
 const AFTER_BURST = 250;
 
 const book = { all: [] as readonly ListedEmailAccount[], hasFailed: false, isRead: false };
@@ -21,14 +21,14 @@ export function mailboxWith(id: unknown): ListedEmailAccount | undefined {
   return book.all.find((one) => one.id === id);
 }
 
-/** True for a mailbox that was chosen somewhere and has been removed since. */
+/** True for a mailbox that is selected somewhere but was deleted. */
 export function isMailboxGone(id: string | null | undefined): boolean {
   return Boolean(id) && mailboxesKnown() === 'known' && !mailboxWith(id);
 }
 
 let reads = 0;
 
-/** If several requests run at once, only the answer to the last one counts. */
+/** If several requests are running, only the result of the last one is used. */
 export async function readMailboxes(): Promise<readonly ListedEmailAccount[]> {
   const read = ++reads;
   const answer = await answerTo(tarvo.listEmailAccounts());
@@ -40,14 +40,14 @@ export async function readMailboxes(): Promise<readonly ListedEmailAccount[]> {
 
 const readListeners: (() => void)[] = [];
 
-/** Called whenever the mailboxes were read. */
+/** Called whenever the mailboxes were loaded. */
 export function onMailboxes(listener: () => void): void {
   readListeners.push(listener);
 }
 
 const storedListeners: (() => void)[] = [];
 
-/** Called after the user has changed, added or removed a mailbox. */
+/** Called after the user has changed, added or deleted a mailbox. */
 export function onMailboxStored(listener: () => void): void {
   storedListeners.push(listener);
 }
@@ -69,7 +69,7 @@ export function nameOf({ label, from_email: address }: Pick<EmailAccount, 'label
   return label || address || 'Sending account';
 }
 
-/** Whether replies to this mailbox would be noticed, which follow-ups need. */
+/** Whether replies to this mailbox would be noticed. Follow-ups need this. */
 export function isProtected(account: Pick<EmailAccount, 'inbox_enabled' | 'inbox_status'>): boolean {
   return Boolean(account.inbox_enabled) && account.inbox_status === 'ready';
 }

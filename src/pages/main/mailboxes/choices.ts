@@ -1,4 +1,4 @@
-// The mailboxes to choose from in a campaign or the business profile.
+// The options for selecting a mailbox in a campaign or the business profile.
 
 import { mailboxes, nameOf } from './accounts.ts';
 

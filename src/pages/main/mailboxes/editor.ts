@@ -1,4 +1,4 @@
-// The form of one mailbox in the modal: what is typed, and the tests before it is saved.
+// The form for a mailbox: its values, and the tests before it is saved.
 
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';
 import { confirmDialog, confirmDiscard, showSimpleToast } from '../../kit/kit.ts';
@@ -21,11 +21,11 @@ interface EditorOptions {
   account?: ListedEmailAccount;
   isGoogle?: boolean;
   draw(): void;
-  /** Goes back to the list, with everything saved. */
+  /** Returns to the list after everything was saved. */
   done(): void;
-  /** Opens the form again with what is stored. */
+  /** Opens the form again with the stored values. */
   reopen(id: string): void;
-  /** True when the form is closed, so that late answers change nothing. */
+  /** True when the form was closed, so that late answers are ignored. */
   isGone(): boolean;
 }
 
@@ -42,13 +42,13 @@ export function createEditor(options: EditorOptions) {
     connectionId: undefined as string | undefined,
     isTested: false,
     isTouched: false,
-    /** Shows servers, ports and folders, which most users never need. */
+    /** Whether servers, ports and folders are visible. Most users never need them. */
     showsServers: false,
     work: undefined as Work | undefined,
     result: NOTHING,
     inboxResult: NOTHING,
     folders: [] as string[],
-    /** The mailbox as it is stored now: the state of its inbox changes by itself. */
+    /** The stored mailbox. The state of its inbox changes by itself. */
     stored: () => mailboxWith(id),
     change,
     setProvider,
@@ -63,11 +63,11 @@ export function createEditor(options: EditorOptions) {
     remove,
     mayLeave: async () => !editor.isTouched || (await confirmDiscard()),
   };
-  /** Counts changes: a test says nothing about what was changed after it began. */
+  /** Counts the changes. The result of a test only applies to the values for which it was started. */
   let edits = 0;
   let begun = 0;
 
-  /** Runs one request at a time. False when the user has left the form or given up the request meanwhile. */
+  /** Runs one request at a time. False when the user has left the form or cancelled the request. */
   async function working(work: Work, run: (isWanted: () => boolean) => Promise<unknown>): Promise<boolean> {
     if (editor.work) return false;
     const own = ++begun;
@@ -88,7 +88,7 @@ export function createEditor(options: EditorOptions) {
 
   function change(changes: Partial<MailboxForm>): void {
     const { form } = editor;
-    // Nearly everywhere the user name is the address.
+    // The user name is nearly always the address.
     const username = !id && changes.fromEmail !== undefined && form.username === form.fromEmail;
     if (username) changes.username = changes.fromEmail;
     if (changes.smtpPort !== undefined) changes.smtpSecure = secureAfter(changes.smtpPort, form.smtpSecure);
@@ -104,9 +104,9 @@ export function createEditor(options: EditorOptions) {
     draw();
   }
 
-  /** For new mailboxes only. A connection or test of the other kind says nothing about this one. */
+  /** Only for new mailboxes. Resets the test, which was for the other kind. */
   function setGoogle(isGoogle: boolean): void {
-    // A user who has closed Google's page need not wait until the request ends.
+    // If the user has closed Google's page, they need not wait for the end of the request.
     if (editor.work === 'connecting') {
       begun++;
       editor.work = undefined;
@@ -154,7 +154,7 @@ export function createEditor(options: EditorOptions) {
     });
   }
 
-  /** The user continues in their own browser, which may take minutes. */
+  /** The user has to continue in their own browser, which may take minutes. */
   async function connect(): Promise<void> {
     editor.result = { text: 'Complete the connection in your browser.', tone: '' };
     const isHere = await working('connecting', async (isWanted) => {
@@ -200,7 +200,7 @@ export function createEditor(options: EditorOptions) {
     const problem = problemOf(editor.form, standing);
     editor.result = problem ? bad(problem) : NOTHING;
     if (problem) return draw();
-    // A new mailbox is stored only after a successful test with these settings.
+    // A new mailbox is only saved after a successful test with these settings.
     if (!id && !isGoogle && !editor.isTested) await test();
     if (!id && !isGoogle && !editor.isTested) return;
     let isSaved = false;
@@ -212,7 +212,7 @@ export function createEditor(options: EditorOptions) {
       isSaved = answer.ok;
       if (!answer.ok) {
         editor.result = bad(answer.error || 'Could not save the account.');
-        // Google's permission was kept for a few minutes only, so the user must give it again.
+        // Google's permission is only kept for a few minutes, so the user has to give it again.
         editor.connectionId = undefined;
         return;
       }

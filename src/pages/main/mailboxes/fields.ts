@@ -1,4 +1,4 @@
-// The form of one mailbox: who sends, through which servers, and the signature.
+// The fields of a mailbox: the sender, the servers, and the signature.
 
 import { html, nothing } from 'lit-html';
 import { DEFAULT_UNSUBSCRIBE_LINE, isWayOut } from '../../../shared/shared.ts';
@@ -88,7 +88,7 @@ function googleButton(
   </div>`;
 }
 
-/** With a known provider's servers, the user has to enter nothing but a password. */
+/** For well-known providers, the user only has to enter a password. */
 function login(editor: Editor) {
   const { id, form, setProvider, toggleServers, showsServers } = editor;
   const hasAll = id && (!form.inboxEnabled || editor.stored()?.imap_host);

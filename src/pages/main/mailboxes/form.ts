@@ -1,4 +1,4 @@
-// A mailbox as the user fills it in. Pure functions.
+// The values of the form for a mailbox. Pure functions.
 
 import {
   chosenFolders,
@@ -9,7 +9,7 @@ import {
 } from '../../../shared/shared.ts';
 import type { Provider, Servers } from './providers.ts';
 
-/** Numbers are texts, as they are typed. */
+/** Numbers are stored as typed text. */
 export interface MailboxForm extends Servers {
   label: string;
   provider: Provider;
@@ -25,11 +25,11 @@ export interface MailboxForm extends Servers {
   inboxUsername: string;
   inboxPassword: string;
   clearInboxPassword: boolean;
-  /** One folder in a line. */
+  /** One folder on each line. */
   inboxFolders: string;
 }
 
-/** Fewest and most e-mails a day. */
+/** The lowest and highest number of e-mails in a day. */
 export const CAPS = [1, 500] as const;
 const USUAL_CAP = 50;
 
@@ -59,7 +59,7 @@ export function formOf(account?: EmailAccount): MailboxForm {
   };
 }
 
-/** The settings that are stored and tested; the password is sent beside them. */
+/** The settings to save or test. The password is sent separately. */
 export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: string): EmailAccountForm {
   return {
     id,
@@ -93,7 +93,7 @@ export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: s
 export interface Standing {
   isNew: boolean;
   isGoogle: boolean;
-  /** The user has allowed access at Google. */
+  /** The user has given Google's permission. */
   isConnected: boolean;
 }
 
@@ -110,7 +110,10 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
   return isNew && !isGoogle && !form.password ? 'Enter the account password.' : '';
 }
 
-/** Without an IMAP host no e-mail would be sent: each one waits until the inbox was checked. */
+/**
+ * An IMAP host is required: each e-mail waits until the inbox was checked, so without one nothing would be
+ * sent.
+ */
 const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
 
 export function footerOf({ fromName, signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {

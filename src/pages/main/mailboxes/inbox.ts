@@ -1,11 +1,11 @@
-// The inbox of a mailbox: how it is read, and whether that works.
+// The inbox of a mailbox: its settings, and whether it can be read.
 
 import { html, nothing } from 'lit-html';
 import { inboxStatusLabel } from './accounts.ts';
 import type { Editor } from './editor.ts';
 import { input, toggle } from './inputs.ts';
 
-/** Servers and folders show only with `withServers`. */
+/** Servers and folders are only included with `withServers`. */
 export function inboxFields(editor: Editor, withServers: boolean) {
   const { folders, work, testInbox, inboxResult } = editor;
   return html`${withServers ? servers(editor, folders) : nothing}

@@ -1,4 +1,4 @@
-// The controls of the form, each bound to its value there.
+// The controls of the form, bound to its values.
 
 import { type CheckField, checkField, type Form, type TextField, textField } from '../../kit/kit.ts';
 import type { Editor } from './editor.ts';

@@ -1,4 +1,4 @@
-// The list of all mailboxes, with the ways to add one.
+// The list of all mailboxes, with buttons to add one.
 
 import { html } from 'lit-html';
 import type { ListedEmailAccount } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The mailboxes that e-mails are sent from, and the addresses that get none.
+// The mailboxes from which e-mails are sent, and the addresses that never get any.
 
 export {
   inboxStatusLabel,

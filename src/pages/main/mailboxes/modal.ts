@@ -1,4 +1,4 @@
-// The modal in which the user manages the mailboxes that e-mails are sent from: all of them, or one of them.
+// The modal to manage mailboxes: the list of all, or the form for one.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';

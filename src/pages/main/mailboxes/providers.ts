@@ -39,7 +39,7 @@ export const PROVIDER_PRESETS = {
 
 export type Provider = keyof typeof PROVIDER_PRESETS;
 
-/** The switch for TLS after the port was changed: most ports allow only one setting. */
+/** The TLS setting after the port was changed, since most ports only allow one. */
 export function secureAfter(port: string, before: boolean): boolean {
   return tlsOfPort(Number(port)) ?? before;
 }

@@ -1,13 +1,13 @@
-// Removes a mailbox. What still sends from it can move to another one.
+// Deletes a mailbox. Campaigns and drafts that use it can be moved to another one.
 
 import { type AccountUsage, answerTo, type EmailAccount, several } from '../../../shared/shared.ts';
 import { chooseDialog, confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { mailboxesKnown, mailboxStored, nameOf, readMailboxes } from './accounts.ts';
 
-/** Answers what went wrong: empty when it worked, undefined when the user has cancelled. */
+/** Returns an error message: empty when it worked, undefined when the user has cancelled. */
 export async function removeMailbox({ id: accountId }: EmailAccount): Promise<string | undefined> {
   const usage = await answerTo(tarvo.emailAccountUsage({ accountId }));
-  // Without knowing what depends on the mailbox, or which others there are, it is not removed.
+  // If it cannot be determined what uses the mailbox, or which others exist, it is not deleted.
   if (!usage.ok) return usage.error || 'Could not tell what still sends from this mailbox.';
   const others = (await readMailboxes()).filter(({ id }) => id !== accountId);
   if (mailboxesKnown() === 'failed') return 'Your sending accounts could not be read.';
@@ -42,7 +42,7 @@ async function ask(
   return way && mayGo('Remove it and leave those emails without a sender?');
 }
 
-/** "2 campaigns and 1 unsent draft"; empty when nothing uses the mailbox. */
+/** Such as "2 campaigns and 1 unsent draft"; empty when nothing uses the mailbox. */
 export function attached({ campaigns, draftCount }: AccountUsage): string {
   const { length } = campaigns;
   return [length > 0 && several(length, 'campaign'), draftCount > 0 && several(draftCount, 'unsent draft')]

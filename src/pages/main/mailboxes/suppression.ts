@@ -1,4 +1,4 @@
-// The addresses that no campaign ever writes to. People who unsubscribe are added automatically.
+// The addresses that never get an e-mail from any campaign. People who unsubscribe are added automatically.
 
 import { html } from 'lit-html';
 import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
@@ -28,13 +28,13 @@ export function openEmailSuppression(): void {
 
   async function add(): Promise<void> {
     const input = typed;
-    /** Entries that could not be read or stored stay in the field. */
+    /** Entries that could not be read or saved stay in the field. */
     const left = input.split(/[\n,;]/).filter((one) => one.trim() && one.search(ADDRESSES) < 0);
     if (left.length > 0 || !input.trim()) showSimpleToast('Enter a valid email address.');
     for (const email of input.match(ADDRESSES) ?? []) {
       if (!(await isDone(tarvo.addEmailSuppression({ email })))) left.push(email);
     }
-    // The user may have typed the next address already.
+    // The user may already have typed the next address.
     if (typed === input) typed = left.join('\n');
     await read();
   }

@@ -1,5 +1,5 @@
-// What the user decides about all messages in view at once. Before anything that cannot be undone, a question
-// says how many there are.
+// Actions for all messages in the current view. Before anything that cannot be undone, a question shows their
+// number.
 
 import { answerTo, type OutreachMessage, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -49,7 +49,7 @@ export async function sendApproved(): Promise<void> {
       : '';
   const question = `Send ${what}?${today} The agent sends them one by one with natural pauses. You can keep editing queued drafts, and your edits are what go out.`;
   if (!(await confirmDialog(question, { yes: `Send ${several(ready.length, 'DM')}`, careful: true }))) return;
-  // The button now stops the sending, so the keyboard moves away from it.
+  // The focused button has become "Stop", so the focus is moved away from it.
   moveTo(view.current);
 
   let queued = 0;
@@ -77,7 +77,7 @@ async function roomFor(ready: OutreachMessage[]): Promise<number> {
   return roomToday(senders);
 }
 
-/** Stops the sending: a message that is on its way still arrives, the others stay approved. */
+/** Stops sending. A message that was already sent still arrives; the others stay approved. */
 export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
   if (!answer.ok) return showSimpleToast(answer.error || 'The sending could not be stopped.');
@@ -85,21 +85,21 @@ export async function stopSending(): Promise<void> {
   showSimpleToast(`Stopping — ${several(answer.dropped, 'draft')} kept for later.`);
 }
 
-/** Cleared messages stay on file, so that nobody gets a second first message. */
+/** Removed messages stay in the database, so that nobody gets a first message twice. */
 export async function clearResolved(): Promise<void> {
   const { filter } = view;
   const { length } = messagesOf().filter(isResolved);
   if (length === 0) return;
   const question = `Clear ${several(length, 'sent/skipped draft')} from this list? They're archived (kept so the agent won't re-message the same people), just hidden here.`;
   if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
-  // Without an agent, messages of deleted agents are cleared too, which no tab shows.
+  // Without an agent, this also includes messages of deleted agents, which no tab shows.
   const answer = await answerTo(tarvo.clearOutreachQueue(filter === 'all' ? {} : { agentId: filter }));
   if (!answer.ok) return showSimpleToast(answer.error || 'Could not clear the queue.');
   await refreshMessages();
   showSimpleToast(`Cleared ${several(answer.cleared, 'draft')}.`);
 }
 
-/** Messages by agent, in the order of the newest ones. */
+/** The messages of each agent. The agent with the newest message comes first. */
 function byAgent(messages: OutreachMessage[]): Map<string, OutreachMessage[]> {
   return Map.groupBy(messages, ({ agentId }) => agentId);
 }

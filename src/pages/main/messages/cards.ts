@@ -1,4 +1,4 @@
-// What the agents' cards show about messages.
+// What messages add to the agents' cards.
 
 import { html } from 'lit-html';
 import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
@@ -25,13 +25,13 @@ export function reviewButton(agent: LiveAgent) {
   >${icon('inbox')}<span id="outreach-badge-${id}" class="badge number">${pending + approved}</span></button>`;
 }
 
-/** While the agent runs, its Stop button is here instead. */
+/** While the agent is running, its Stop button is shown instead. */
 export function findButton(agent: LiveAgent) {
   if (!isWriter(agent) || runningIds().has(agent.id)) return undefined;
   return html`<button class="button" @click=${() => openFindProspectsModal(agent.id)}>Find prospects</button>`;
 }
 
-/** Messages are counted where they are stored, not in the agent's own record. */
+/** The numbers come from the database of messages, not from the agent's own state. */
 export function messageCount(agent: LiveAgent): DayCount | undefined {
   const standing = isWriter(agent) ? standingOf(agent.id) : undefined;
   if (!standing) return undefined;
@@ -46,7 +46,7 @@ export function messageCount(agent: LiveAgent): DayCount | undefined {
   };
 }
 
-/** No account sends more than this in a day, whatever the user sets. */
+/** No account may send more than this in a day, whatever the user has set. */
 const CEILING = PLATFORMS['twitter-dm'].today[0].ceiling ?? 25;
 
 function noteOf(agent: LiveAgent, sendCap: number) {

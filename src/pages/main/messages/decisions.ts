@@ -1,6 +1,6 @@
-// What the user decides about one message. Each decision uses the message as the page knows it at that
-// moment, and does nothing when it is gone. It concerns the agent that wrote the message, whichever agent is
-// shown.
+// The user's decisions about single messages. Each one uses the current version of the message, and does
+// nothing if it no longer exists. It always applies to the agent that wrote the message, even if another one
+// is shown.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
@@ -12,7 +12,7 @@ import { drawMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { refreshMessages } from './refresh.ts';
 
-/** Tells the agent's memory, under the person's name. */
+/** Reports to the agent what the user did, with the person's name. */
 export function teach(
   message: OutreachMessage,
   entry: Omit<Parameters<typeof saveDraftFeedback>[1], 'platform' | 'context'>,
@@ -40,7 +40,7 @@ export async function unapprove(id: number): Promise<void> {
   await refreshMessages();
 }
 
-/** Without a reason, the agent learns nothing from it. A double press skips only one message. */
+/** Without a reason, the agent does not learn from it. A double key press skips only one message. */
 export async function skip(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message || isBounce()) return;
@@ -50,11 +50,11 @@ export async function skip(id: number): Promise<void> {
   await refreshMessages();
 }
 
-/** Puts the message into the queue of all that are sent, one at a time. */
+/** Adds the message to the queue, which sends one at a time. */
 export async function sendNow(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message || sending.queued.has(id) || sending.current === id) return;
-  // Added before the answer, since events about the message may come earlier.
+  // Added before the answer arrives, since events about the message may come earlier.
   sending.queued.add(id);
   drawMessage(id);
   decided(keyOf(id));
@@ -64,7 +64,7 @@ export async function sendNow(id: number): Promise<void> {
     drawMessage(id);
     return showSimpleToast(answer.error || 'Could not queue the send.');
   }
-  // A message that was approved before has taught the agent then.
+  // If the message was approved earlier, the agent has already learned from it.
   const { status, draft } = message;
   if (status !== 'approved')
     teach(message, { action: 'approved', original: draft, final: draft, teach: true });
@@ -109,7 +109,7 @@ export async function openProfile(id: number): Promise<void> {
   );
 }
 
-/** Opens the conversation in the live browser, where the user sends the message. */
+/** Opens the conversation in the live browser, where the user can send the message. */
 export async function openDm(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;

@@ -1,4 +1,4 @@
-// A message in the editor, with what the agent knows of the person.
+// The editor for a message, with what the agent knows about the person.
 
 import { html } from 'lit-html';
 import { answerTo, type OutreachMessage, platformLabel } from '../../../shared/shared.ts';
@@ -56,7 +56,8 @@ export async function editMessage(id: number): Promise<void> {
           original_length: length,
         };
         tarvo.trackEvent({ event: 'dm_draft_edited', properties });
-        // The user has confirmed the sending, and may edit until then: the changed message stays approved.
+        // The user has already confirmed that the message should be sent, and may still edit it. It stays
+        // approved.
         if (sending.queued.has(id) && now.status === 'approved') {
           const approved = await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
           if (approved.ok) changeMessage(id, { status: 'approved' });
@@ -94,7 +95,7 @@ const CONVERSATIONS: Record<string, string> = {
   outbound_exists: 'You have written to them before.',
 };
 
-/** The conversation as the agent saw it, without the field by which it notices changes. */
+/** The conversation as the agent saw it, without the fingerprint, which only detects changes. */
 function relationshipOf(known: unknown): unknown {
   if (typeof known !== 'object' || !known) return known;
   const { state, fingerprint: _, ...facts } = known as Record<string, unknown>;

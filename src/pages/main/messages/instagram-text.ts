@@ -1,4 +1,4 @@
-// What Instagram users report as spam: long first messages, and links that nobody asked for.
+// Checks for what Instagram users report as spam: long first messages, and links without a request.
 
 import type { MessageActionType } from '../../../shared/shared.ts';
 
@@ -16,7 +16,7 @@ interface InstagramRules {
   productUrl?: string;
 }
 
-/** Why a text cannot be saved; empty when it can. The main process checks again. */
+/** Why a text cannot be saved; empty when it can. The main process checks this again. */
 export function instagramDraftError(value: string, rules: InstagramRules = {}): string {
   const { actionType, relationshipSnapshot, productUrl = '' } = rules;
   const text = value.trim();
@@ -33,7 +33,7 @@ export function instagramDraftError(value: string, rules: InstagramRules = {}): 
   }
   const url = productUrl.trim();
   if (!url || !text.includes(url)) return 'Use only the product URL configured for this agent.';
-  // A function, since a text may hold patterns such as "$&".
+  // A function, since the text may contain replacement patterns such as "$&".
   return LINK.test(text.replace(url, () => '')) ? 'Include only the requested product URL, once.' : '';
 }
 

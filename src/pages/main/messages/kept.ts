@@ -1,4 +1,4 @@
-// Above the list: approved messages that were not sent, and why, until the user sends them again.
+// The notice above the list about approved messages that were not sent, with the reason.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, type OutreachMessage, several } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ export function keptMessages() {
 }
 
 function whatStayed(agent: LiveAgent): string | undefined {
-  // Messages in the queue may still be sent.
+  // Messages in the queue may still be sent, so they do not count.
   const isKept = (one: OutreachMessage) =>
     isSendable(one) && !sending.queued.has(one.id) && sending.current !== one.id;
   const ready = messagesOf([agent]).filter(isKept);

@@ -9,17 +9,18 @@ import { writers } from './people.ts';
 let messages: ReadonlyMap<number, OutreachMessage> = new Map();
 
 export const sending = {
-  /** The message that is being sent right now. */
+  /** The message that is currently being sent. */
   current: null as number | null,
   queued: new Set<number>(),
   isActive: false,
   activeSince: 0,
-  /** Messages sent since the page was loaded. */
+  /** The number of messages sent since the page was loaded. */
   done: new Set<number>(),
 };
 
 /**
- * Removes all messages from the queue; they stay approved. The pause after the last message may still run.
+ * Removes all messages from the queue. They stay approved. The pause after the last message may still be
+ * running.
  */
 export function emptySendQueue(): void {
   const ids = [...sending.queued];
@@ -33,7 +34,7 @@ export function findMessage(messageId: number): OutreachMessage | undefined {
   return messages.get(messageId);
 }
 
-/** By default, the messages of the agents that the queue shows. */
+/** Default: the messages of the agents that are shown in the queue. */
 export function messagesOf(agents: LiveAgent[] = agentsInView()): OutreachMessage[] {
   return visibleMessages(messages.values(), agents);
 }
@@ -45,10 +46,13 @@ export function openMessages(agentId: string): number {
 let reads = 0;
 let isUnread = false;
 
-/** True when the last reading failed. */
+/** True when the messages could not be loaded the last time. */
 export const messagesFailed = () => isUnread && writers().length > 0;
 
-/** Of several requests at once, only the last answer counts. If it fails, the page keeps what it knows. */
+/**
+ * If several requests are running, only the result of the last one is used. If it fails, the known messages
+ * stay.
+ */
 export async function readMessages(): Promise<void> {
   const read = ++reads;
   if (writers().length === 0) return setMessages([]);
@@ -59,7 +63,7 @@ export async function readMessages(): Promise<void> {
   else drawQueue();
 }
 
-/** Shows a change at once, without waiting for the next reading. */
+/** Shows a change at once, before the messages are loaded again. */
 export function changeMessage(messageId: number, changes: Partial<OutreachMessage>): void {
   const message = messages.get(messageId);
   if (!message) return;

@@ -1,5 +1,5 @@
 // While LinkedIn restricts the account, none of its agents does anything there. Agents that write messages
-// say so among their numbers, the others in a banner under their cards.
+// show this among their numbers, the others in a banner below their cards.
 
 import { html } from 'lit-html';
 import { answerTo, type LinkedInSafetyStatus, type LiveAgent } from '../../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { untilTime } from './warm-up.ts';
 
 type Rest = Pick<LinkedInSafetyStatus, 'pausedReason' | 'pausedUntil'>;
 
-/** Undefined while there is no restriction, or only one on invitations. */
+/** Undefined when there is no restriction, or when it only affects invitations. */
 let rest: Rest | undefined;
 
 const isConcerned = ({ platform }: Pick<LiveAgent, 'platform'>) =>
@@ -47,8 +47,8 @@ async function readRest(): Promise<void> {
 }
 
 /**
- * LinkedIn reports a restriction during a run or when a text is published. Both end with a new record of the
- * agent, so that is when to read it.
+ * LinkedIn can restrict the account during a run or while a text is published. The agent's data is updated
+ * after both, so this is the time to check.
  */
 export function startLinkedInRest(): void {
   const known = new Map<string, LiveAgent>();

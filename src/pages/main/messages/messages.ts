@@ -1,5 +1,5 @@
-// Messages to people that agents drafted: the user reviews them in the queue, sends them, and sees on the
-// agents' cards how many went out today.
+// Messages to people that agents have drafted. The user reviews and sends them in the queue. The agents'
+// cards show how many were sent today.
 
 import { startLinkedInRest } from './linkedin-rest.ts';
 import { startProgress } from './progress.ts';

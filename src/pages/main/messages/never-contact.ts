@@ -1,4 +1,4 @@
-// Puts a person on the list of those whom no agent writes to, after a question, so never by mistake.
+// Adds a person to the do-not-contact list. Asks first, so that this does not happen by mistake.
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
@@ -24,7 +24,7 @@ function listFor({ platform, handle, displayName, profileUrl }: OutreachMessage)
     };
   }
   if (platform !== 'linkedin-outreach') return undefined;
-  // A name alone could be anybody's, so the whole address is used.
+  // Several people can have the same name, so the whole address is used.
   const input = profileUrl || `https://www.linkedin.com/in/${encodeURIComponent(handle)}/`;
   return {
     who: displayName || handle,
@@ -48,7 +48,7 @@ export async function neverContact(id: number): Promise<void> {
   const answer = await add();
   if (!answer.ok) return showSimpleToast(answer.error || 'Could not add them to the list.');
   decided(keyOf(id));
-  // The person was wrong, not the text.
+  // The person did not fit; nothing was wrong with the text.
   teach(message, { action: 'deleted', original: message.draft, teach: false });
   showSimpleToast(`${who} added to your do-not-contact list.`);
   await refreshMessages();

@@ -1,8 +1,9 @@
-// Which messages the queue shows and in which order, and which of them can be sent together. Pure functions.
+// Decides which messages the queue shows, in which order, and which of them can be sent together. Pure
+// functions.
 
 import type { LiveAgent, MessageStatus, OutreachMessage } from '../../../shared/shared.ts';
 
-/** How many sent or skipped messages stay in the list. */
+/** The number of sent or skipped messages that stay in the list. */
 const RESOLVED = 20;
 
 const RANKS: Record<MessageStatus, number> = { pending_review: 0, approved: 1, sent: 2, skipped: 3 };
@@ -11,7 +12,10 @@ export function isOpen(message: Pick<OutreachMessage, 'status'> | undefined): bo
   return message?.status === 'pending_review' || message?.status === 'approved';
 }
 
-/** Messages sent or skipped since the page was loaded stay in place, so nothing moves under the pointer. */
+/**
+ * Messages that were sent or skipped since the page was loaded keep their place, so that nothing moves under
+ * the mouse pointer.
+ */
 export function rankOf({ id, status }: OutreachMessage, inPlace: ReadonlySet<number>): number {
   return inPlace.has(id) ? 0 : (RANKS[status] ?? 9);
 }
@@ -25,7 +29,7 @@ export function visibleMessages(
   return [...messages].filter(({ agentId }) => ids.has(agentId));
 }
 
-/** Every open message, and a few of the others: first those that were resolved since the page was loaded. */
+/** All open messages, and a few finished ones: first those that were finished since the page was loaded. */
 export function limitResolved(
   messages: OutreachMessage[],
   inPlace: ReadonlySet<number> = new Set(),
@@ -42,7 +46,9 @@ export function isResolved({ status }: OutreachMessage): boolean {
   return status === 'sent' || status === 'skipped';
 }
 
-/** Approved, and to a person who can get it now. Replies are sent one by one, so they are left out. */
+/**
+ * Approved, and the person can get a message now. Replies are only sent individually, so they are left out.
+ */
 export function isSendable({ status, actionType, followState }: OutreachMessage): boolean {
   return status === 'approved' && actionType !== 'dm_reply' && followState !== 'waiting';
 }

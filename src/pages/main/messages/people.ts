@@ -1,9 +1,9 @@
-// Which agents write messages, and how the people they write to are named.
+// Which agents write messages, and how their recipients' names are shown.
 
 import { type LiveAgent, type OutreachMessage, platformFacts } from '../../../shared/shared.ts';
 import { isLiveAgent, state } from '../state.ts';
 
-/** E-mail agents are left out, since e-mail has a queue of its own. */
+/** E-mail agents are left out, since e-mails have their own queue. */
 export function isWriter(agent: LiveAgent): boolean {
   const facts = platformFacts(agent.platform);
   return isLiveAgent(agent) && facts?.purpose === 'message' && facts.channel !== 'email';
@@ -13,7 +13,7 @@ export function writers(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isWriter);
 }
 
-/** The person's address as the site writes it: "u/bea", "linkedin.com/in/bea". */
+/** The person's address in the site's form: "u/bea", "linkedin.com/in/bea". */
 export function address(platform: string, handle: string): string {
   return (platformFacts(platform)?.account?.prefix ?? '@') + handle.replace(/^@/, '');
 }
@@ -22,7 +22,10 @@ export function addressOf({ agentId, platform, handle }: OutreachMessage): strin
   return address(state.agentsMap.get(agentId)?.platform ?? platform, handle);
 }
 
-/** Says that another agent has a message for this person, in words that hold even if it was sent since. */
+/**
+ * Tells that another agent has a message for this person. The wording also fits if it was sent in the
+ * meantime.
+ */
 export function alsoWritten({
   status,
 }: Partial<NonNullable<OutreachMessage['crossAgentWarning']>>): string | null {

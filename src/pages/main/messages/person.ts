@@ -1,4 +1,4 @@
-// What is shown beside a message: why this person, what they wrote, and how the two accounts know each other.
+// The left side of a message: why this person, what they wrote, and the relation between the two accounts.
 
 import { html, nothing } from 'lit-html';
 import type { OutreachMessage, XRelationship } from '../../../shared/shared.ts';
@@ -15,7 +15,7 @@ export function person(message: OutreachMessage, isCurrent: boolean) {
     ${relationship && isCurrent ? relationshipFacts(message.id, relationship) : nothing}`;
 }
 
-/** The kind of a message. A first message needs no label on sites where there is no other kind. */
+/** The kind of a message; empty for a first message on sites that have no other kind. */
 function kind({ platform, actionType, sourceContext, draft, relationshipSnapshot }: OutreachMessage) {
   if (actionType === 'dm_reply') {
     const inbound = relationshipSnapshot?.latestInboundText;

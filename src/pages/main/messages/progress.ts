@@ -1,4 +1,4 @@
-// Follows the messages that are being sent.
+// Shows the progress while messages are being sent.
 
 import type { OutreachSendProgress } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -42,7 +42,7 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
     sending.done.add(messageId);
     changeMessage(messageId, { status: 'sent' });
   }
-  // A user who skipped the message while it waited knows why it was not sent.
+  // If the user has skipped the message while it was waiting, they know why it was not sent.
   const isNews = findMessage(messageId)?.status !== 'skipped';
   if (phase === 'failed' && error && isNews) showSimpleToast(`@${handle.replace(/^@/, '')}: ${error}`);
   for (const id of phase === 'idle' ? before : [messageId]) if (id) changed.add(id);
@@ -52,7 +52,7 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
 const changed = new Set<number>();
 let frame: number | undefined;
 
-/** Hundreds of messages can be queued at once; they are drawn together. */
+/** Hundreds of messages can be queued at once, so they are drawn together. */
 function drawChanged(): void {
   frame = undefined;
   drawItems(...[...changed].map(keyOf));

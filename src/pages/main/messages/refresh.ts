@@ -1,4 +1,4 @@
-// Reads again what changes with each message: the queue, and the numbers on the agents' cards.
+// Updates what changes with each message: the queue, and the numbers on the agents' cards.
 
 import { view } from '../queue/queue.ts';
 import { readMessages } from './known-messages.ts';
@@ -12,7 +12,7 @@ export async function refreshMessages(): Promise<void> {
   await Promise.allSettled(writers().map(({ id }) => readStanding(id)));
 }
 
-/** Before the queue was opened once, only the card of this agent needs new numbers. */
+/** Until the queue was opened once, only this agent's card needs new numbers. */
 export function messagesChanged(agentId?: string): void {
   if (view.isOpen) refreshSoon();
   else if (agentId) readStanding(agentId);
@@ -20,7 +20,7 @@ export function messagesChanged(agentId?: string): void {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** Many changes at once cause one reading. */
+/** Many changes at once lead to a single update. */
 export function refreshSoon(): void {
   clearTimeout(waiting);
   waiting = setTimeout(refreshMessages, AFTER_BURST);

@@ -1,4 +1,4 @@
-// How many approved messages can be sent today, if a limit stops the rest. Pure functions.
+// Calculates how many approved messages can be sent today, if not all. Pure functions.
 
 import { accountOf, type LiveAgent, normHandle, type OutreachStats } from '../../../shared/shared.ts';
 
@@ -6,11 +6,11 @@ export interface Sender {
   agent: LiveAgent;
   standing?: Partial<OutreachStats>;
   messages: number;
-  /** How many of them are invitations. */
+  /** The number of invitations among them. */
   invitations: number;
 }
 
-/** Agents of one account share its daily limit, except on LinkedIn, where each has limits of its own. */
+/** Agents on the same account share its daily limit. On LinkedIn, each agent has its own limits. */
 export function roomToday(senders: Sender[]): number {
   const accounts = Map.groupBy(senders, ({ agent }) => {
     const account = agent.platform === 'linkedin-outreach' ? '' : normHandle(accountOf(agent));

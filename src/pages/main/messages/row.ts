@@ -1,4 +1,4 @@
-// A message as a row of the queue: to whom, why, what it says, and what the user can do with it.
+// A message in the queue: the recipient, the reason, the text, and its buttons.
 
 import { html } from 'lit-html';
 import type { OutreachMessage } from '../../../shared/shared.ts';
@@ -47,8 +47,7 @@ function buttonsOf({ id, status, actionType }: OutreachMessage): QueueButton[] {
     careful: true,
     run: () => sendNow(id),
   };
-  // "Approve" is last, and its place is then taken by "Unapprove": a user who clicks quickly never hits a
-  // button that sends.
+  // "Approve" is the last button, and "Unapprove" then replaces it. So clicking twice never sends anything.
   const last: QueueButton =
     status === 'approved'
       ? { label: 'Unapprove', key: 'U', quiet: true, run: () => unapprove(id) }
@@ -74,7 +73,7 @@ function menuOf(message: OutreachMessage): (MenuItem | 'line')[] {
 
 function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: boolean): QueueNote[] {
   const { status, lastError, followState, relationship, crossAgentWarning } = message;
-  // The message was sent, but the site did not show it afterwards.
+  // The message was sent, but did not appear on the site.
   if (status === 'sent') return lastError ? [{ text: lastError }] : [];
   if (!isUndecided) return [];
   const notes: QueueNote[] = crossAgentWarning ? [contactedBefore(message, isCurrent)] : [];
@@ -93,7 +92,7 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   return notes;
 }
 
-/** Warns that two of the user's agents would write to the same person. */
+/** A warning that two of the user's agents would write to the same person. */
 function contactedBefore({ id, crossAgentWarning }: OutreachMessage, isCurrent: boolean): QueueNote {
   const { agentName, sentAt, text = '' } = crossAgentWarning ?? {};
   const at = Date.parse(sentAt ?? '');

@@ -1,4 +1,4 @@
-// Messages in the queue.
+// Adds messages to the queue.
 
 import { html } from 'lit-html';
 import { icon } from '../../kit/kit.ts';

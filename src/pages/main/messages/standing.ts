@@ -11,7 +11,7 @@ export function standingOf(agentId: string): OutreachStats | undefined {
   return standings.get(agentId);
 }
 
-/** If there is no answer, the card stays as it is. */
+/** Without an answer, the card stays unchanged. */
 export async function readStanding(agentId: string): Promise<void> {
   const answer = await answerTo(tarvo.getOutreachStats({ agentId }));
   if (!answer.ok || !state.agentsMap.has(agentId)) return;
@@ -23,8 +23,8 @@ export async function readStanding(agentId: string): Promise<void> {
 }
 
 /**
- * An agent's limits follow from its settings, and its runs use them up. Both change its record, so that is
- * when to read them.
+ * An agent's limits depend on its settings, and are used up by its runs. Its data changes in both cases, so
+ * the numbers are loaded again then.
  */
 export function startStanding(): void {
   const known = new Map<string, LiveAgent>();

@@ -1,10 +1,10 @@
-// The state of a message, in a few words and a colour.
+// Describes the state of a message with a few words and a colour.
 
 import { html } from 'lit-html';
 import type { OutreachMessage } from '../../../shared/shared.ts';
 import { sending } from './known-messages.ts';
 
-/** A text and the look of its `dot`. */
+/** A text, and the class of its `dot`. */
 type Chip = [text: string, look: string];
 
 function outreachStatusChip(message: OutreachMessage): Chip {
@@ -29,7 +29,7 @@ function liveChip({ id }: OutreachMessage): Chip | undefined {
   return sending.queued.has(id) ? ['In send queue', 'accent'] : undefined;
 }
 
-/** `follow_pending` reads "Follow pending". */
+/** Turns `follow_pending` into "Follow pending". */
 function sentence(key: string): string {
   const words = key.replaceAll('_', ' ');
   return words.charAt(0).toUpperCase() + words.slice(1);

@@ -1,4 +1,4 @@
-// Beside the title of the queue: buttons for all messages at once, and a menu for rare actions.
+// The tools next to the queue's title: buttons for all messages, and a menu for rare actions.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, several } from '../../../shared/shared.ts';
@@ -13,10 +13,12 @@ import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
 import { isWriter } from './people.ts';
 
-/** Nobody reads a new button and presses it that quickly: the press was meant for the one before it. */
+/**
+ * A click within this time was meant for the previous button, since nobody can read a new one that quickly.
+ */
 const READ_MS = 500;
 
-/** The agent that is shown alone. With several, the user might change the wrong one. */
+/** The agent, if only one is shown. With several, the user might change the wrong one. */
 function onlyWriter(): LiveAgent | undefined {
   const [agent, ...others] = agentsInView().filter(isWriter);
   return others.length === 0 ? agent : undefined;
@@ -59,9 +61,7 @@ function bulkButtons() {
   </span>`;
 }
 
-/**
- * A separate element, so that it does not inherit the keyboard focus from the button that was there before.
- */
+/** A separate element, so that it does not take over the focus from the button that was there before. */
 function stopButton() {
   const stop = () => {
     if (performance.now() - sending.activeSince < READ_MS) return;

@@ -1,10 +1,10 @@
-// Which limit stops a LinkedIn agent today, and why it is so low: LinkedIn closes new accounts that write to
-// many strangers, so the limits grow day by day.
+// Which limit stops a LinkedIn agent today, and why it is low. LinkedIn closes new accounts that write to
+// many strangers, so the limits increase from day to day.
 
 import { html, nothing } from 'lit-html';
 import type { LinkedInCaps, OutreachStats } from '../../../shared/shared.ts';
 
-/** Limits for all agents on an account together, in case the status has none. */
+/** The limits for all agents on an account together, used if the status contains none. */
 const INVITATIONS = 12;
 const PAGES = 20;
 
@@ -29,7 +29,7 @@ export function linkedinNote({ linkedinSafety, candidatePool }: OutreachStats, r
   }`;
 }
 
-/** Where two limits apply, the lower one is shown. */
+/** If two limits apply, the lower one is shown. */
 export function capsText(caps: Partial<LinkedInCaps>): string[] {
   const { day = 1, ramping = false, rampDays, nextStepDay } = caps;
   const { invitations = Infinity, total = Infinity } = caps;
@@ -45,7 +45,7 @@ export function capsText(caps: Partial<LinkedInCaps>): string[] {
   ];
 }
 
-/** A rough time is enough: a pause lasts hours, and ends with the first run after it. */
+/** A rough time is enough, since a pause lasts hours and ends with the next run. */
 export function untilTime(time: string, now = Date.now()): string {
   const ahead = Date.parse(time) - now;
   if (Number.isNaN(ahead)) return '';

@@ -1,4 +1,4 @@
-// The Outreach tab: the e-mail workspace. It shows the home, or one campaign.
+// The Outreach tab with the e-mail workspace: its start page, or one campaign.
 
 import { html } from 'lit-html';
 import { region } from '../../kit/kit.ts';
@@ -32,7 +32,7 @@ export const outreachTab: MainTab = {
   },
 };
 
-/** The campaign that the tab was drawn with. */
+/** The campaign for which the tab was last drawn. */
 let shownId: string | undefined;
 
 const workspace = region(() => {
@@ -59,7 +59,7 @@ export function startOutreach(): void {
   onEmailsChange((id) => {
     if (!id) follow();
   });
-  // The profile may be made or deleted while the tab is shown: by another program, or on the set-up page.
+  // Another program or the set-up page can create or delete the profile while the tab is shown.
   onAgentsChange(() => {
     const ids = emailAgents().map(({ id }) => id);
     const isRight = emailBook.agentId ? ids.includes(emailBook.agentId) : ids.length === 0;

@@ -1,4 +1,4 @@
-// What became of the user's own posts, shown under the cards of the agents that look after them.
+// What happened to the user's own posts. Shown below the cards of the agents that watch them.
 
 export { redditNurtureBanner, redditRemovedBanner } from './reddit.ts';
 export { ownedPostBanner } from './watched.ts';

@@ -1,4 +1,4 @@
-// Posts that a Reddit agent has published: those that Reddit removed, and the watch over their comments.
+// Posts that a Reddit agent has published: removed ones, and the comments below the others.
 
 import { html, nothing } from 'lit-html';
 import type { LiveAgent, PublishedRedditPost } from '../../../shared/shared.ts';
@@ -21,7 +21,7 @@ const postsOf = ({ platform, state }: LiveAgent): PublishedRedditPost[] =>
   platform === 'reddit-post' ? (state?.publishedPosts ?? []) : [];
 const isRemoved = ({ moderationStatus }: PublishedRedditPost) => moderationStatus === 'removed';
 
-/** The banner about the post that was removed last. */
+/** The banner about the last removed post. */
 export function redditRemovedBanner(agent: LiveAgent) {
   const removed = postsOf(agent).filter(isRemoved);
   if (removed.length === 0) return undefined;

@@ -1,4 +1,4 @@
-// Requests of the buttons under a card. After a refusal, the user is told why, and the card is read again.
+// The requests for the buttons below a card. After a refusal, the reason is shown and the card is updated.
 
 import type { IpcResult } from '../../../shared/shared.ts';
 import { isDone, showSimpleToast } from '../../kit/kit.ts';

@@ -2,7 +2,7 @@
 
 import { HOUR, type LiveAgent, MINUTE, type OwnedPostRecord, several } from '../../../shared/shared.ts';
 
-/** Why the replies to a post are no longer watched, by reason. */
+/** Why the replies to a post are no longer watched. */
 const STOPPED: Record<string, string> = {
   age_72h: 'the post is more than 72 hours old',
   inactive_72h: '72 hours without a new reply',
@@ -17,14 +17,14 @@ const STOPPED: Record<string, string> = {
 
 const minutes = (ms: number) => `${Math.max(1, Math.ceil(ms / MINUTE))}m`;
 
-/** When the comments of a Reddit post are read again. */
+/** When the comments below a Reddit post will be checked again. */
 export function nurtureCheckText(at: number | undefined, now: number): string {
   const left = (at ?? 0) - now;
   if (left <= 0) return 'at the next worker tick';
   return left < HOUR ? `in ${minutes(left)}` : `in ${Math.ceil(left / HOUR)}h`;
 }
 
-/** The beginning of a post, in one line and whole words if possible. */
+/** The beginning of a post on one line, if possible without cutting a word. */
 export function snippet(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();
   if (line.length <= 90) return line;

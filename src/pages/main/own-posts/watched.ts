@@ -1,4 +1,4 @@
-// Replies to the user's own posts on X and Threads: which agent answers them, and which wait for the user.
+// Replies to the user's own posts on X and Threads: which agent answers them, and which ones need the user.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -20,7 +20,7 @@ const MOST_POSTS = 2;
 const MOST_WAITING = 3;
 const NOT_OPENED = 'Could not open that reply.';
 
-/** Agents that only write posts; another agent answers the replies. */
+/** Agents that only write posts. Replies are answered by another agent. */
 const POSTING: Partial<Record<string, OwnedPostRecord['platform']>> = {
   'twitter-post': 'twitter',
   'threads-post': 'threads',

@@ -1,4 +1,4 @@
-// What the user does with the people whom an agent watches.
+// The user's actions on the people whom an agent watches.
 
 import type { ListedProfile } from '../../../shared/shared.ts';
 import { isDone } from '../../kit/kit.ts';
@@ -18,7 +18,7 @@ export async function changePerson(
   if (await isDone(changed, 'Could not update this profile.')) await readPeople();
 }
 
-/** Removes people agent by agent; the first refusal ends it. */
+/** Removes people agent by agent. Stops at the first refusal. */
 export async function removeChosen(shown: Person[]): Promise<void> {
   if (shown.length === 0) return;
   const feedback = await askProfileRemovalReason(`${shown.length} selected profiles`);

@@ -1,4 +1,4 @@
-// The people whom Instagram agents watch, as the page knows them, and which of them the user is looking at.
+// The people whom Instagram agents watch, and which of them are shown.
 
 import { type ListedProfile, type LiveAgent, WEEK } from '../../../shared/shared.ts';
 import { drawQueue } from '../queue/queue.ts';
@@ -6,12 +6,12 @@ import { agentChanged, isLiveAgent, state } from '../state.ts';
 
 export const people = {
   all: [] as ListedProfile[],
-  /** The last reading failed. */
+  /** The people could not be loaded the last time. */
   hasFailed: false,
-  /** The people are shown in place of the agent's drafts. */
+  /** The people are shown instead of the agent's drafts. */
   isShown: false,
   range: '7d' as '7d' | 'all',
-  /** Keys of the chosen people, from `keyOf`. */
+  /** The keys of the selected people, from `keyOf`. */
   chosen: new Set<string>(),
 };
 
@@ -26,18 +26,18 @@ export function watchingAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isWatching);
 }
 
-/** If there is no answer, the page keeps what it knows. */
+/** Without an answer, the known people stay. */
 export async function readPeople(): Promise<void> {
   const found = await tarvo.getInstagramWatchlist({}).catch(() => undefined);
   people.hasFailed = found === undefined;
   people.all = found ?? people.all;
   const known = new Set(people.all.map(keyOf));
   people.chosen = new Set([...people.chosen].filter((key) => known.has(key)));
-  for (const { id } of watchingAgents()) agentChanged(id); // the cards say how many people there are
+  for (const { id } of watchingAgents()) agentChanged(id); // the cards show the number of people
   drawQueue();
 }
 
-/** The people of one agent: pinned ones first, paused ones last, each sorted by how well they fit. */
+/** The people of an agent: pinned ones first, paused ones last, each group sorted by score. */
 export function peopleOf(agentId: string): ListedProfile[] {
   const isPaused = ({ status }: ListedProfile) => status === 'paused';
   return people.all
@@ -52,13 +52,13 @@ export function peopleOf(agentId: string): ListedProfile[] {
 
 export const isNew = ({ addedAt }: ListedProfile) => Date.parse(addedAt) >= Date.now() - WEEK;
 
-/** The people in the chosen range. */
+/** The people in the selected range. */
 export function shownPeople(agentId: string): ListedProfile[] {
   const all = peopleOf(agentId);
   return people.range === 'all' ? all : all.filter(isNew);
 }
 
-/** A change of view clears the choice: it was made among other people. */
+/** Changes the view and clears the selection, which was made in another list. */
 export function look(change: Partial<Pick<typeof people, 'isShown' | 'range'>>): void {
   Object.assign(people, change);
   people.chosen.clear();

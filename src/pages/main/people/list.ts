@@ -1,4 +1,4 @@
-// The people whom one agent watches, shown in place of its drafts.
+// The people whom an agent watches, shown instead of its drafts.
 
 import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';

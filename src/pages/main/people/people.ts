@@ -1,5 +1,5 @@
-// The people whose Instagram posts an agent comments on: the user sees why each of them is there, adds people
-// they know, and removes those who do not fit.
+// The people whose Instagram posts an agent comments on. The user can see why each of them was chosen, add
+// people, and remove others.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -25,7 +25,7 @@ export function startPeople(): void {
   tarvo.onInit(readPeople);
   tarvo.onInstagramWatchlistUpdated(readPeople);
   onFilter((agentId) => {
-    // A user who comes from another tab wants to see the drafts that wait for them.
+    // A user who comes from another tab wants to see the waiting drafts instead.
     const isKept = people.isShown && browserTabActive() && isWatching(state.agentsMap.get(agentId));
     look({ isShown: isKept });
   });

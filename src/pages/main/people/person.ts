@@ -1,5 +1,5 @@
-// One of the people whom an agent watches: who they are, how well they fit, when the agent checks their
-// posts, and its draft for them.
+// One of the people whom an agent watches: who they are, their score, when their posts are checked, and the
+// agent's draft for them.
 
 import { html, nothing } from 'lit-html';
 import type { ListedProfile } from '../../../shared/shared.ts';
@@ -99,7 +99,7 @@ function actions(person: ListedProfile) {
   </span>`;
 }
 
-/** Pictures that could not be loaded, by address. Instagram's addresses work for a few days only. */
+/** Addresses of pictures that could not be loaded. Instagram's addresses are only valid for a few days. */
 const broken = new Set<string>();
 
 function avatar({ handle, avatarUrl }: ListedProfile) {

@@ -11,7 +11,7 @@ export interface Removal {
   teach: boolean;
 }
 
-/** Undefined when the user changed their mind. */
+/** Undefined when the user cancelled. */
 export function askProfileRemovalReason(label: string): Promise<Removal | undefined> {
   const answer = { reason: '', wish: '', isTeaching: true };
   return new Promise((resolve) => {

@@ -1,6 +1,6 @@
 import { DAY, HOUR } from '../../../shared/shared.ts';
 
-/** "in 3 hours", "2 days ago"; `unknown` when there is no time. */
+/** Such as "in 3 hours" or "2 days ago"; `unknown` when there is no time. */
 export function relativeWatchTime(at: string | null | undefined, unknown = 'Not checked yet'): string {
   const time = Date.parse(at ?? '');
   if (Number.isNaN(time)) return unknown;

@@ -1,4 +1,4 @@
-// How many people to research: one of three numbers, or one that the user types.
+// How many people to research: one of three suggested numbers, or another one.
 
 import { html } from 'lit-html';
 
@@ -7,7 +7,7 @@ const USUAL = 4;
 const MOST = 100;
 
 interface Count {
-  /** The number of the chosen button; undefined while the user types their own. */
+  /** The number of the selected button; undefined while the user is typing another one. */
   chosen?: number;
   custom: string;
 }

@@ -1,4 +1,4 @@
-// The model recommends where to look for people. The user can choose meanwhile, and their choices stay.
+// The model recommends sources. The user can already choose some meanwhile, and these choices are kept.
 
 import { answerTo, type LiveAgent, type ResearchPlan } from '../../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from '../discovery.ts';
@@ -47,7 +47,7 @@ export async function recommendPlan(
 export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
   const { values, touched } = wizard;
   const found = plan.localSearchQueries;
-  // Searches of an earlier plan are replaced; those that the user has written stay.
+  // Searches from an earlier plan are replaced; the user's own are kept.
   const isOwn = (search: string) => search.trim() && !wizard.plan?.localSearchQueries.includes(search);
   if (found.length > 0) values.searches = [...new Set([...values.searches.filter(isOwn), ...found])];
   wizard.plan = plan;
@@ -56,7 +56,7 @@ export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
   );
   const recommended = plan.sources.map(({ id }) => id).filter((id) => !touched.has(id));
   values.sources = [...new Set([...values.sources, ...recommended])];
-  // An empty search shows a field to write the first one in.
+  // An empty search shows a field for the first one.
   if (values.sources.includes('google-local') && values.searches.length === 0) values.searches = [''];
 }
 

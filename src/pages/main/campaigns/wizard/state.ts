@@ -1,4 +1,4 @@
-// What the user has chosen so far for a new campaign.
+// The user's choices so far for a new campaign.
 
 import {
   type CampaignInput,
@@ -31,23 +31,23 @@ export interface Wizard {
   /** Number of the step, 1 to 5. */
   step: number;
   values: WizardForm;
-  /** Undefined until the first answer. */
+  /** Undefined until the first answer of the model. */
   plan?: ResearchPlan;
   reasons: Reasons;
-  /** Sources that the user has ticked or cleared: recommendations do not change them. */
+  /** Sources that the user has selected or deselected. Recommendations do not change them. */
   touched: Set<EmailSource>;
-  /** The recommendation that is being worked out. */
+  /** The current request for a recommendation. */
   planning?: Promise<void>;
-  /** What the wizard says about the recommendation. */
+  /** The text about the recommendation. */
   status: { text: string; look: 'thinking' | 'good' | 'bad' | '' };
   error: string;
-  /** A request is running that the next step depends on. */
+  /** The next step needs the result of a running request. */
   isBusy: boolean;
 }
 
 export const LAST_STEP = 5;
 
-/** The values of the last campaign: the next one starts with the same sequence and hours. */
+/** The values of the last campaign, with which the next one starts. */
 let last: Partial<WizardForm> = {};
 
 export function keepHabits(values: WizardForm): void {
@@ -80,7 +80,7 @@ export function newWizard(profile: LiveAgent): Wizard {
   };
 }
 
-/** What is missing before the user can leave the step; empty when nothing is. */
+/** What is missing before the user can continue; empty when nothing is. */
 export function missingIn({ step, values }: Pick<Wizard, 'step' | 'values'>): string {
   if (step === 1 && !(values.name.trim() && values.goal.trim())) return 'Add a campaign name and goal.';
   if (step === 2) {

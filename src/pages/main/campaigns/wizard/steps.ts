@@ -1,4 +1,4 @@
-// The five steps of a new campaign.
+// The five steps of the wizard.
 
 import { html, nothing } from 'lit-html';
 import type { LiveAgent } from '../../../../shared/shared.ts';
@@ -25,7 +25,7 @@ export interface StepContext {
 interface Step {
   title: string;
   text: string;
-  /** Label of the button that leads on. */
+  /** The label of the button that continues. */
   next: string;
   note: string;
   content(context: StepContext): unknown;

@@ -1,4 +1,4 @@
-// The wizard for a campaign to people that the agent finds, in five steps.
+// The wizard for a campaign whose people the agent finds itself.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';
@@ -43,7 +43,7 @@ export function openCampaignWizard(): void {
         for (const id of changed) wizard.touched.add(id);
       }
       Object.assign(values, changes);
-      // The error may be out of date after a change.
+      // After a change, the shown error may no longer apply.
       wizard.error = '';
       draw();
     },
@@ -59,7 +59,7 @@ export function openCampaignWizard(): void {
     panel?.focus({ preventScroll: true });
   }
 
-  /** Only one recommendation is worked out at a time. */
+  /** Only one recommendation is requested at a time. */
   function plan(): void {
     wizard.planning ??= recommendPlan(wizard, profile as NonNullable<typeof profile>, {
       draw,
@@ -121,7 +121,7 @@ export function openCampaignWizard(): void {
       <div class="wizard-step">${STEPS[wizard.step - 1].content({ wizard, profile, form, rethink: plan })}</div>`,
     actions() {
       const { step, isBusy } = wizard;
-      const error = wizard.error && missingIn(wizard); // gone once nothing is missing
+      const error = wizard.error && missingIn(wizard); // disappears when nothing is missing
       const { note, next: label } = STEPS[step - 1];
       const isLast = step === LAST_STEP;
       return html`${step > 1 ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(step - 1)}>Back</button>` : nothing}
@@ -135,7 +135,7 @@ export function openCampaignWizard(): void {
     },
   });
 
-  /** Chooses the profile's mailbox, or else the first one. */
+  /** Selects the profile's mailbox, or else the first one. */
   mailboxesRead = () => {
     const all = mailboxes();
     const emailAccountId = all[0]?.id ?? '';

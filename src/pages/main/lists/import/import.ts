@@ -1,4 +1,4 @@
-// Makes a campaign from a file that the user chooses, in three steps, and starts the work on it at once.
+// Creates a campaign from a file in three steps, and starts working on it.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type ImportedCampaign, several } from '../../../../shared/shared.ts';
@@ -35,7 +35,7 @@ export function openListImport(): void {
   }
   const list = newImport();
   const { values } = list;
-  /** The error may be out of date after a change. */
+  /** After a change, the shown error may no longer apply. */
   const change = (changes: Partial<ListImport>) => {
     Object.assign(list, { error: '' }, changes);
     modal.draw();
@@ -178,14 +178,15 @@ export function openListImport(): void {
     },
   });
 
-  /** Chooses the profile's mailbox, or else the only one. */
+  /** Selects the profile's mailbox, or else the only one. */
   mailboxesRead = () => {
     const all = mailboxes();
     const isThere = (id: string | null | undefined) => all.some((account) => account.id === id);
     if (!isThere(values.emailAccountId)) {
       const own = isThere(profile.emailAccountId) ? profile.emailAccountId : undefined;
       const emailAccountId = own ?? (all.length === 1 ? all[0].id : '');
-      // Mailboxes are read often, so only a real change may clear the error that shows.
+      // Called often, and `change` would hide the current error. So it is only called when the mailbox has
+      // really changed.
       if (emailAccountId !== values.emailAccountId) context.form.change({ emailAccountId });
     }
     modal.draw();

@@ -1,4 +1,4 @@
-// What the user has chosen so far for a new list. Pure functions.
+// The user's choices so far for a new list. Pure functions.
 
 import {
   type AnswerOf,
@@ -8,7 +8,7 @@ import {
   SEND_WINDOW,
 } from '../../../../shared/shared.ts';
 
-/** A file as the main process has read it. */
+/** A file after the main process has read it. */
 export type ParsedFile = Extract<AnswerOf<'email-csv-parse'>, { ok: true }>;
 export type Problems = Extract<AnswerOf<'email-csv-validate'>, { ok: true }>;
 type ContextDoc = Extract<AnswerOf<'email-context-parse'>, { ok: true }>['files'][number];
@@ -34,7 +34,7 @@ export interface ImportForm {
   goal: string;
   brief: string;
   personalize: boolean;
-  /** Number of e-mails to each person, 1 to 3. */
+  /** The number of e-mails to each person, 1 to 3. */
   count: string;
   secondWait: string;
   thirdWait: string;
@@ -47,18 +47,18 @@ export interface ImportForm {
 export interface ListImport {
   step: 'file' | 'map' | 'confirm';
   parsed?: ParsedFile;
-  /** What each column holds. */
+  /** The content of each column. */
   targets: Target[];
   listType: ListType;
   problems?: Problems;
   contextDocs: ContextDoc[];
   values: ImportForm;
   error: string;
-  /** A request is running that the next step depends on. */
+  /** The next step needs the result of a running request. */
   isBusy: boolean;
 }
 
-/** The hours that were set last. */
+/** The hours that were chosen last. */
 const sendWindow = { ...SEND_WINDOW };
 
 export function keepSendWindow({ sendWindowStart, sendWindowEnd }: ImportForm): void {
@@ -86,7 +86,7 @@ export const newImport = (): ListImport => ({
   isBusy: false,
 });
 
-/** What each column is taken for until the user says otherwise. */
+/** The assumed content of each column, until the user changes it. */
 export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
   const single = TARGET_FIELDS.map(([field]) => field).filter((field) => field && field !== 'signals');
   return headers.map((_, column) => {
@@ -98,9 +98,7 @@ export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Tar
   });
 }
 
-/**
- * If several columns are chosen for one field, the first counts; only addresses and places may have several.
- */
+/** If several columns are selected for a field, only the first is used, except for addresses and places. */
 export function readMapping(targets: readonly Target[]): ColumnMapping {
   const all = (field: Target) => [...targets.keys()].filter((column) => targets[column] === field);
   const first = (field: Target) => {
@@ -124,7 +122,7 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
   };
 }
 
-/** What is missing in the columns for this type of list; empty when nothing is. */
+/** Which columns are missing for this type of list; empty when none are. */
 export function missingColumns({ listType, targets }: Pick<ListImport, 'listType' | 'targets'>): string {
   const has = (field: Target) => targets.includes(field);
   if (listType === 'company') {
@@ -135,7 +133,7 @@ export function missingColumns({ listType, targets }: Pick<ListImport, 'listType
     : 'A contact list needs a name column (full name, or first + last) or an email column.';
 }
 
-/** Empty when every row is fine. */
+/** Empty when all rows are fine. */
 export function attentionText(problems: Problems): string {
   const counts: [number, string][] = [
     [problems.missingDomain, 'missing a website'],

@@ -1,4 +1,4 @@
-// The three steps in which a list is imported: its file, its columns, and what its campaign should do.
+// The three steps of the import: the file, its columns, and the campaign's settings.
 
 import { html, nothing } from 'lit-html';
 import { checkField, choiceField, type Form, icon, tabs, textField, workButton } from '../../../kit/kit.ts';
@@ -146,7 +146,8 @@ function documents({ list, form, change, addDocuments }: StepContext) {
   const { contextDocs, values } = list;
   const remove = (index: number) => {
     const left = contextDocs.toSpliced(index, 1);
-    // The brief is only emptied with the last document: it may still speak of the others.
+    // If a document is removed, the brief is kept, since it may also be about the others. Only without any
+    // document is it cleared.
     if (left.length === 0) form.change({ brief: '' });
     change({ contextDocs: left });
   };
