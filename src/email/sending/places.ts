@@ -176,3 +176,28 @@ export const COUNTRY_ZONES = table({
   'America/Santiago': 'chile',
   'America/Argentina/Buenos_Aires': 'argentina',
 });
+
+/** The name that `Intl` uses for a zone: "Asia/Calcutta" for "Asia/Kolkata". */
+export const canonicalZone = (timeZone: string): string =>
+  new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+
+const codes = new Map<string, string>();
+const zonesOf = new Map<string, string[] | undefined>();
+
+/** All zones of a country, by its English name. "Georgia" is taken for the American state. */
+export function zonesOfCountry(name: string): string[] | undefined {
+  if (codes.size === 0) nameCountries();
+  const region = US_STATE_ZONES.has(name) ? undefined : codes.get(name);
+  if (region && !zonesOf.has(region)) {
+    zonesOf.set(region, new Intl.Locale('und', { region }).getTimeZones?.());
+  }
+  return zonesOf.get(region ?? '');
+}
+
+function nameCountries(): void {
+  const names = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' });
+  const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+  for (const code of letters.flatMap((first) => letters.map((second) => first + second))) {
+    codes.set(names.of(code)?.toLowerCase() ?? '', code);
+  }
+}

@@ -2,7 +2,15 @@
 // otherwise in the user's.
 
 import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
-import { CITY_ZONES, COUNTRY_CODES, COUNTRY_ZONES, PROVINCE_ZONES, US_STATE_ZONES } from './places.ts';
+import {
+  CITY_ZONES,
+  COUNTRY_CODES,
+  COUNTRY_ZONES,
+  canonicalZone,
+  PROVINCE_ZONES,
+  US_STATE_ZONES,
+  zonesOfCountry,
+} from './places.ts';
 
 export interface SendTimeSuggestion {
   whenMs: number;
@@ -32,15 +40,27 @@ export function inferZone(location: string | null | undefined): string | null {
   if (!text) return null;
   const parts = text.split(',').flatMap((part) => cityAndState(part.trim()));
   const candidates = [text, ...parts].filter(Boolean);
+  const country = zonesOfCountry(parts.at(-1) ?? '');
+  /** The zone of a place. The country says which of several places with one name is meant. */
+  const find = (zones: ReadonlyMap<string, string>, place: string) => {
+    const zone = zones.get(place);
+    return zone && (!country || country.includes(canonicalZone(zone))) ? zone : undefined;
+  };
   const city = candidates.find((candidate) => CITY_ZONES.has(candidate));
   if (city) {
-    const zone = CITY_ZONES.get(city) ?? null;
-    return regionAfter(parts.slice(parts.indexOf(city) + 1), zone) ?? zone;
+    // "DE" in "Berlin, DE" means Germany, not Delaware.
+    const abbreviation = COUNTRY_CODES.get(CITY_ZONES.get(city) ?? '');
+    // There are towns with the name of a famous city: Athens in Georgia, London in Ontario.
+    const regions = parts.slice(parts.indexOf(city) + 1).filter((part) => part !== abbreviation);
+    const region = regions.flatMap((part) => REGIONS.map((zones) => find(zones, part))).find(Boolean);
+    const zone = region ?? find(CITY_ZONES, city);
+    if (zone) return zone;
   }
   for (const zones of REGIONS) {
-    const place = candidates.find((candidate) => zones.has(candidate));
+    const place = candidates.find((candidate) => find(zones, candidate));
     if (place) return zones.get(place) ?? null;
   }
+  if (country?.length === 1) return country[0];
   // Within a sentence, "in", "me" and "or" are not abbreviations of states.
   const words = text
     .replaceAll(',', ' ')
@@ -49,25 +69,16 @@ export function inferZone(location: string | null | undefined): string | null {
   for (const [index, word] of words.entries()) {
     const phrase = `${word} ${words[index + 1] ?? ''}`;
     const zone =
-      CITY_ZONES.get(phrase) ??
-      CITY_ZONES.get(word) ??
-      US_STATE_ZONES.get(phrase) ??
-      US_STATE_ZONES.get(word);
+      find(CITY_ZONES, phrase) ??
+      find(CITY_ZONES, word) ??
+      find(US_STATE_ZONES, phrase) ??
+      find(US_STATE_ZONES, word);
     if (zone) return zone;
   }
   return null;
 }
 
 const REGIONS = [US_STATE_ZONES, PROVINCE_ZONES, COUNTRY_ZONES];
-
-/** For towns that have the name of a famous city: Athens in Georgia, London in Ontario. */
-function regionAfter(parts: string[], cityZone: string | null): string | undefined {
-  // "DE" in "Berlin, DE" means Germany, not Delaware.
-  const region = parts.find(
-    (part) => COUNTRY_CODES.get(cityZone ?? '') !== part && REGIONS.some((zones) => zones.has(part)),
-  );
-  return region && REGIONS.find((zones) => zones.has(region))?.get(region);
-}
 
 /** Splits "athens ga" into city and state. */
 function cityAndState(part: string): string[] {
