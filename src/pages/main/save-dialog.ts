@@ -1,4 +1,4 @@
-// Asks where to save a file.
+// The dialog that asks where to save a file.
 
 import { html, nothing } from 'lit-html';
 import { confirmDialog, openModal } from '../kit/kit.ts';
@@ -41,13 +41,13 @@ function askPath(title: string, path: string): void {
       <button class="button" @click=${() => modal.close()}>Cancel</button>
       <button class="button primary" form="save-form">Save</button>`,
     onClose() {
-      // If a newer question has replaced this one, the user has yet to answer it.
+      // If this dialog was replaced by a newer one, the user still has to answer that.
       if (!isAnswered && question === questions) tarvo.answerSavePath({ path: null });
     },
   });
   const field = () => modal.element.querySelector('input') as HTMLInputElement;
 
-  // Select the file's name, which is what most users change.
+  // Selects the file's name, which is what most users change.
   const name = path.search(/[^\\/]*$/);
   field().setSelectionRange(name, Math.max(name, path.lastIndexOf('.')));
 }

@@ -1,4 +1,4 @@
-// Asks when a draft should be published, in place of its buttons.
+// The panel that asks when a draft should be published. Replaces the draft's buttons.
 
 import { html } from 'lit-html';
 import { fromDatetimeInput, showSimpleToast } from '../kit/kit.ts';
@@ -6,10 +6,10 @@ import './schedule-panel.css';
 import { MINUTE } from '../../shared/shared.ts';
 
 export interface SchedulePanel {
-  /** The time as the field holds it: `datetimeInput` writes it, `pickedMoment` reads it. */
+  /** The time in the field's format: written by `datetimeInput`, read by `pickedMoment`. */
   at: string;
   hint: string;
-  /** Label of the button. */
+  /** The label of the button. */
   label: string;
   isBusy: boolean;
   pick(at: string): void;
@@ -18,7 +18,7 @@ export interface SchedulePanel {
 }
 
 export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: SchedulePanel) {
-  /** Reads the field itself: it is empty while the typed date is not valid. */
+  /** Reads the field itself, which is empty while the typed date is invalid. */
   const finish = ({ currentTarget }: Event) => {
     const panel = (currentTarget as HTMLElement).closest('.schedule-panel');
     done(panel?.querySelector('input')?.value ?? '');
@@ -31,7 +31,7 @@ export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: S
   };
   const typed = ({ target }: Event) => {
     const { value } = target as HTMLInputElement;
-    // While a date is being typed, it may not exist for a moment, such as February 30.
+    // While the user is typing a date, it can be invalid for a moment, such as February 30.
     if (value) pick(value);
   };
   return html`<div class="well schedule-panel" role="group" aria-label="Schedule" @keydown=${onKey}>
@@ -54,7 +54,7 @@ export function nextMinute(at: number): number {
   return Math.ceil(at / MINUTE) * MINUTE;
 }
 
-/** Undefined when the time is not valid or has passed; the user is told. The present minute still counts. */
+/** Undefined when the time is invalid or in the past; the user is told. The current minute is allowed. */
 export function pickedMoment(at: string): number | undefined {
   const moment = fromDatetimeInput(at);
   if (Number.isNaN(moment)) showSimpleToast('Pick a valid date and time.');

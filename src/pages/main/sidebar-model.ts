@@ -1,4 +1,4 @@
-// What the sidebar says about the agents, worked out from their records.
+// The texts about agents in the sidebar.
 
 import type { LiveAgent, PageUser } from '../../shared/shared.ts';
 import { isLiveAgent } from './state.ts';
@@ -6,13 +6,13 @@ import { isLiveAgent } from './state.ts';
 type Listed = Pick<LiveAgent, 'id' | 'platform' | 'personaName' | 'isDraft' | 'isOutreachProfile'> &
   Partial<Pick<LiveAgent, 'schedulerOn'>>;
 
-/** The agents in the order of the sidebar: unfinished ones come last. */
+/** The agents in the order of the sidebar, with unfinished ones last. */
 export function listed<A extends Listed>(agents: Iterable<A>): A[] {
   const all = [...agents].filter((agent) => !agent.isOutreachProfile);
   return [...all.filter((agent) => !agent.isDraft), ...all.filter((agent) => agent.isDraft)];
 }
 
-/** The agents that use the browser, in a sentence; null while none does. */
+/** One sentence about the agents that are using the browser; null when there are none. */
 export function liveLine(agents: Iterable<Listed>, runningIds: ReadonlySet<string>): string | null {
   const running = [...agents].filter((agent) => runningIds.has(agent.id));
   if (running.length === 0) return null;

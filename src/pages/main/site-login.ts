@@ -1,23 +1,26 @@
-// The button for a user who is logged out of a site, wherever the page says so.
+// The login button for a site from which the user is logged out. Used in several places.
 
 import { html } from 'lit-html';
 import { answerTo, platformChannel } from '../../shared/shared.ts';
 import { logIn, platformBrand, showSimpleToast } from '../kit/kit.ts';
 import { readAgents, state } from './state.ts';
 
-/** The button is never busy: a user who has left the login page without logging in can open it again. */
+/**
+ * Never disabled while a login is open: if the user has left the login page without logging in, they can open
+ * it again.
+ */
 export function loginButton(platform: string, run: () => Promise<unknown>) {
   return html`<button class="button small" @click=${run}>Log in to ${platformBrand(platform).name}</button>`;
 }
 
 let asked = 0;
 
-/** Whether the user has logged in, which counts for all agents on the site. If not, they are told why. */
+/** Whether the user has logged in, which counts for all agents on the site. If not, shows the reason. */
 export async function logInAgain(platform: string): Promise<boolean> {
   const own = ++asked;
   const answer = await answerTo(logIn(platform));
   if (!answer.ok) {
-    // If another login page has replaced this one, say nothing.
+    // If this login was replaced by another one, no message is needed.
     if (own === asked) showSimpleToast(answer.error || 'Could not open the login page.');
     return false;
   }

@@ -1,15 +1,15 @@
-// What the main page knows of the agents. It comes with `init`, and events keep it up to date.
-// A part of the page that draws agents subscribes with `onAgentsChange` and draws its own regions.
+// The page's data about agents. The first data arrives with `init`, and events keep it up to date. Parts of
+// the page that show agents subscribe with `onAgentsChange`, and draw their own regions.
 
 import type { AgentStatus, LiveAgent, PageUser, TemporaryWindow } from '../../shared/shared.ts';
 
 export type TabKey = 'dashboard' | 'calendar' | 'browser' | 'outreach' | 'runs' | 'log';
 
-/** `queued` behind other runs, or `held` up because the user has the browser. */
+/** `queued`: waiting for other runs. `held`: waiting because the user is using the browser. */
 export type Run = 'queued' | 'held' | 'running' | 'stopping';
 
 export const state = {
-  /** False until `init` has come: nothing is known yet, not even that there are no agents. */
+  /** False until `init` has arrived. Until then, an empty list does not mean that there are no agents. */
   ready: false,
   tab: 'dashboard' as TabKey,
   currentUser: null as PageUser | null,
@@ -17,21 +17,21 @@ export const state = {
   sessionPaused: false,
   /** In the order in which the agents are stored. */
   agentsMap: new Map<string, LiveAgent>(),
-  /** Runs by agent, of those that are at work or about to be. */
+  /** The current and waiting runs, by agent. */
   runs: new Map<string, Run>(),
   /** The last `status` event of each agent. */
   agentStatuses: new Map<string, AgentStatus>(),
-  /** One-time windows with runs to come, by agent: they are not part of the agents' records. */
+  /** One-time windows with remaining runs, by agent. They are not part of the agents' own data. */
   windows: new Map<string, TemporaryWindow[]>(),
 };
 
-/** Agents whose run is live right now. */
+/** Agents that are running at the moment. */
 export function runningIds(): ReadonlySet<string> {
   const isLive = (run: Run) => run === 'running' || run === 'stopping';
   return new Set([...state.runs].filter(([, run]) => isLive(run)).map(([id]) => id));
 }
 
-/** Shows a change at once, before the main process reports it. */
+/** Shows a change before the main process reports it. */
 export function setRun(agentId: string, run: Run): void {
   state.runs.set(agentId, run);
   agentChanged(agentId);
@@ -40,7 +40,7 @@ export function setRun(agentId: string, run: Run): void {
 type Listener = (agentId: string | null) => void;
 const listeners: Listener[] = [];
 
-/** Called with the id of an agent that has changed, or with null after all agents were read. */
+/** Called with the id of the changed agent, or with null after all agents were loaded. */
 export function onAgentsChange(listener: Listener): void {
   listeners.push(listener);
 }
@@ -57,14 +57,14 @@ export function setAgents(agents: LiveAgent[]): void {
 
 let reads = 0;
 
-/** Reads all agents again; if several requests run at once, only the answer to the last one counts. */
+/** Loads all agents again. If several requests are running, only the result of the last one is used. */
 export async function readAgents(): Promise<void> {
   const read = ++reads;
   const agents = await tarvo.getAgents();
   if (read === reads) setAgents(agents);
 }
 
-/** Reads one agent again; the others are neither changed nor drawn, unless it came or went. */
+/** Loads one agent again. The others are not drawn again, unless this one was added or removed. */
 export async function readAgent(agentId: string): Promise<void> {
   const agents = await tarvo.getAgents();
   const agent = agents.find(({ id }) => id === agentId);
@@ -73,7 +73,7 @@ export async function readAgent(agentId: string): Promise<void> {
   agentChanged(agentId);
 }
 
-/** Puts fields into an agent's record. If the page does not know the agent yet, all are read instead. */
+/** Changes some fields of an agent. If the agent is unknown, all are loaded instead. */
 export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
   const agent = state.agentsMap.get(agentId);
   if (!agent) {
@@ -84,7 +84,7 @@ export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
   agentChanged(agentId);
 }
 
-/** True unless the record is a draft, or the e-mail workspace's business profile. */
+/** False for unfinished agents and for the business profile. */
 export function isLiveAgent(agent: Pick<LiveAgent, 'isDraft' | 'isOutreachProfile'>): boolean {
   return !agent.isDraft && !agent.isOutreachProfile;
 }

@@ -1,4 +1,4 @@
-// The tabs of the main page. Each is a file of its own; `page.ts` lists them.
+// The tabs of the main page. Each one has its own file; `page.ts` lists them.
 
 import { html, noChange, nothing, type TemplateResult } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -10,15 +10,15 @@ export interface MainTab {
   key: TabKey;
   label: string;
   icon: IconName;
-  /** Drawn whenever the tab is shown; a hidden tab keeps its elements. */
+  /** Drawn whenever the tab is shown. A hidden tab keeps its elements. */
   content(): unknown;
-  /** Called when the user chooses the tab in the sidebar; without it, the tab is shown. */
+  /** Called when the user clicks the tab in the sidebar. Default: shows the tab. */
   choose?(): void;
-  /** Shown at the right end of the tab's entry in the sidebar. */
+  /** Shown to the right of the tab's name in the sidebar. */
   mark?(): unknown;
-  /** Called whenever the tab was shown. */
+  /** Called after the tab was shown. */
   shown?(): void;
-  /** The tab has no entry in the sidebar. */
+  /** The tab is not listed in the sidebar. */
   unlisted?: boolean;
 }
 
@@ -62,12 +62,12 @@ export function activateTab(key: TabKey): void {
     syncBrowserBoundsSettled();
   } else {
     syncBrowserBounds(false);
-    // A user who leaves the tab is done with the browser, so agents that wait for it may run.
+    // The user has left the tab and no longer needs the browser, so waiting agents may run.
     tarvo.releaseUserBrowser();
   }
 }
 
-/** The header that every tab begins with. */
+/** The header at the top of every tab. */
 export function tabHeader(
   title: string,
   text: unknown = nothing,

@@ -1,4 +1,4 @@
-// The tab of the terminal logs. Nothing in the sidebar leads to it.
+// The tab with the terminal logs, which is not listed in the sidebar.
 
 import { html } from 'lit-html';
 import { clearFeed, logFeed } from './log.ts';
@@ -14,7 +14,7 @@ export const terminalTab: MainTab = {
     <div class="card terminal">${logFeed('log-container')}</div>`,
 };
 
-/** Clears the stored lines too, which the next load of the page would bring back. */
+/** Also deletes the stored lines. Otherwise they would be back when the page is loaded again. */
 function clear(): void {
   clearFeed('log-container');
   tarvo.clearLogHistory();

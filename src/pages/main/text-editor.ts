@@ -1,5 +1,5 @@
-// A field for a post or a reply of one agent: it counts as the agent's site does, and has the text rewritten
-// in the agent's own voice.
+// A text field for a post or a reply of an agent. It counts characters like the agent's site, and can let the
+// model rewrite the text in the agent's voice.
 //
 //   const editor = createTextEditor({ text, agent: () => agent, draw: modal.draw });
 //   html`${editor.field({ id: 'post-text', label: 'Your post' })} ${editor.counter()} ${editor.improveButton()}
@@ -12,13 +12,13 @@ import './text-editor.css';
 
 interface TextEditorOptions {
   text: string;
-  /** The agent whose rules apply; it may change. */
+  /** The agent whose rules apply. It can change. */
   agent(): LiveAgent | undefined;
-  /** Draws the template that holds the parts of the editor. */
+  /** Draws the template that contains the parts of the editor. */
   draw(): void;
-  /** Called after the user typed, and after the text was rewritten. */
+  /** Called after the user has typed, and after the text was rewritten. */
   changed?(text: string): void;
-  /** Told why the text could not be rewritten. */
+  /** Called with the reason why the text could not be rewritten. */
   failed?(message: string): void;
 }
 
@@ -31,7 +31,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
     draw();
   };
 
-  /** The field is read-only meanwhile, since the answer replaces its text. */
+  /** The field is read-only meanwhile, since the result replaces its text. */
   async function improve(): Promise<void> {
     const { id: agentId } = agent() ?? {};
     const before = editor.text.trim();
@@ -47,7 +47,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
 
   const editor = {
     text,
-    /** Whether the site takes a text of this length. */
+    /** Whether the site accepts a text of this length. */
     fits: () => effectiveLength(editor.text, agent()) <= (platformCharLimit(agent()) ?? Infinity),
     field: ({ id, label, rows = 6 }: { id: string; label: string; rows?: number }) => html`<textarea
       id=${id}
@@ -73,7 +73,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
   return editor;
 }
 
-/** Shows the length alone where there is no limit. */
+/** Without a limit, shows only the length. */
 export function charCounter(length: number, limit: number | null) {
   return html`<output class="char-counter ${limit !== null && length > limit ? 'over' : ''}">${
     limit === null ? `${length} chars` : `${length} / ${limit}`

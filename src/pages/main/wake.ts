@@ -1,5 +1,5 @@
-// Asks after the computer has slept through scheduled runs: run those agents now, or go on as planned? They
-// wait for the answer; an agent that runs meanwhile is taken off the list.
+// After the computer has slept through scheduled runs, asks whether to run these agents now or to continue as
+// planned. They wait for the answer. If an agent runs in the meantime, it is removed from the list.
 
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
@@ -18,7 +18,7 @@ export function startWakeModal(): void {
   });
 }
 
-/** Shows these agents, in place of an earlier list. */
+/** Shows these agents instead of the earlier list. */
 function tell(agents: typeof missed): void {
   missed = agents;
   if (missed.length === 0) shown()?.close();

@@ -1,4 +1,4 @@
-// Links that a search can begin with. This catches obvious mistakes; the main process decides.
+// Links from which a search can start. Only catches obvious mistakes; the main process checks them properly.
 
 const REDDIT_POST =
   /(?:^|[/.])reddit\.com\/(?:r\/[^/\s]+\/(?:comments|s)\/|comments\/)|(?:^|\/)redd\.it\/[a-z\d]+/i;

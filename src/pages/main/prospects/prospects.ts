@@ -1,4 +1,5 @@
-// Starts a search for people to write to: where to look, and for how many. The search sends no messages.
+// The dialog that starts a search for people: where to look, and for how many. The search itself sends no
+// messages.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -28,7 +29,7 @@ const PLACEHOLDERS: Partial<Record<string, string>> = {
 const ANGLE =
   'Optional: how should the DMs open / what\'s the angle? e.g. "Mention I saw their comment on my r/sideproject post, I\'m the founder of Tarvo AI, invite them to try it to grow their product."';
 
-/** What the search does where others can see it, besides research. */
+/** What the search does that other people can see. */
 function inPublic({ engageBeforeMessaging, followQualifiedProspects, linkedTwitterReplyAgentId }: LiveAgent) {
   const sentences: string[] = [];
   if (engageBeforeMessaging) {
@@ -51,7 +52,7 @@ export function openFindProspectsModal(agentId: string): void {
   const brand = platformBrand(platform).name;
   const hasChoice = searches.url !== undefined;
 
-  /** Undefined while the user chooses where to begin. */
+  /** Undefined until the user has chosen where to look. */
   let mode: Mode | undefined;
   let link = '';
   let angle = '';

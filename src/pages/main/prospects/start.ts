@@ -1,16 +1,16 @@
-// Asks an agent to look for people now.
+// Starts a search for people now.
 
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { isLinkedInPost, isLinkedInSearch, isRedditPost } from './links.ts';
 import type { Mode } from './texts.ts';
 
-/** There are only so many people around one post. */
+/** There are not many people around a single post. */
 const MOST_FROM_POST = 20;
 
 export interface Search {
   mode: Mode;
   link: string;
-  /** How the messages should open. */
+  /** The user's notes on how the messages should begin. */
   angle: string;
   count: number;
 }
@@ -33,7 +33,7 @@ export function linkError({ platform }: Pick<LiveAgent, 'platform'>, link: strin
     : "That doesn't look like a Reddit post link. Paste a post URL or a share link.";
 }
 
-/** Answers why the search did not begin; undefined when it waits for its turn. */
+/** Returns why the search did not start; undefined when it is in the queue. */
 export async function search(agent: LiveAgent, { mode, link: url, angle, count }: Search) {
   const agentId = agent.id;
   const answer = await answerTo(

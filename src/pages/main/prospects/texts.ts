@@ -1,8 +1,8 @@
-// The texts of the search for people, by where it looks.
+// The texts for the search, depending on where it looks.
 
 import type { DmKey } from '../../../shared/shared.ts';
 
-/** `topic`: everybody who fits; `url`: the people behind one link. */
+/** `topic`: everybody who fits; `url`: the people at one link. */
 export type Mode = 'topic' | 'url';
 
 interface Texts {
@@ -10,7 +10,7 @@ interface Texts {
   text: string;
 }
 
-/** What the user does in this step. */
+/** What the user has to do in this step. */
 export const STEP: Record<Mode, string> = {
   topic: 'Choose how many prospects Tarvo should research in this run.',
   url: 'Add the source, then choose how many people Tarvo should research.',

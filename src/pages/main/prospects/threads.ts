@@ -1,12 +1,12 @@
-// Reddit threads that a search can begin with: threads that were used before, and those in which the user's
-// agents have answered.
+// Reddit threads from which a search can start: recently used ones, and those in which the user's agents have
+// replied.
 
 import { html, nothing } from 'lit-html';
 import type { ThreadSuggestions } from '../../../shared/shared.ts';
 
 export interface Thread {
   url: string;
-  /** How the messages should open. */
+  /** The user's notes on how the messages should begin. */
   note: string;
 }
 
@@ -80,7 +80,7 @@ function shortUrl(url: string): string {
   return url.replace(/^https?:\/\/(?:[a-z]+\.)?reddit\.com/i, '');
 }
 
-/** Empty for a time that cannot be read. */
+/** Empty for an invalid time. */
 export function relTime(time: string, now = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(time)) / 60_000);
   if (Number.isNaN(minutes)) return '';

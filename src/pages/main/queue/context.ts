@@ -1,8 +1,8 @@
-// The building blocks of what the editor shows beside a draft.
+// The parts of the editor's column next to the text, which shows what the draft is based on.
 
 import { html, nothing } from 'lit-html';
 
-/** Any stored value as text: a list in one line, a record with a line for each field. */
+/** Formats any stored value: a list on one line, an object with one line for each field. */
 function contextText(value: unknown): string {
   if (value === undefined || value === null || value === '') return '';
   if (Array.isArray(value)) return value.map(contextText).filter(Boolean).join(', ');
@@ -13,13 +13,15 @@ function contextText(value: unknown): string {
     .join('\n');
 }
 
-/** `latestInboundText` reads "Latest Inbound Text". */
+/** Turns `latestInboundText` into "Latest Inbound Text". */
 function fieldLabel(name: string): string {
   const words = name.replace(/(?=[A-Z])/g, ' ').trim();
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** A `quote` was written by other people, a `highlight` is what matters most for the decision. */
+/**
+ * A `quote` was written by other people. A `highlight` is the most important information for the decision.
+ */
 export function contextSection(
   label: string,
   value: unknown,

@@ -1,4 +1,4 @@
-// The one editor for everything in the queue: the text, and beside it what the agent used to write it.
+// The editor for all items in the queue: the text, and next to it the information that the agent used.
 
 import { html, nothing } from 'lit-html';
 import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
@@ -8,26 +8,26 @@ import { charCounter } from '../text-editor.ts';
 import './editor.css';
 
 export interface DraftEditor {
-  /** The agent that wrote the text. Its learning mode decides whether the edit may teach. */
+  /** The agent that wrote the text. Its learning mode decides whether it may learn from the edit. */
   agentId: string;
-  /** The text is not published while it is open. */
+  /** The text is not published while the editor is open. */
   textId: string;
   title: string;
   subtitle: string;
-  /** Label of the text field. */
+  /** The label of the text field. */
   label: string;
   text: string;
   /** What the draft is based on. */
   context: unknown;
-  /** Most characters; null for no limit. */
+  /** The maximum number of characters; null for no limit. */
   limit: number | null;
-  /** The length as the site counts it; plain length when absent. */
+  /** How the site counts characters. Default: the plain length. */
   lengthOf?(text: string): number;
   /** A remark for a text that is already being sent. */
   note?(): string;
-  /** Why the text cannot be saved, for the user; empty when it can. */
+  /** Why the text cannot be saved, as a message; empty when it can. */
   errorOf?(text: string): string;
-  /** `teach` is undefined where the user was not asked. An error keeps the editor open. */
+  /** `teach` is undefined if the user was not asked. If this throws, the editor stays open. */
   save(text: string, teach: boolean | undefined): Promise<void>;
 }
 

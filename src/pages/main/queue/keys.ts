@@ -1,4 +1,4 @@
-// The queue by keyboard. Its keys do nothing while the user types or a layer is open.
+// Keyboard shortcuts of the queue. They do nothing while the user is typing or a modal is open.
 
 import { html } from 'lit-html';
 import { COMMAND_KEY, isCommand, openModal, openOverlays } from '../../kit/kit.ts';
@@ -53,7 +53,7 @@ function onKey(event: KeyboardEvent): void {
 function take(event: KeyboardEvent): boolean {
   const { key, repeat } = event;
   if (key === 'Enter' && isCommand(event)) {
-    // A key that is held down would publish drafts that nobody has read.
+    // Holding the key down would publish drafts that nobody has read.
     if (!repeat) pressMain();
     return true;
   }
@@ -70,7 +70,7 @@ function take(event: KeyboardEvent): boolean {
   return key.length === 1 && pressKey(key.toUpperCase());
 }
 
-/** True where keys have another meaning, such as in a field. */
+/** True where the keys have another meaning, such as in a text field. */
 function isElsewhere(target: EventTarget | null): boolean {
   if (document.querySelector('.menu')) return true;
   return (

@@ -16,7 +16,7 @@ export function startQueue(): void {
     const changed = [...state.agentsMap.values()].filter(
       (agent) => (!agentId || agent.id === agentId) && known.get(agent.id) !== shownOf(agent),
     );
-    if (agentId && changed.length === 0) return; // most news are about runs
+    if (agentId && changed.length === 0) return; // most of these events are about runs
     for (const agent of changed) known.set(agent.id, shownOf(agent));
     drawQueue();
     const ids = new Set(changed.map(({ id }) => id));
@@ -25,12 +25,12 @@ export function startQueue(): void {
   setInterval(() => age.draw(), AGES_EVERY);
 }
 
-/** The part of each agent's record that the queue depends on. */
+/** The part of each agent's data on which the queue depends. */
 const known = new Map<string, string>();
 const shownOf = ({ personaName, platform, isDraft, approvalMode, reviewDraftCap }: LiveAgent) =>
   JSON.stringify([personaName, platform, isDraft, approvalMode, reviewDraftCap]);
 
-/** Opens the queue for one agent, or for all. It shows what is known at once, and reads everything again. */
+/** Opens the queue for one agent, or for all. Shows the known items at once, and loads everything again. */
 export async function openQueue(agentId: string): Promise<void> {
   view.isLoading ||= !view.isOpen;
   view.isOpen = true;
@@ -39,5 +39,5 @@ export async function openQueue(agentId: string): Promise<void> {
   await Promise.all(queueSources().map((source) => source.load()));
   view.isLoading = false;
   drawQueue();
-  revealTab(); // the tab can be seen by now
+  revealTab(); // only possible now, since the tabs were hidden before
 }

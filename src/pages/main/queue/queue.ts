@@ -1,15 +1,15 @@
-// The Actions queue: one list of everything that waits for the user's decision, from all agents. It draws
-// rows and handles keys, without knowing the kinds of drafts. Each kind comes as a `QueueSource`, which
-// `page.ts` lists:
+// The Actions queue: one list of everything from all agents that waits for the user's decision. It draws the
+// rows and handles the keyboard, but knows nothing about the kinds of drafts. Each kind is a `QueueSource`, and
+// `page.ts` lists them:
 //
 //   export const draftSource: QueueSource = {
-//     agents: () => agents whose tabs it wants, in order,
+//     agents: () => the agents that get a tab, in their order,
 //     items: (agents) => [{ key: 'a/1', agentId: 'a', rank: 0, at: draft.generatedAt, row: () => ({ … }) }],
 //     …
 //   };
 //
-// A source calls `drawQueue()` when items came or went, and `drawItems(key)` when one has changed. When the
-// user has decided about an item, it first calls `decided(key)`, which makes the next one current.
+// A source calls `drawQueue()` when items were added or removed, and `drawItems(key)` when one has changed. When
+// the user has decided about an item, it first calls `decided(key)`, which makes the next one current.
 
 export { contextFacts, contextSection } from './context.ts';
 export { openDraftEditor } from './editor.ts';

@@ -1,4 +1,4 @@
-// The rows of the queue. One of them is current: it shows all that the user needs to decide, and its buttons.
+// The rows of the queue. The current one shows all the information for the decision, and its buttons.
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -52,7 +52,7 @@ export const queueRow = region((key: string) => {
 
 export const age = region((at: number) => ageText(at));
 
-/** One listener serves all rows: there may be a thousand. */
+/** One listener for all rows, since there may be a thousand. */
 const rowAt = ({ target }: Event) =>
   (target as Element).closest<HTMLElement>('.queue-row')?.dataset.key ?? null;
 
@@ -66,8 +66,8 @@ export function queueRows() {
 }
 
 /**
- * Rows that are already there are not drawn again: `drawItems` does that for each one that has changed. The
- * list of another agent replaces the old one as a whole, which is much quicker than row by row.
+ * Existing rows are not drawn again here; `drawItems` does that for changed ones. For another agent, the
+ * whole list is replaced, which is much faster than row by row.
  */
 const rows = region(() => {
   const other = otherView(view.filter);
@@ -84,11 +84,12 @@ const rows = region(() => {
 
 function buttons(key: string, row: QueueRow, isCurrent: boolean) {
   const { link, more } = row;
-  // Careful buttons show on the current row only: under a moving pointer, one is pressed before it is read.
+  // Buttons for actions that cannot be undone are only on the current row. Elsewhere, one could appear under
+  // the moving mouse pointer and be clicked by mistake.
   const all = row.buttons.filter(({ careful }) => isCurrent || !careful);
   if (all.length === 0 && !more && !(link && isCurrent)) return nothing;
   const main = mainButton(row);
-  // Rows that are not current show only the button whose work is under way.
+  // Other rows only show the button of a running action.
   const busy = isCurrent ? [] : all.filter((one) => one.busy);
   return html`<footer>${link ?? nothing}<span class="buttons">${(busy.length > 0 ? busy : all).map((one) =>
     one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
@@ -99,7 +100,7 @@ function mainButton({ buttons }: QueueRow): QueueButton | undefined {
   return buttons.findLast(({ key, quiet }) => !key && !quiet);
 }
 
-/** The row becomes current first, and so keeps its buttons while the menu is open. */
+/** Makes the row current first, so that it keeps its buttons while the menu is open. */
 function moreButton(key: string, items: NonNullable<QueueRow['more']>) {
   const open = { handleEvent: () => makeCurrent(key), capture: true };
   return html`<span class="more" @click=${open}>${menuButton(`queue-${key}`, {
@@ -140,7 +141,7 @@ function press(key: string, { run, careful }: QueueButton, event: MouseEvent): v
   run();
 }
 
-/** Runs the button or action that a key has on the current row; false when there is none. */
+/** Runs the current row's button or action for this key; false when there is none. */
 export function pressKey(key: string): boolean {
   const row = currentRow();
   if (!row) return false;
@@ -158,7 +159,7 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/** Presses the main button. If it is out of sight, only scrolls to it, so that the user can read first. */
+/** Clicks the main button. If it is not visible, only scrolls to it, so that the user can read first. */
 export function pressMain(): void {
   const key = view.current;
   const row = currentRow();
@@ -188,7 +189,7 @@ function point(key: string | null): void {
   for (const one of [before, key]) if (one) queueRow.draw(one);
 }
 
-/** The row stays where it is on the screen, whatever grows or shrinks above it. */
+/** The row stays at the same place on the screen, even if rows above it change their height. */
 export function makeCurrent(key: string | null): void {
   const before = view.current;
   if (before === key) return;
@@ -199,7 +200,7 @@ export function makeCurrent(key: string | null): void {
   });
 }
 
-/** Makes a clicked row current, and shows it down to its buttons. */
+/** Makes a clicked row current, and scrolls until its buttons are visible. */
 function openRow(key: string | null): void {
   if (key === view.current) return;
   makeCurrent(key);
@@ -221,8 +222,8 @@ onDecided((from) => {
 });
 
 /**
- * Draws the list after items came or went. The row under the pointer stays where it is, or else the one that
- * the user is reading.
+ * Draws the list after items were added or removed. The row under the mouse pointer does not move; without
+ * one, the row that the user is reading.
  */
 export function drawRows(): void {
   const before = view.current;
@@ -233,19 +234,19 @@ export function drawRows(): void {
   });
 }
 
-/** Draws items that have changed, and may have grown or shrunk. */
+/** Draws changed items, whose height may change. */
 export function drawItems(...keys: string[]): void {
   holding(inUse(), () => {
     for (const key of keys) queueRow.draw(key);
   });
 }
 
-/** Draws something above the list that may have grown or shrunk. */
+/** Draws something above the list whose height may change. */
 export function drawAbove(draw: () => void): void {
   holding(inUse(), draw);
 }
 
-/** The rows that must not move, also while the pointer is still on its way to the list. */
+/** The rows that must not move. Also applies while the mouse is moving towards the list. */
 function inUse(): (string | null)[] {
   const isInUse =
     isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;

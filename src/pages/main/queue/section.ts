@@ -1,4 +1,4 @@
-// The queue beside the live browser: title and count, the agents' tabs, the bar, the list.
+// The queue next to the live browser: title and count, the agents' tabs, the bar, and the list.
 
 import { html, nothing } from 'lit-html';
 import { draftsCap, type LiveAgent } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
 import './queue.css';
 
-/** `tools` are shown at the end of the title. */
+/** `tools` are shown to the right of the title. */
 export const queueSection = region((tools: unknown) =>
   view.isOpen
     ? html`<section class="queue" aria-labelledby="queue-title">
@@ -38,14 +38,14 @@ const queueTools = region(() =>
 
 const title = region(() => otherView(view.filter)?.title ?? 'Actions queue');
 
-/** True when nothing waits for the user. */
+/** True when no item is waiting for the user. */
 export function isQueueEmpty(): boolean {
   return view.items.size === 0 && !otherView(view.filter);
 }
 
 let wasEmpty = true;
 
-/** Draws the whole queue, after items or agents came or went. */
+/** Draws the whole queue, after items or agents were added or removed. */
 export function drawQueue(): void {
   if (!view.isOpen) return;
   const { filter } = view;
@@ -57,7 +57,7 @@ export function drawQueue(): void {
   notice.draw();
   agentTabs.draw();
   drawQueueBar();
-  if (view.filter !== filter) revealTab(); // the chosen agent is gone
+  if (view.filter !== filter) revealTab(); // the selected agent was deleted
 }
 
 export function drawQueueBar(): void {
@@ -67,7 +67,7 @@ export function drawQueueBar(): void {
   drawAbove(() => kept.draw());
 }
 
-/** Shown in place of the rows. */
+/** Shown instead of the rows. */
 const notice = region(() => {
   if (!isQueueEmpty()) return nothing;
   if (view.isLoading) return loadingState();
@@ -142,7 +142,7 @@ const agentTabs = region(() => {
   })}</div>`;
 });
 
-/** Shows another list, from its top. */
+/** Shows another list, scrolled to its top. */
 export function show(filter: string): void {
   const before = view.current;
   view.filter = filter;
@@ -158,19 +158,19 @@ export function show(filter: string): void {
 
 const emptyListeners: (() => void)[] = [];
 
-/** Called when the queue has become empty, or is no longer. */
+/** Called when the queue becomes empty, and when it no longer is. */
 export function onEmptyChange(listener: () => void): void {
   emptyListeners.push(listener);
 }
 
 const filterListeners: ((filter: string) => void)[] = [];
 
-/** Called with the agent whose items are shown from now on, or with `all`. */
+/** Called with the agent whose items are now shown, or with `all`. */
 export function onFilter(listener: (filter: string) => void): void {
   filterListeners.push(listener);
 }
 
-/** Scrolls the chosen tab to the middle, so that a user with only a mouse can reach its neighbours. */
+/** Scrolls the selected tab to the middle, so that the tabs next to it can be clicked. */
 export function revealTab(): void {
   const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
   const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');

@@ -1,5 +1,5 @@
-// Asks before a draft is rejected, and takes a reason if the user wants to give one. A rejection judges the
-// post or person, not the wording; wording is taught by edits.
+// The confirmation before a draft is rejected, with an optional reason. A rejection is about the post or
+// person and not about the wording; agents learn the wording from edits.
 
 import { html, nothing } from 'lit-html';
 import { showSimpleToast } from '../../kit/kit.ts';
@@ -12,7 +12,7 @@ const REASONS: [label: string, note: string][] = [
   ['Dead thread', 'dead or stale thread'],
 ];
 
-/** What the user has entered so far. The caller keeps it, so that it survives every drawing. */
+/** What the user has entered so far. Kept by the caller, so that drawing the page again does not lose it. */
 export interface SkipAnswer {
   isTeaching: boolean;
   reasons: string[];
@@ -22,9 +22,9 @@ export interface SkipAnswer {
 export const newSkipAnswer = (): SkipAnswer => ({ isTeaching: false, reasons: [], note: '' });
 
 export interface SkipPanel {
-  /** Called after the answer has changed. */
+  /** Call this after the answer has changed. */
   draw(): void;
-  /** The note is empty when the agent should learn nothing. */
+  /** The note is empty if the agent should not learn anything. */
   done(note: string): void;
   cancel(): void;
 }

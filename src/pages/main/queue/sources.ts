@@ -1,4 +1,4 @@
-// What the queue shows, and where it comes from.
+// The interface between the queue and the kinds of drafts that it shows.
 
 import type { LiveAgent, Ms } from '../../../shared/shared.ts';
 import type { IconName, MenuItem } from '../../kit/kit.ts';
@@ -7,39 +7,39 @@ export interface QueueItem {
   /** Unique on the page. */
   key: string;
   agentId: string;
-  /** Items with a lower rank come first; within a rank, the newest. */
+  /** Items with a lower rank come first. Items with the same rank are sorted by date, newest first. */
   rank: number;
   at: Ms;
-  /** The current row shows everything that is known. */
+  /** The current row shows everything; the others only a part. */
   row(isCurrent: boolean): QueueRow;
 }
 
 export interface QueueRow {
   agentId: string;
-  /** The person who is answered or written to. */
+  /** The person to whom the draft is written. */
   about: string;
   /** Where the person or post was found. */
   place?: string;
   at: Ms;
-  /** The post that is answered, or what else the user should know to decide. */
+  /** The post that is answered, or other information for the decision. */
   context: unknown;
   /** The draft itself. */
   text: string;
-  /** Shown at the end of the draft's first line: its kind or state. */
+  /** The kind or state of the draft, shown at the end of its first line. */
   mark: unknown;
-  /** What the user must know before they decide, such as why a text was not published. */
+  /** What the user must know before deciding, such as why a text was not published. */
   notes?: QueueNote[];
   /** Shown before the buttons. */
   link?: unknown;
-  /** The main button is the last one that is neither quiet nor has a key of its own. */
+  /** The main button is the last one that is neither `quiet` nor has a `key`. */
   buttons: QueueButton[];
-  /** Rare actions, in a menu after the buttons. */
+  /** Rarely used actions, in a menu after the buttons. */
   more?(): (MenuItem | 'line')[];
-  /** What other keys do while the row is current. */
+  /** Other shortcuts while the row is current. */
   keys?: Record<string, () => unknown>;
-  /** Shown in place of the buttons. */
+  /** Shown instead of the buttons. */
   panel?: unknown;
-  /** There is nothing left to decide. */
+  /** Nothing is left to decide. */
   isSettled?: boolean;
 }
 
@@ -52,43 +52,44 @@ export interface QueueNote {
 
 export interface QueueButton {
   label: string;
-  /** Shown in place of the label. */
+  /** Shown instead of the label. */
   icon?: IconName;
-  /** Presses the button while its row is current. The main button has ⌘ or Ctrl with Enter. */
+  /**
+   * The shortcut for this button while its row is current. For the main button it is always Enter with ⌘ or
+   * Ctrl.
+   */
   key?: string;
-  /** Without a border, for what most users do not do next. */
+  /** Without a border, for actions that most users do not need next. */
   quiet?: boolean;
   disabled?: boolean;
   busy?: boolean;
   /**
-   * Cannot be undone, so it shows on the current row only. As the main button, it gets the focus from ⌘ or
-   * Ctrl with Enter, and a second key presses it.
+   * The action cannot be undone, so the button is only on the current row. If it is the main button, Enter
+   * with ⌘ or Ctrl only focuses it, and a second key press clicks it.
    */
   careful?: boolean;
   run(): unknown;
 }
 
 export interface QueueSource {
-  /** The agents that have a tab, in this order. */
+  /** The agents that get a tab, in this order. */
   agents(): LiveAgent[];
-  /** How many of an agent's items wait for the user. */
+  /** How many items of an agent wait for the user. */
   count(agentId: string): number;
   items(agents: LiveAgent[]): QueueItem[];
-  /** Reads the items again. */
+  /** Loads the items again. */
   load(): Promise<unknown>;
-  /** True when the items could not be read, so that the queue does not look empty. */
+  /** True when the items could not be loaded, so that the queue does not look empty. */
   hasFailed?(): boolean;
-  /** Shown beside the title of the queue. */
+  /** Shown next to the queue's title. */
   tools?(): unknown;
-  /**
-   * Shown above the list, whichever agent is chosen: texts that the user has sent and that are still here.
-   */
+  /** Shown above the list for every agent: texts that the user has sent but that are still waiting. */
   kept?(): unknown;
-  /** Shown after the count, about the chosen agent. */
+  /** Shown after the count, for the selected agent. */
   remark?(agentId: string): string | undefined;
-  /** Shown above the list, about the chosen agent; undefined when there is nothing to say. */
+  /** Shown above the list, for the selected agent; undefined when there is nothing to show. */
   bar?(agentId: string): unknown;
-  /** Something else about this agent, shown in place of the list. */
+  /** Another view for this agent, shown instead of the list. */
   instead?(agentId: string): OtherView | undefined;
 }
 
@@ -96,7 +97,7 @@ export interface OtherView {
   title: string;
   bar: unknown;
   list(): unknown;
-  /** Keys of the items that this view shows with `queueRow`. */
+  /** The keys of items that this view draws with `queueRow`. */
   keys: string[];
 }
 
@@ -116,7 +117,7 @@ export function otherView(filter: string): OtherView | undefined {
   return sources.map((source) => source.instead?.(filter)).find((view) => view !== undefined);
 }
 
-/** The agents of all sources. An agent that is in several has the place that the first one gives it. */
+/** The agents of all sources. If several sources contain an agent, the first one determines its position. */
 export function queueAgents(): LiveAgent[] {
   const agents = new Map(sources.flatMap((source) => source.agents()).map((agent) => [agent.id, agent]));
   return [...agents.values()];

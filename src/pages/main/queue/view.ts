@@ -1,23 +1,23 @@
-// What the queue shows, and which item is current.
+// The state of the queue: its items, and which one is current.
 
 import { hasDecided } from '../bounce.ts';
 import { itemsOf, otherView, type QueueItem, queueAgents } from './sources.ts';
 
 export const view = {
-  /** The queue is hidden until the user opens it for the first time. */
+  /** False until the user opens the queue for the first time. */
   isOpen: false,
-  /** True until everything was read once. */
+  /** True until everything was loaded once. */
   isLoading: false,
   /** `all` or an agent's id. */
   filter: 'all',
-  /** The items by key, in the order in which they are drawn. */
+  /** The items by key, in the order on the page. */
   items: new Map<string, QueueItem>(),
   current: null as string | null,
-  /** The user has moved from the first item to another. */
+  /** The user has moved from the first item to another one. */
   hasMoved: false,
-  /** The item under the pointer. */
+  /** The item under the mouse pointer. */
   pointed: null as string | null,
-  /** The place of the current item before it was removed by somebody else. */
+  /** The position where the current item was before it was removed, but not by the user. */
   gap: 0,
 };
 
@@ -27,8 +27,8 @@ export function agentsInView() {
 }
 
 /**
- * Reads the list from its sources. If the current item was removed by somebody else, none is current, so that
- * no key press meets the wrong one.
+ * Loads the list from its sources. If the current item was removed, but not by the user, no item is current.
+ * Otherwise a key press could hit the wrong one.
  */
 export function updateItems(): void {
   if (view.filter !== 'all' && agentsInView().length === 0) view.filter = 'all';
@@ -40,7 +40,7 @@ export function updateItems(): void {
     view.gap = before.indexOf(view.current);
     view.current = null;
   }
-  // While sources are still loading, the first item may change.
+  // While sources are still loading, another item may become the first one.
   if (before.length === 0 || (view.isLoading && !view.hasMoved)) view.current = firstKey();
 }
 
@@ -57,13 +57,13 @@ export function neighbour(step: 1 | -1): string | undefined {
 
 let moveOn: (from: string) => void = () => {};
 
-/** The user has decided about an item, and goes on with the next one. */
+/** After a decision about an item, the next one becomes current. */
 export function decided(key: string): void {
   hasDecided();
   if (view.current === key) moveOn(key);
 }
 
-/** `listener` makes the next item current, after the user has decided about one. */
+/** `listener` makes the next item current after a decision. */
 export function onDecided(listener: typeof moveOn): void {
   moveOn = listener;
 }

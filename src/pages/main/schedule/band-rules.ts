@@ -1,4 +1,4 @@
-// When agents run by a rule or in a one-time window, as parts of days. Pure functions.
+// The times in which agents run, by a rule or in a one-time window, as segments of days. Pure functions.
 
 import type { CatalogItem, TemporaryWindow } from '../../../shared/shared.ts';
 import { dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
@@ -8,11 +8,11 @@ const MOST_COLUMNS = 4;
 
 type Rule = Extract<CatalogItem['recurring'], { type: 'recurring' }> | TemporaryWindow;
 
-/** The part of a day in which an agent runs by one rule. */
+/** The part of a day in which an agent runs. */
 export interface Segment {
   item: CatalogItem;
   rule: Rule;
-  /** Minutes past midnight; the end itself is not included. */
+  /** Minutes after midnight. The end is exclusive. */
   startMin: number;
   endMin: number;
 }
@@ -22,7 +22,7 @@ export interface Placed extends Segment {
   columns: number;
 }
 
-/** Null for a text that is not a time of day. */
+/** Null for an invalid time. */
 function toMinutes(clock: string): number | null {
   const [, hours, minutes] = /^(\d{1,2}):(\d\d)$/.exec(clock.trim()) ?? [];
   if (!hours || Number(hours) > 23 || Number(minutes) > 59) return null;
@@ -37,7 +37,7 @@ export function segmentsForDay(item: CatalogItem, day: number): Segment[] {
 
 type Span = [start: number, end: number];
 
-/** Runs after midnight belong to the day on which the night began. */
+/** For a rule over midnight, the part after midnight belongs to the day before. */
 function recurringParts({ recurring: rule }: CatalogItem, day: number): { rule: Rule; span: Span }[] {
   if (rule?.type !== 'recurring') return [];
   const [start, end] = [toMinutes(rule.startTime), toMinutes(rule.endTime)];
@@ -58,7 +58,7 @@ function partOf({ startsAt, endsAt }: TemporaryWindow, day: number): Span {
   ];
 }
 
-/** Segments that overlap, directly or through others, are shown side by side. */
+/** Places segments next to each other that overlap, directly or through others. */
 export function sideBySide(segments: Segment[]): Placed[] {
   const clusters: Segment[][] = [];
   let until = -1;
@@ -73,13 +73,13 @@ export function sideBySide(segments: Segment[]): Placed[] {
   });
 }
 
-/** Runs at both ends of the segment count too. */
+/** Includes a run at the end of the segment. */
 export function runCount({ startMin, endMin, rule }: Segment): number {
   const every = Number(rule.frequencyMinutes) || 0;
   return every > 0 && endMin > startMin ? Math.floor((endMin - startMin) / every) + 1 : 0;
 }
 
-/** A rule may be paused by itself or together with its agent. */
+/** A rule can be paused alone, or together with its agent. */
 export function isPaused({ item, rule }: Pick<Segment, 'item' | 'rule'>): boolean {
   return !rule.enabled || (rule.type === 'recurring' && !item.schedulerOn);
 }

@@ -1,4 +1,4 @@
-// When agents run, shown behind their events: a part of the day for each rule and one-time window.
+// The bands behind the events: they show when agents run, with one for each rule and one-time window.
 
 import { html, nothing } from 'lit-html';
 import { icon } from '../../kit/kit.ts';
@@ -50,7 +50,7 @@ function drawBand(band: Placed, day: number) {
   }`;
 }
 
-/** The first day of the week that shows this rule: only there is the label in words. */
+/** The first day of the week on which the rule is visible. Only this one has a text label. */
 function isFirstDay({ item, rule }: Placed, day: number): boolean {
   const first = shownDays().find((one) => segmentsForDay(item, one).some((segment) => segment.rule === rule));
   return first === day;

@@ -1,4 +1,4 @@
-// The dialog that turns a block of hours into runs of an agent: every week, or once.
+// The dialog in which the user turns selected hours into runs of an agent, every week or once.
 
 import { html, nothing } from 'lit-html';
 import { HOUR, type LiveAgent, MINUTE } from '../../../shared/shared.ts';
@@ -16,7 +16,7 @@ import './block-dialog.css';
 
 const DAY_MINUTES = 24 * 60;
 
-/** Without an end, the block is two hours long, which the user can change. */
+/** Without an end, two hours are suggested. */
 export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: number; until?: number }): void {
   const day = dayOf(from);
   const agents = shownAgents();
@@ -31,7 +31,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
   let isSaving = false;
   let refusal = '';
 
-  /** Start and end of the block; an end before the start means the next day. */
+  /** If the end is before the start, it is on the next day. */
   const span = (): [start: number, end: number] => {
     const [start, end] = [chosen.start, chosen.end].map((clock) => clock.split(':').map(Number));
     const isNextDay = chosen.end <= chosen.start;
@@ -39,7 +39,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
   };
   const agent = () => state.agentsMap.get(chosen.agentId);
   /**
-   * Length of the block. For a weekly one the clock counts; a single one may be an hour longer or shorter
+   * The length of the block. A weekly block uses clock times. A single one can be an hour longer or shorter
    * when the clocks change.
    */
   const length = () => {

@@ -1,4 +1,4 @@
-// The hours that are being chosen, by pointer or keyboard, and the hour that an event is being moved to.
+// The marks for selected hours, and for the hour to which an event is being moved.
 
 import { html, nothing } from 'lit-html';
 import { dateTimeLabel, region } from '../../kit/kit.ts';
@@ -20,13 +20,13 @@ export const blockMark = region((day: number) => {
     <div class="cal-carried">${eventMark({ ...carried.event, ts: carried.to }, minute, 0, 1)}</div>`;
 });
 
-/** For screen readers: the time that an event is being moved to. */
+/** For screen readers: the time to which an event is being moved. */
 export const carriedTo = region(() => (view.carried ? dateTimeLabel(view.carried.to) : nothing));
 
 const hoursStyle = (first: number, last: number) =>
   `top:${first * HOUR_HEIGHT}px;height:${(last - first + 1) * HOUR_HEIGHT}px`;
 
-/** Shows the event at its new time. The event itself stays in place, and so keeps the keyboard focus. */
+/** Shows the event at its new time. Its original element stays in the page, so that it keeps the focus. */
 export function carry(carried: typeof view.carried): void {
   const before = view.carried;
   view.carried = carried;

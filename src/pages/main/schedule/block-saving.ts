@@ -1,4 +1,4 @@
-// Stores when an agent runs, in a way that can be undone.
+// Saves when an agent runs, with a function to undo it.
 
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { hasPassed, PASSED } from '../automation/automation.ts';
@@ -7,8 +7,8 @@ import { isUndone } from './toasts.ts';
 import { view } from './view.ts';
 
 /**
- * The agent's rule, from the catalogue if possible: that is read again after every change, and has a rule for
- * agents that run continuously too.
+ * The agent's rule. The catalogue is preferred, since it is updated after every change and also contains a
+ * rule for agents that run continuously.
  */
 export function currentRule(agent: LiveAgent | undefined) {
   if (!agent) return null;
@@ -33,7 +33,7 @@ export async function saveWindow(
   return answer.ok ? { ok: true, undo: () => cancel(agentId, answer.schedule) } : answer;
 }
 
-/** Stores a rule in place of the agent's present one, or of its steady cadence. */
+/** Saves a rule that replaces the agent's current one, or its continuous schedule. */
 export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringAutomation'>): Promise<Saved> {
   const { id: agentId } = agent;
   const before = currentRule(agent);
@@ -52,10 +52,11 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       await isUndone(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
       if (!wasOn) await isUndone(tarvo.stopScheduler(agentId));
     } else {
-      // If the agent was paused, pause it again, so that its approved texts wait until the user starts it.
+      // If the agent was paused, it is paused again, so that its approved texts still wait until the user
+      // starts it.
       if (agent.pausedAt) await isUndone(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
-      // Saving the rule has changed the agent's own pace.
+      // Saving the rule has also changed the agent's own interval.
       await isUndone(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
       if (wasOn) await isUndone(tarvo.startScheduler(agentId));
     }

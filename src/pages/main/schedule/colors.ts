@@ -1,10 +1,10 @@
-// The colour of an agent in the calendar: the one that the user chose, or one that follows from its id.
+// The colour of an agent in the calendar: chosen by the user, or derived from its id.
 
 import type { LiveAgent } from '../../../shared/shared.ts';
 
 export const DARK = ['#b91c1c', '#1e40af', '#065f46', '#92400e', '#5b21b6'];
 export const LIGHT = ['#f87171', '#60a5fa', '#34d399', '#fbbf24', '#c084fc'];
-/** Names of the colours for screen readers, for the dark and the light row. */
+/** The names of the colours for screen readers, for the dark and the light row. */
 export const NAMES = ['red', 'blue', 'green', 'amber', 'violet'];
 const PALETTE = [...DARK, ...LIGHT];
 

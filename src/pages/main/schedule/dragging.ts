@@ -1,5 +1,5 @@
-// Dragging on the week: an event moves to another hour, and empty hours become a block of runs. A press that
-// stays within its hour is a click.
+// Dragging in the calendar: events are moved to another hour, and empty hours are selected for runs. If the
+// mouse stays within the hour, it is a click.
 
 import type { CalendarEvent } from '../../../shared/shared.ts';
 import { openBlockDialog } from './block-dialog.ts';
@@ -15,14 +15,14 @@ interface Point {
   hour: number;
 }
 
-/** Near the edge, the grid scrolls while dragging. */
+/** If the mouse is this close to the edge, the grid scrolls. */
 const EDGE = 28;
 const SCROLL_STEP = 10;
 const SCROLL_MS = 25;
 
 export function startDrag(press: PointerEvent): void {
   const { target, currentTarget, pointerType, button } = press;
-  // A finger scrolls, and does not drag.
+  // On a touch screen, the same gesture scrolls.
   if (button !== 0 || pointerType === 'touch' || !(target instanceof Element)) return;
   const grid = currentTarget as HTMLElement;
   const pointAt = (pointer: PointerEvent) => pointOn(grid, pointer);
@@ -47,7 +47,7 @@ export function startDrag(press: PointerEvent): void {
   }
 }
 
-/** `drop` answers whether anything was dragged. */
+/** `drop` returns whether anything was dragged. */
 function follow(
   grid: HTMLElement,
   move: (pointer: PointerEvent) => void,
@@ -61,7 +61,7 @@ function follow(
     last = pointer;
     move(pointer);
   };
-  /** Scrolls also while the pointer rests near the edge. */
+  /** Also scrolls while the mouse is not moving. */
   const scrolling = setInterval(() => {
     if (!last) return;
     const { top, bottom } = hoursIn(grid);
@@ -91,20 +91,23 @@ function follow(
   document.addEventListener('keydown', onKey, { signal, capture: true });
 }
 
-/** Ignores the click that comes with the release. */
+/** Ignores the click event that follows the release. */
 function swallowClick(): void {
   const swallow = (event: Event) => event.stopPropagation();
   document.addEventListener('click', swallow, { capture: true, once: true });
   setTimeout(() => document.removeEventListener('click', swallow, { capture: true }));
 }
 
-/** Top and bottom of the visible hours, below the names of the days. */
+/** The top and bottom of the visible hours, below the names of the days. */
 function hoursIn(grid: HTMLElement): { top: number; bottom: number } {
   const { bottom } = grid.getBoundingClientRect();
   return { top: grid.querySelector('.cal-head')?.getBoundingClientRect().bottom ?? 0, bottom };
 }
 
-/** The hour under the pointer, or the nearest visible one: nothing is dropped out of sight. */
+/**
+ * The hour under the mouse pointer, or the nearest visible one, so that nothing is dropped at an invisible
+ * place.
+ */
 function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
   const { left, top, width } = (grid.querySelector('.cal-days') as Element).getBoundingClientRect();
   const seen = hoursIn(grid);
@@ -116,7 +119,7 @@ function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
   };
 }
 
-/** Moves an event to another hour; it keeps its minute. */
+/** Moves an event to another hour, but keeps its minute. */
 export function carryTo(event: CalendarEvent, { day, hour }: Point): void {
   const minute = minuteOf(event.ts);
   const isHome = day === dayOf(event.ts) && hour === Math.floor(minute / 60);

@@ -1,4 +1,4 @@
-// An event on the calendar. Filled: done; outlined: still to come. The rest is in its tooltip.
+// An event in the calendar. Past ones are filled, planned ones outlined. The details are in its tooltip.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { CalendarEvent } from '../../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { type IconName, icon, momentLabel } from '../../kit/kit.ts';
 import { HOUR_HEIGHT } from './rows.ts';
 import { colorOf, view } from './view.ts';
 
-/** Longer texts are cut off anyway. */
+/** Longer texts would be cut off anyway. */
 const SEEN_CHARS = 60;
 const TIP_CHARS = 600;
 
@@ -22,7 +22,10 @@ const LOOKS: Record<string, [icon: IconName, look: string]> = {
   'scheduled-post': ['clock', 'planned'],
 };
 
-/** The look of an event. Its state counts more than its kind: a failed event must not look planned. */
+/**
+ * The style of an event. Its state is more important than its kind, so that a failed event never looks
+ * planned.
+ */
 export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: IconName, look: string] {
   if (view.posting.has(id)) return LOOKS.fired;
   if (status !== 'completed' && LOOKS[status]) return LOOKS[status];
@@ -38,7 +41,7 @@ export function eventText(event: CalendarEvent): string {
   return event.content || event.title;
 }
 
-/** True while the event is being moved: this is its old place. */
+/** True while the event is being moved; this is then its old place. */
 export const isCarried = (event: CalendarEvent) =>
   view.carried?.event.id === event.id && event.ts !== view.carried.to;
 
@@ -47,7 +50,7 @@ export function isMovable({ id, kind, status }: CalendarEvent): boolean {
   return kind.startsWith('scheduled-') && status === 'scheduled' && !view.posting.has(id);
 }
 
-/** `isEntry`: the Tab key stops at this event; arrow keys lead to the others. */
+/** `isEntry`: the event can be reached with Tab. The others are reached with the arrow keys. */
 export function eventMark(
   event: CalendarEvent,
   minute: number,
@@ -81,14 +84,14 @@ export const topOf = (minute: number) => Math.round((minute / 60) * HOUR_HEIGHT)
 
 const hasTwelveHours = new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12;
 
-/** Without "am" and "pm", which the column of hours shows. */
+/** Without "am" and "pm", since the column of hours contains them. */
 function shortTime(at: number): TemplateResult {
   const date = new Date(at);
   const hour = date.getHours();
   return html`<i>${hasTwelveHours ? hour % 12 || 12 : hour}</i>:${String(date.getMinutes()).padStart(2, '0')}`;
 }
 
-/** Label of a whole hour, at the left edge. */
+/** The label of an hour at the left edge. */
 export function hourLabel(hour: number): string {
   return hasTwelveHours ? `${hour % 12 || 12}:00 ${hour < 12 ? 'am' : 'pm'}` : `${hour}:00`;
 }

@@ -1,5 +1,5 @@
-// The banner under an agent's card when a planned text was not published: which one, why, and what helps.
-// When nothing is in the way any more, the user decides about texts whose time has passed.
+// The banner below an agent's card about planned texts that were not published: which one, why, and what to
+// do. If nothing prevents them any more but their time has passed, the user decides about them.
 
 import { html } from 'lit-html';
 import type { LiveAgent, ScheduledItem } from '../../../shared/shared.ts';
@@ -9,9 +9,9 @@ import { agentChanged, onAgentsChange, state } from '../state.ts';
 import { onLaterDays } from './days.ts';
 import { showPlanned } from './show-planned.ts';
 
-/** Texts that failed, by agent, in the order of their times. */
+/** The failed texts of each agent, sorted by time. */
 const failed = new Map<string, ScheduledItem[]>();
-/** Agents whose planned texts were read. */
+/** Agents whose planned texts were loaded. */
 const known = new Set<string>();
 
 export function startFailedPlans(): void {
@@ -20,7 +20,7 @@ export function startFailedPlans(): void {
   });
   tarvo.onScheduledItemFailed(({ agentId }) => read(agentId));
   tarvo.onCalendarUpdate(({ agentId }) => {
-    // Texts that failed may have been published, moved or deleted.
+    // The failed texts may have been published, moved or deleted.
     for (const id of agentId ? [agentId] : failed.keys()) read(id);
   });
 }
@@ -69,7 +69,7 @@ const isForUser = ({ loggedIn }: LiveAgent, { reason }: ScheduledItem) =>
 const remove = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
   isDone(tarvo.cancelScheduledItem({ agentId, itemId }));
 
-/** Asks first, since the text exists only here. */
+/** Asks first, since there is no other copy of the text. */
 async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
   if (await confirmDialog(`Delete this ${item.type}?`, { yes: 'Delete', danger: true }))
     await remove(agent, item);
@@ -78,7 +78,7 @@ async function discard(agent: LiveAgent, item: ScheduledItem): Promise<void> {
 const postNow = ({ id: agentId }: LiveAgent, { id: itemId }: ScheduledItem) =>
   isDone(tarvo.executeScheduledItemNow({ agentId, itemId }));
 
-/** Plans the texts again for later days, at the same times, and opens the first one to change its time. */
+/** Plans the texts again for later days at the same times, and opens the first one to change its time. */
 async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void> {
   const waiting = items.filter((item) => isForUser(agent, item));
   const times = onLaterDays(
@@ -92,7 +92,7 @@ async function planAnew(agent: LiveAgent, items: ScheduledItem[]): Promise<void>
   await showPlanned(agent.id, { ...waiting[0], scheduledAt: times[0] });
 }
 
-/** Reasons for which another try would fail too. */
+/** Reasons for which another attempt would fail as well. */
 const DECIDED = new Set(['already-answered', 'manual_owner_reply', 'suppressed', 'withheld']);
 
 function mend(agent: LiveAgent, item: ScheduledItem) {

@@ -1,4 +1,4 @@
-// Reads what the calendar shows: the events of one week at a time, and the agents' schedules.
+// Loads the data for the calendar: the events of one week at a time, and the agents' schedules.
 
 import { answerTo } from '../../../shared/shared.ts';
 import { state } from '../state.ts';
@@ -8,10 +8,10 @@ import { calendarChanged, setEvents, shownWeek, view } from './view.ts';
 let reading: Promise<void> | undefined;
 let isOutdated = false;
 
-/** Resolves when the calendar shows what was stored at the time of the call, or later. */
+/** Resolves when the calendar contains everything that was stored before the call. */
 export function calRefreshAll(): Promise<void> {
   isOutdated = true;
-  // A hidden calendar is read when the user comes back to it.
+  // While the calendar is hidden, nothing is loaded. It is updated when the user returns.
   if (state.tab !== 'calendar') return Promise.resolve();
   reading ??= readAll();
   return reading;
@@ -36,7 +36,7 @@ async function readWeek(week: number): Promise<void> {
   view.hasFailed = events === null;
   if (events) setEvents(week, events);
   if (schedules.ok) view.catalog = schedules.catalog;
-  // The user may have gone to another week meanwhile.
+  // The user may have moved to another week in the meantime.
   if (week !== shownWeek()) isOutdated = true;
   calendarChanged();
 }

@@ -1,5 +1,6 @@
-// The week by keyboard. Arrow keys page through weeks; inside the grid they move from hour to hour and from
-// event to event. With Shift they do what dragging does: move an event, or choose hours for a block of runs.
+// Keyboard control of the calendar. Outside the grid, the arrow keys change the week. Inside, they move
+// between hours and events. With Shift, they do the same as dragging: move an event, or select hours for
+// runs.
 
 import { openOverlays } from '../../kit/kit.ts';
 import { state } from '../state.ts';
@@ -18,7 +19,7 @@ const STEPS: Record<string, [days: number, hours: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** Events, and the buttons that lead to hidden ones. */
+/** Events, and the buttons for hidden events. */
 const MARKS = '.cal-event, .cal-more-button';
 
 export function startKeys(): void {
@@ -30,7 +31,7 @@ export function startKeys(): void {
     dropEvent();
     dropBlock();
   });
-  // If the window loses the focus, the release of the Shift key is not reported.
+  // If the window loses the focus, no event reports that the Shift key was released.
   addEventListener('blur', () => {
     if (openOverlays().length === 0) letGo();
   });
@@ -61,7 +62,7 @@ function take(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Moves an event within the visible week; its details can move it farther. */
+/** Moves an event within the visible week. To move it further, use its dialog. */
 function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const id = (mark as HTMLElement).dataset.event ?? '';
   const event = view.carried?.event ?? findEvent(id);
@@ -69,8 +70,8 @@ function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const at = view.carried?.to ?? event.ts;
   const day = dayOf(at) + days;
   const next = Math.floor(minuteOf(at) / 60) + hours;
-  // When the clocks go forward, an hour is missing, and its time is that of the next one: without this step,
-  // the event could not move back past it.
+  // When the clocks go forward, one hour does not exist and becomes the next one. This skips it, so that the
+  // event can also be moved back.
   const hour = momentOn(day, next, minuteOf(at) % 60) === at ? next + hours : next;
   if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
   carryTo(event, { day, hour });
@@ -82,7 +83,7 @@ function extend(slot: Element, [days, hours]: [number, number]): boolean {
   const { day, hour } = slotOf(slot);
   if (days !== 0) return true;
   const { first, last } = view.block ?? { first: hour, last: hour };
-  // The end of the block that is not at its first hour moves.
+  // One end of the selection stays at the focused hour. The other end moves.
   const moving = (first === hour ? last : first) + hours;
   if (moving >= 0 && moving <= 23) {
     chooseBlock({ day, first: Math.min(hour, moving), last: Math.max(hour, moving) });
@@ -98,7 +99,7 @@ function toSlot(slot: Element, [days, hours]: [number, number]): boolean {
   return true;
 }
 
-/** Moves to the next event of the day, or to the nearest one on the next day that has any. */
+/** Moves to the next event of the day, or to the nearest one on the next day with events. */
 function toEvent(mark: Element, [days, hours]: [number, number]): boolean {
   const column = mark.closest('.cal-day') as Element;
   const place = (of: Element) => of.getBoundingClientRect();

@@ -1,5 +1,5 @@
-// What the user changes about planned items by hand. Every change can be undone. A time that has passed needs
-// a confirmation, since the item then starts at once.
+// Changes that the user makes to planned items. Every change can be undone. If the chosen time has passed,
+// the user has to confirm, since the item then starts immediately.
 
 import {
   answerTo,
@@ -14,7 +14,7 @@ import { calRefreshAll } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
 
-/** The present minute has not passed yet. */
+/** The current minute has not passed yet. */
 const hasPassed = (at: number) => at <= Date.now() - MINUTE;
 
 export async function agreesToTime(at: number): Promise<boolean> {
@@ -22,7 +22,7 @@ export async function agreesToTime(at: number): Promise<boolean> {
   return confirmDialog(`${dateTimeLabel(at)} has passed, so this would start at once.`, { yes: 'Start now' });
 }
 
-/** Answers whether the event has moved. */
+/** Returns whether the event was moved. */
 export async function moveEvent(event: CalendarEvent, to: number): Promise<boolean> {
   const mark = `[data-event="${CSS.escape(event.id)}"]`;
   const hasFocus = document.activeElement?.matches(mark);
@@ -31,7 +31,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   const { carried } = view;
   await calRefreshAll();
   if (view.carried === carried) carry(null);
-  // On another day, the event has a new button.
+  // If the day has changed, the event's element is a new one and needs the focus.
   if (hasFocus && document.activeElement === document.body)
     document.querySelector<HTMLElement>(mark)?.focus();
   if (!answer) return false;
@@ -43,7 +43,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
     await isUndone(reschedule(event, event.ts));
     await calRefreshAll();
   };
-  // There is no "Undo" if the old time has passed: the event would start at once.
+  // There is no "Undo" if the old time has passed, since the event would start immediately.
   showCalendarToast(
     hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}.`,
     event.ts > Date.now() ? back : undefined,
@@ -51,13 +51,14 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   return true;
 }
 
-/** Gives an event another time; one that failed is tried again then. */
+/** Changes the time of an event. A failed one is tried again at that time. */
 export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult> {
   const { kind, id, agentId, context, status } = event;
   if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
   if (kind === 'scheduled-email')
     return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
-  // The user has agreed to "at once". With its old time, a text that is hours late would wait for them again.
+  // The user has agreed to publish it now. With its old time, a very late text would wait for a decision
+  // again.
   const scheduledAt = Math.max(to, Date.now());
   if (status === 'failed') return tarvo.retryScheduledItem({ agentId, itemId: id, scheduledAt });
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });

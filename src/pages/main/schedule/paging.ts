@@ -1,4 +1,4 @@
-// Leads from week to week: by button, by key, and by a sideways swipe on a trackpad.
+// Changing the week: with the buttons, the keyboard, and by swiping on a trackpad.
 
 import { closeMenu } from '../../kit/kit.ts';
 import { dayOf } from './days.ts';
@@ -8,7 +8,7 @@ import { calendarChanged, view } from './view.ts';
 
 const SLIDE = { duration: 220, easing: 'ease-out' };
 
-/** Shows what is known of the week at once, and reads it again. */
+/** Shows the known events of the week at once, and loads it again. */
 export function turnWeek(by: number): void {
   closeMenu();
   view.day += 7 * by;

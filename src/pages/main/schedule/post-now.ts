@@ -1,4 +1,4 @@
-// Publishes a planned text now. For some seconds the user can still cancel.
+// Publishes a planned text now, after some seconds in which the user can still cancel.
 
 import { answerTo, type CalendarEvent } from '../../../shared/shared.ts';
 import { dayOf } from './days.ts';
@@ -32,7 +32,7 @@ function thinksBetter(): Promise<boolean> {
   return new Promise((resolve) => {
     showCalendarToast('Posting…', () => resolve(true), { label: 'Cancel', shownMs: SECOND_THOUGHTS_MS });
     setTimeout(resolve, SECOND_THOUGHTS_MS, false);
-    // Leaving the page does not cancel: the text is published.
+    // If the user leaves the page, the text is still published.
     addEventListener('beforeunload', () => resolve(false), { once: true });
   });
 }

@@ -1,4 +1,4 @@
-// The column beside the week: whose events show and in which colour, and what each agent does next.
+// The column next to the week: whose events are visible and in which colour, and what each agent does next.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -73,7 +73,7 @@ function palette(agent: LiveAgent) {
   return html`${row('Dark', DARK)} ${row('Light', LIGHT)}`;
 }
 
-/** The page shows the new colour at once, before it is stored. */
+/** Shows the new colour before it is saved. */
 async function paint({ id }: LiveAgent, calendarColor: string): Promise<void> {
   closeMenu();
   patchAgent(id, { calendarColor });
@@ -99,7 +99,7 @@ function nextRuns(item: CatalogItem) {
   </button></li>`;
 }
 
-/** The agent's next run by its rule, else in a one-time window. Paused schedules do not count. */
+/** The agent's next run by its rule, or else in a one-time window. Paused schedules are ignored. */
 function nextRun(item: CatalogItem, windows: CatalogItem['temporary']): string {
   const { recurring } = item;
   const isResting = recurring?.type === 'recurring' && isPaused({ item, rule: recurring });

@@ -1,14 +1,14 @@
-// How often a block of hours can repeat.
+// How a block of hours can be repeated.
 
 import { DAY_NAMES } from './days.ts';
 
 export interface Repeat {
   label: string;
-  /** Days of the week, 0 is Sunday; empty for a block that does not repeat. */
+  /** Weekdays, with 0 for Sunday; empty for a block without repetition. */
   days: number[];
-  /** "Poster runs Thursday 9:00 AM–12:00 PM." */
+  /** Such as "Poster runs Thursday 9:00 AM–12:00 PM." */
   when: string;
-  /** "7 runs per Thursday" */
+  /** Such as "7 runs per Thursday". */
   per: string;
 }
 

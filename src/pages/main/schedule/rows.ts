@@ -1,24 +1,24 @@
-// How the events of a day are arranged: those that would cover each other share a row.
+// Arranges the events of a day. Those that would cover each other share a row.
 
-/** An hour on the screen, in pixels. */
+/** The height of an hour in pixels. */
 export const HOUR_HEIGHT = 52;
 const EVENT_HEIGHT = 20;
-/** Events within this time of a row's first event join the row. */
+/** Events within this time after the first event of a row are in the same row. */
 const ROW_MINUTES = (EVENT_HEIGHT / HOUR_HEIGHT) * 60;
 const MOST_COLUMNS = 4;
 
 export interface Row<Event> {
-  /** Minutes past midnight. */
+  /** Minutes after midnight. */
   minute: number;
   shown: Event[];
-  /** Events without room: a button in the last column leads to them. */
+  /** Events without room. A button in the last column opens them. */
   hidden: Event[];
 }
 
 /**
- * Arranges events in rows, by the clock, which on one night a year goes through an hour twice. A row is
- * measured from its first event, so that a long series does not become a single row. If there are too many,
- * past events are hidden first, since the others can still be changed.
+ * Arranges events in rows, by clock time (which is repeated for an hour when summer time ends). The length of
+ * a row is measured from its first event, so that a long series does not become a single row. If there are
+ * too many events, past ones are hidden first, because the others can still be changed.
  */
 export function toRows<Event>(
   events: Event[],

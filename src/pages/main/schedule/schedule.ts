@@ -1,5 +1,5 @@
-// The Schedule tab: a week of what agents did, will do and wait for. The user can move planned items, and
-// turn empty hours into runs and posts.
+// The Schedule tab: a week with everything that agents did, will do or are waiting for. The user can move
+// planned items, and plan runs and posts in empty hours.
 
 import { html, nothing } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
@@ -59,7 +59,7 @@ const calendar = region(
     }`,
 );
 
-/** Planned e-mails are in the calendar too. */
+/** Planned e-mails are also in the calendar. */
 const sendsEmails = () => [...state.agentsMap.values()].some(({ platform }) => platform === 'email-outreach');
 
 const nobody = () =>
@@ -75,7 +75,7 @@ const failure = () => html`<p class="banner bad" role="alert">
   <button class="button small" @click=${calRefreshAll}>Try again</button>
 </p>`;
 
-/** Scrolls to eight in the morning at first, with room for the label above a band that begins then. */
+/** Scrolls to eight in the morning at first, with some room above for the label of a band. */
 function settle(grid?: Element): void {
   queueMicrotask(() => grid?.scrollTo(0, topOf(MORNING) - LABEL_HEIGHT));
 }
@@ -115,7 +115,9 @@ export function startSchedule(): void {
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 
-/** Waits while the pointer is on an event: a new one could take its place, and a click would open that. */
+/**
+ * Waits while the mouse pointer is on an event. Another event could take its place and be clicked by mistake.
+ */
 function refreshUnpointed(): void {
   clearTimeout(waiting);
   if (document.querySelector('.cal-event:hover, .cal-more:hover'))
@@ -123,7 +125,7 @@ function refreshUnpointed(): void {
   else calRefreshAll();
 }
 
-/** The item in the menu of an agent's automation row. */
+/** The menu item in an agent's automation row. */
 export function openCalendarItem({ id }: LiveAgent): MenuItem {
   return { label: 'Open calendar…', icon: 'cal', run: () => openScheduleForAgent(id) };
 }
@@ -134,7 +136,7 @@ function openScheduleForAgent(agentId: string): void {
   view.day = dayOf(at);
   activateTab('calendar');
   const slot = document.getElementById(slotId(dayOf(at), Math.floor(minuteOf(at) / 60)));
-  // The menu that this was called from must close first.
+  // The menu in which this was clicked must close first.
   setTimeout(() => {
     slot?.scrollIntoView({ block: 'center' });
     slot?.click();

@@ -1,4 +1,4 @@
-// Leads from elsewhere to one item of the calendar.
+// Opens a certain item of the calendar from other parts of the page.
 
 import type { ScheduledItem } from '../../../shared/shared.ts';
 import { activateTab } from '../tabs.ts';

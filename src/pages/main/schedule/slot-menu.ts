@@ -1,4 +1,4 @@
-// An hour of the week, and the menu with what can be planned there.
+// An hour in the calendar, and its menu for planning something.
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
@@ -20,7 +20,7 @@ const MORNING = 9;
 
 export const slotId = (day: number, hour: number) => `slot-${day}-${hour}`;
 
-/** The day and the hour of a slot's button. */
+/** The day and hour of a button in the grid. */
 export function slotOf({ id }: Element): { day: number; hour: number } {
   const [, day, hour] = id.split('-').map(Number);
   return { day, hour };
@@ -40,7 +40,7 @@ export function hourSlot(day: number, hour: number) {
   });
 }
 
-/** The hour at which the Tab key enters the grid; arrow keys lead on. */
+/** The hour that is reached with Tab. The others are reached with the arrow keys. */
 function isEntry(day: number, hour: number): boolean {
   const today = dayOf(Date.now());
   const days = shownDays();

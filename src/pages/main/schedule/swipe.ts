@@ -1,11 +1,12 @@
-// Turns a trackpad's many small movements into pages: one swipe turns one page, however long it runs on.
+// Turns the many small movements of a trackpad into pages: one swipe changes one page, however long its
+// momentum continues.
 
-/** A pause of this length ends a gesture. */
+/** After a pause of this length, a new gesture begins. */
 const GESTURE_MS = 200;
 /** Smaller movements have no clear direction yet. */
 const LEAST = 2;
 const TURN_AT = 60;
-/** A movement that grows like this after it has faded is a new swipe. */
+/** If a movement has slowed down and then increases by this factor, it is a new swipe. */
 const GROWTH = 1.4;
 const FRESH = 12;
 
@@ -32,7 +33,8 @@ export function createSwipe() {
     last = at;
     const [across, up] = [Math.abs(dx), Math.abs(dy)];
     if (!axis && Math.max(across, up) >= LEAST) axis = across > up ? 'sideways' : 'upright';
-    // Stopping the first event of a gesture stops all of its scrolling, so only sideways ones are stopped.
+    // If the first event of a gesture is cancelled, its scrolling stops completely, so only horizontal ones
+    // are cancelled.
     if (axis !== 'sideways') return { isSideways: false, turn: 0 };
 
     const isFresh = across > GROWTH * before && across > FRESH;

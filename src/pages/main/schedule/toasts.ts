@@ -1,4 +1,4 @@
-// The calendar's notices. Several can show at once, each with an "Undo" where that is possible.
+// The calendar's toasts. Several can be visible at once, each with "Undo" if that is possible.
 
 import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -6,14 +6,14 @@ import type { IpcResult } from '../../../shared/shared.ts';
 import { icon, isDone, toastPlace } from '../../kit/kit.ts';
 
 const SHOWN_MS = 5000;
-/** A notice with "Undo" shows longer, so that the user has time to see it. */
+/** Toasts with "Undo" are visible longer, so that the user has time to react. */
 const UNDO_MS = 10_000;
 
 interface Toast {
   message: string;
-  /** Undoes what the message tells. */
+  /** Undoes what the message reports. */
   undo?: () => unknown;
-  /** Label of the button, instead of "Undo". */
+  /** The label of the button, if it is not "Undo". */
   label?: string;
   shownMs?: number;
 }

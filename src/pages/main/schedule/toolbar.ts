@@ -1,4 +1,4 @@
-// Above the week: which one it is, the way to others, and a new post.
+// The toolbar above the week: its dates, buttons to change it, and a new post.
 
 import { html, nothing } from 'lit-html';
 import { icon, openModal, region } from '../../kit/kit.ts';

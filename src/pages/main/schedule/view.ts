@@ -1,4 +1,4 @@
-// What the calendar shows, and who is told when that changes.
+// The state of the calendar, and its listeners.
 
 import type { CalendarEvent, LiveAgent, ScheduleCatalog } from '../../../shared/shared.ts';
 import { isLiveAgent, state } from '../state.ts';
@@ -6,26 +6,26 @@ import { agentColor } from './colors.ts';
 import { dayOf, weekOf } from './days.ts';
 
 export const view = {
-  /** Any day of the week that is shown. */
+  /** Any day of the visible week. */
   day: dayOf(Date.now()),
   catalog: null as ScheduleCatalog | null,
-  /** The events could not be read. */
+  /** The events could not be loaded. */
   hasFailed: false,
-  /** In a narrow window, the agents show only when the user opens them. */
+  /** In a narrow window, the list of agents is only visible after the user has opened it. */
   isRailOpen: false,
-  /** Agents that the user has hidden. New agents show. */
+  /** Agents that the user has hidden. New agents are visible. */
   hidden: new Set<string>(),
-  /** The event that is being moved, and its time for now. */
+  /** The event that is being moved, and its temporary time. */
   carried: null as { event: CalendarEvent; to: number } | null,
-  /** The hours of a day that are being chosen, including the last one. */
+  /** The selected hours of a day, including the last one. */
   block: null as { day: number; first: number; last: number } | null,
-  /** Items that the user is publishing right now, until the calendar shows the result. */
+  /** Items that are being published now, until the calendar shows the result. */
   posting: new Map<string, Promise<void>>(),
 };
 
-/** How many weeks are kept: a user who goes back to one sees it at once, before it is read again. */
+/** How many weeks are kept in memory, so that they can be shown at once when the user returns to them. */
 const MOST_WEEKS = 12;
-/** Events as they were read last, by week, then by day. */
+/** The loaded events by week and day. */
 const weeks = new Map<number, Map<number, CalendarEvent[]>>();
 
 export const shownWeek = () => weekOf(view.day);
@@ -43,7 +43,7 @@ export function setEvents(week: number, events: CalendarEvent[]): void {
   );
 }
 
-/** The events of a day in the order of their times. */
+/** The events of a day, sorted by time. */
 export function eventsOn(day: number): CalendarEvent[] {
   const nobody = hasNobody();
   const events = weeks.get(shownWeek())?.get(day) ?? [];
@@ -58,12 +58,12 @@ export function findEvent(id: string): CalendarEvent | undefined {
   return undefined;
 }
 
-/** The e-mail workspace's business profile is left out: it never runs. */
+/** The business profile is left out, since it never runs. */
 export function listedAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isLiveAgent);
 }
 
-/** The agents that the user has not hidden; if all are hidden, every agent shows. */
+/** The agents that are not hidden. If all are hidden, all are shown. */
 export function shownAgents(): LiveAgent[] {
   return hasNobody() ? listedAgents() : listedAgents().filter(({ id }) => !view.hidden.has(id));
 }
@@ -77,7 +77,7 @@ export function colorOf(agentId: string): string {
 type Listener = (days?: number[]) => void;
 let listener: Listener = () => {};
 
-/** Called with the days that have changed, or with none when everything has. */
+/** Called with the days that have changed; without any, everything has. */
 export function onCalendarChange(draw: Listener): void {
   listener = draw;
 }

@@ -1,4 +1,4 @@
-// The week as a grid of hours: events at their minute, and behind them the hours in which agents run.
+// The week as a grid of hours, with events, and bands behind them that show when agents run.
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
@@ -19,14 +19,14 @@ import './marks.css';
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** In UTC, where no day is missing or longer than others. */
+/** In UTC, since all its days have 24 hours. */
 const dateOf = (day: number) => new Date(day * 86_400_000);
 const weekdayName = (day: number) => DAY_NAMES[weekdayOf(day)].slice(0, 3);
 const monthOf = (day: number) => MONTHS[dateOf(day).getUTCMonth()];
 
 const dayLabel = (day: number) => `${weekdayName(day)} ${dateOf(day).getUTCDate()} ${monthOf(day)}`;
 
-/** "Sep 14 – Sep 20, 2026" */
+/** Such as "Sep 14 – Sep 20, 2026". */
 export function weekLabel(): string {
   const [first, last] = [shownWeek(), shownWeek() + 6];
   const text = (day: number) => `${monthOf(day)} ${dateOf(day).getUTCDate()}`;
@@ -75,7 +75,7 @@ export const marks = region((day: number) => {
       placed,
       ({ event }) => event.id,
       ({ event, place }) =>
-        // There may be hundreds of events, and a drag changes only a few.
+        // Only draws what has changed: there may be hundreds of events, and dragging affects only a few.
         guard([event, ...place, colorOf(event.agentId), view.posting.has(event.id), isCarried(event)], () =>
           eventMark(event, ...place),
         ),

@@ -1,10 +1,10 @@
-// Which agents can publish a post that the user wrote.
+// Which agents can publish a post that the user has written.
 
 import { type Agent, type PlatformKey, platformFacts } from '../../../shared/shared.ts';
 
 type Kind = Pick<Agent, 'platform'>;
 
-/** A reply answers a post that the agent has to find, so the user cannot write it here. */
+/** A reply needs a post that the agent has to find first, so the user cannot write one here. */
 export const isReplyAgent = ({ platform }: Kind) => platformFacts(platform)?.purpose === 'reply';
 export const isWriter = (agent: Kind) => !isReplyAgent(agent);
 

@@ -1,4 +1,4 @@
-// The account at the foot of the sidebar, and its menu.
+// The user's account at the bottom of the sidebar, and its menu.
 
 import { html, nothing } from 'lit-html';
 import { icon, menuButton, region, showTermsModal } from '../../kit/kit.ts';
@@ -43,7 +43,7 @@ export function startProfile(): void {
   onNewsSeen(() => profile.draw());
 }
 
-/** An address whose picture could not be loaded. */
+/** The address of a picture that could not be loaded. */
 let broken: string | undefined;
 
 function avatar() {

@@ -1,4 +1,4 @@
-// The left column: tabs, agents, who is using the browser, and the account.
+// The sidebar: tabs, agents, who is using the browser, and the account.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -82,7 +82,7 @@ const agentRow = region((agentId: string) => {
     word,
     () => showAgentCard(agentId),
     html`<i class="dot ${look}" role="img" aria-label=${word}></i>`,
-    // Hidden from screen readers: the dot has the same label.
+    // Hidden from screen readers, since the dot has the same label.
     needsUser ? html`<span class="needs-you" aria-hidden="true">${word}</span>` : nothing,
   );
 });

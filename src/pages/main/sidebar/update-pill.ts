@@ -1,4 +1,4 @@
-// Tells the user that an update is ready, and installs it.
+// The notice that an update is ready, with a button to install it.
 
 import { html, nothing } from 'lit-html';
 import type { UpdateStatus } from '../../../shared/shared.ts';

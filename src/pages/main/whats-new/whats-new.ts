@@ -1,4 +1,4 @@
-// The modal with what each release brought. It opens by itself once after an update.
+// The modal with the changes in each release. It opens automatically once after an update.
 
 import { html, nothing } from 'lit-html';
 import { dayText, emptyState, icon, openModal, openOutside, openOverlays } from '../../kit/kit.ts';
@@ -20,7 +20,7 @@ interface WhatsNewEntry {
 const entries: WhatsNewEntry[] = shipped;
 const latest = entries[0]?.version;
 const SEEN_KEY = 'whatsNewSeen';
-/** The welcome tour goes first: it opens some 400 ms after the page has loaded. */
+/** The welcome tour comes first: it opens about 400 ms after the page has loaded. */
 const OPEN_AFTER = 900;
 
 let seen = localStorage.getItem(SEEN_KEY);
@@ -29,7 +29,7 @@ let tellSeen = () => {};
 export function startWhatsNew(): void {
   if (!latest || seen === latest) return;
   if (seen === null) {
-    // A fresh installation has missed nothing.
+    // A new installation has no earlier version to compare with.
     markSeen();
     return;
   }

@@ -1,4 +1,4 @@
-// Stores a text while the user writes it, and shows whether it is stored. A refused text stays in the field.
+// Saves a text while the user is typing, and shows whether it was saved. A refused text stays in the field.
 
 import { html } from 'lit-html';
 import type { IpcResult } from '../../../../shared/shared.ts';
@@ -10,7 +10,7 @@ const RESTING = 'Edits save automatically';
 export interface Autosaved {
   draw(): void;
   isNew(): boolean;
-  /** Why the text cannot be stored, for the user; empty when it can. */
+  /** Why the text cannot be saved, as a message; empty when it can. */
   problem(): string;
   store(): Promise<IpcResult>;
 }
@@ -29,7 +29,7 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
     draw();
   };
 
-  /** Texts are stored one after the other, so that the last one wins. */
+  /** Saves one text after the other, so that the last one is kept. */
   function save(): Promise<boolean> {
     clearTimeout(pausing);
     removeEventListener('beforeunload', save);
@@ -55,14 +55,14 @@ export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
     typed() {
       clearTimeout(pausing);
       pausing = setTimeout(save, PAUSE_MS);
-      // Closing the window loses nothing that was typed a moment ago.
+      // Saves when the window is closed, so that no typed text is lost.
       addEventListener('beforeunload', save);
       if (state.look === 'bad') say(RESTING);
       else draw();
     },
-    /** Call it when the user leaves the field, or the dialog around it. */
+    /** Call this when the user leaves the field or the dialog. */
     left: save,
-    /** Answers whether everything is stored. */
+    /** Returns whether everything was saved. */
     finish: save,
     canStore: () => !isNew() || !problem(),
     fail: (message: string) => say(message, 'bad'),

@@ -1,4 +1,4 @@
-// The dialog for a post that the user writes, or has written, for a time of their choice.
+// The dialog for a post that the user writes and plans.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';
@@ -22,13 +22,13 @@ import { cancelRun } from './run.ts';
 
 export interface NewPost {
   at: number;
-  /** The agents that may publish the post; all that can when absent. */
+  /** The agents that may publish the post. Default: all that can. */
   agentIds?: string[];
-  /** The planned run that the post replaces. */
+  /** The planned run that the post will replace. */
   run?: EventOf<'scheduled-run'>;
 }
 
-/** A text that was written and neither planned nor thrown away: the next form begins with it. */
+/** A text that was neither planned nor discarded. The next form begins with it. */
 let unsent = '';
 
 export function openComposeModal({ at, agentIds, run }: NewPost): void {

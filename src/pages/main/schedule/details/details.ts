@@ -1,4 +1,4 @@
-// What opens from the calendar: what an agent did, what it will do and how to change that, and a new post.
+// The dialogs of the calendar: what an agent did, what it will do and how to change that, and a new post.
 
 import type { CalendarEvent } from '../../../../shared/shared.ts';
 import { canPublishPost } from '../writers.ts';
@@ -21,7 +21,7 @@ const OPENS: Opens = {
   'scheduled-post': openPost,
   'scheduled-email': openEmail,
   'scheduled-run'(run) {
-    // For an agent that publishes posts, the user can write one in place of the run.
+    // If the agent publishes posts, the user can write one that replaces the run.
     const takesPost = ['scheduled', 'paused'].includes(run.status) && canPublishPost(run);
     if (takesPost) openComposeModal({ at: run.ts, agentIds: [run.agentId], run });
     else openRun(run, openEvent);

@@ -1,4 +1,4 @@
-// What agents did: a text that was published, a message to a person, and a run that wrote drafts.
+// Dialogs about what agents did: a published text, a message to a person, and a run that wrote drafts.
 
 import { html, nothing } from 'lit-html';
 import { dateTimeLabel, numberText, type Overlay, openOutside, platformBrand } from '../../../kit/kit.ts';

@@ -1,4 +1,4 @@
-// An approved e-mail that waits for its time. Changes are stored while the user types.
+// The dialog for an approved e-mail with a planned time. Changes are saved while the user is typing.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';

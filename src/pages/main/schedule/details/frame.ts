@@ -21,12 +21,12 @@ export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent,
 
 export interface Detail {
   title: string | (() => string);
-  /** The look of the event on the calendar, or of a `dot`. */
+  /** The style of the event in the calendar, or of a `dot`. */
   look: string | (() => string);
-  /** Shown under the title: the agent, and the time. */
+  /** Shown below the title: the agent and the time. */
   meta?(): unknown;
   body(): unknown;
-  /** The primary button last. */
+  /** The primary button is last. */
   actions(): unknown;
   onClose?(): void;
 }
@@ -34,7 +34,7 @@ export interface Detail {
 const CLOCK_MS = 10_000;
 
 export function openDetail({ title, look, meta, body, actions, onClose }: Detail): Overlay {
-  /** Draws again regularly, so that what is said about the time stays true. */
+  /** Drawn again regularly, since it contains relative times. */
   const clock = setInterval(() => modal.draw(), CLOCK_MS);
   const modal = openModal({
     id: 'post-detail-modal',
@@ -51,7 +51,7 @@ export function openDetail({ title, look, meta, body, actions, onClose }: Detail
   return modal;
 }
 
-/** Shown under a text that is published at its time. */
+/** Shown below a text that will be published at its time. */
 export const waitsWhileOpen = ({ ts }: CalendarEvent) =>
   html`<small class="dim">${
     ts > Date.now()
@@ -62,7 +62,7 @@ export const waitsWhileOpen = ({ ts }: CalendarEvent) =>
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
 
-/** The button for a text that saves itself; the text stays planned. */
+/** The button for a text that is saved automatically. The text stays planned. */
 export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, modal: () => Overlay) =>
   workButton({
     label: 'Done',
@@ -71,7 +71,7 @@ export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, moda
     run: async () => (await autosave.finish()) && modal().close(),
   });
 
-/** The agent, and the time, which can be changed. With a new time, a failed item is planned again. */
+/** The agent, and a field for the time. If a failed item gets a new time, it is planned again. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
   const time = timeOf(event, draw);
   const author = 'author' in event.context && personName(event, event.context.author);
@@ -79,12 +79,12 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }
 
-/** A time earlier than this may be half typed, so it is not stored at once. */
+/** An earlier time may be incomplete, so it is not saved immediately. */
 const SOON_MS = 2 * 60_000;
 
-/** The time of an item. A later time is stored as soon as it is typed. */
+/** The field for an item's time. A time that is far enough in the future is saved immediately. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
-  /** The typed time, until it is stored. */
+  /** The typed time, until it is saved. */
   let typed = '';
   const store = async (to: number) => {
     const answer = await answerTo(reschedule(event, to));
@@ -93,7 +93,7 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     } else {
       showCalendarToast(answer.error || 'Could not move this.');
     }
-    // The user may have typed another time meanwhile.
+    // The user may have typed another time in the meantime.
     if (typed === datetimeInput(to)) typed = '';
     draw();
     await calRefreshAll();

@@ -1,11 +1,11 @@
-// People and long texts, as the details of the calendar show them.
+// How the dialogs of the calendar show people and long texts.
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import type { PlatformKey } from '../../../../shared/shared.ts';
 import { logo, platformBrand } from '../../../kit/kit.ts';
 
-/** The person's initials, on a colour of their own. */
+/** The person's initials, on a colour derived from their name. */
 function avatarFor(label: string) {
   const name = label.replace(/^@/, '').replace(/^u\//, '').replace(/^r\//, '');
   let hash = 0;
@@ -17,7 +17,7 @@ function avatarFor(label: string) {
   }</span>`;
 }
 
-/** The person who wrote the text or got it, with a line under the name. */
+/** The person who wrote or received the text, with a line below the name. */
 export function personLine(handle: string, platform: PlatformKey, under: unknown) {
   const brand = platformBrand(platform);
   return html`<header class="person">

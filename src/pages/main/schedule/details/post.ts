@@ -1,4 +1,4 @@
-// A text that waits for its time: the user can read, change or move it, publish it now, or delete it.
+// The dialog for a planned text: the user can read, change or move it, publish it now, or delete it.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformCharLimit, platformLabel } from '../../../../shared/shared.ts';
@@ -24,7 +24,9 @@ import { targetQuote } from './target-quote.ts';
 
 type Post = EventOf<'scheduled-post'>;
 
-/** True for a text that cannot be generated again: the user wrote it, or its subject is not known. */
+/**
+ * True for a text that cannot be generated again, because the user has written it or its topic is unknown.
+ */
 function isManualPost({ id, context }: Post): boolean {
   const { tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit } = context;
   const sources = [tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit];
@@ -35,7 +37,7 @@ export function openPost(event: Post): void {
   const { id, agentId, context } = event;
   const isReply = context.type === 'reply' || context.type === 'comment';
   const hadFailed = event.status === 'failed';
-  /** True until the text gets another time. */
+  /** Asked each time, since a new time resets the status. */
   const hasFailed = () => event.status === 'failed';
   const agent = () => state.agentsMap.get(agentId);
   const original = event.content.trim();
@@ -74,13 +76,13 @@ export function openPost(event: Post): void {
     return answer;
   }
 
-  /** Stores what the user changes besides the text itself. */
+  /** Saves changes other than the text. */
   async function store(fields: Parameters<typeof change>[0]): Promise<void> {
     const answer = await change(fields);
     if (!answer.ok) autosave.fail(answer.error || 'Could not save this.');
   }
 
-  /** Once the user is done with the text, the agent learns from their changes. */
+  /** When the user has finished editing, the agent learns from their changes. */
   async function left(): Promise<void> {
     if (!(await autosave.left())) return;
     const final = event.content.trim();
@@ -125,10 +127,11 @@ export function openPost(event: Post): void {
     const back = async () => {
       const saved = item && (await answerTo(tarvo.saveScheduledItem({ agentId, item, isBack: true })));
       await calRefreshAll();
-      // The deleted text exists only here now, so the user can try again.
+      // The deleted text now only exists on this page, so the user can try again to restore it.
       if (saved?.ok === false) showCalendarToast(saved.error || 'Could not bring this back.', back);
     };
-    // If its time has passed, a restored text would be published at once, so there is no "Undo".
+    // There is no "Undo" if the planned time has passed, since the restored text would be published
+    // immediately.
     await done(answer, 'Deleted.', item && item.scheduledAt > Date.now() ? back : undefined);
   }
 
@@ -146,7 +149,7 @@ export function openPost(event: Post): void {
   }
 
   const isPosting = () => view.posting.has(id);
-  /** True when the time passed before any try to publish: "Try again" would make no sense. */
+  /** True when the time passed without an attempt to publish. "Try again" would not make sense then. */
   const isLate = () => hasFailed() && context.reason === 'too-late';
   const isPlanned = () => !hasFailed() && !context.awaitsApproval;
 

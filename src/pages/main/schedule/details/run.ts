@@ -1,4 +1,4 @@
-// A planned run, or what became of it.
+// The dialog for a planned run, or for its result.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
@@ -77,10 +77,13 @@ export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () =
   showCalendarToast(`${agentName} will not run then.`, ts > Date.now() ? again : undefined);
 }
 
-/** Time for the user to read the draft before it is published. */
+/** The time for the user to read the draft before it is published. */
 const READING_MS = 15 * 60_000;
 
-/** The agent looks for somebody to answer, in view, and the user reads its reply before it is published. */
+/**
+ * The agent looks for a post to answer while the user can watch. The user can then read the reply before it
+ * is published.
+ */
 async function generateForRun(run: Run, open: Open): Promise<void> {
   const { id: runId, agentId, agentName, platform, title, ts } = run;
   const earliest = () => Date.now() + READING_MS;
@@ -90,7 +93,7 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
   const answer = await tarvo
     .generateRunDraft({ agentId, runId, scheduledAt })
     .catch((error) => ({ ok: false as const, error: messageOf(error) || 'Could not generate. Try again.' }));
-  /** If the user has gone on to something else, a toast lets them open it when they like. */
+  /** If the user is now doing something else, a toast offers to open the reply. */
   const show = (event: CalendarEvent, message: string) => {
     const openIt = () => {
       activateTab('calendar');

@@ -1,4 +1,4 @@
-// Shows what a planned reply answers.
+// Shows the post that a planned reply answers.
 
 import { html, nothing } from 'lit-html';
 import { followLink } from '../../follow-link.ts';
