@@ -1,4 +1,4 @@
-// What a step of the set-up asks, shows and stores, decided from the descriptions of the settings alone.
+// Decides what a step of the set-up asks, shows and stores, based only on the descriptions of the settings.
 
 import {
   type Agent,
@@ -23,7 +23,7 @@ export interface Asked {
   question: Question;
 }
 
-/** The questions of a step, in the order in which they are asked. */
+/** The questions of a step, in their order. */
 export function questionsOf(agent: OnboardingConfig, step: AskingStep): Asked[] {
   const all = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
   return all.flatMap(([name, facts]) =>
@@ -65,13 +65,13 @@ const PERSONA: StepTexts = {
   ],
 };
 
-/** The value that a control shows: the stored or chosen one, else the starting value, else the default. */
+/** The value in a control: the stored or chosen one, or else the initial value, or else the default. */
 export function shownValue(agent: OnboardingConfig, { name, facts, question }: Asked): unknown {
   const stored = agent[name];
   if (facts.kind === 'list' && Array.isArray(stored)) return stored;
   if (facts.kind === 'text' && stored !== undefined && stored !== null) return stored;
   if (stored !== undefined && stored !== null && stored !== '') {
-    // The limits that a run applies do not count here: the user sees the number that they set.
+    // Shows the number that the user has set, without the limits that apply in a run.
     return facts.kind === 'number' ? within(question.range, Number(stored) || Number(facts.unset)) : stored;
   }
   if (facts.kind === 'data' && stored === '') return stored;
@@ -84,8 +84,8 @@ function within([least, most]: [number, number] = [-Infinity, Infinity], value: 
 }
 
 /**
- * The agent when the user goes on: what the step shows is what it gets. `before` is the agent without what is
- * typed and not settled yet. A finished agent gets nothing that counted without being stored.
+ * The agent after the user has clicked "Next": it gets the values that the step shows. `before` is the agent
+ * without unfinished input. A finished agent does not get defaults that were only shown.
  */
 export function answered(agent: OnboardingConfig, step: AskingStep, before = agent): OnboardingConfig {
   const answers: OnboardingConfig = {};
@@ -103,16 +103,16 @@ export function answered(agent: OnboardingConfig, step: AskingStep, before = age
 
 const known = ({ name, facts }: Asked, agent: OnboardingConfig) => valueFor(facts, agent as Agent, name);
 
-/** Whether both would be stored as the same text; a missing value is the same as none. */
+/** Whether both values would be stored as the same text. A missing value equals an empty one. */
 export function isSame(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 }
 
-/** The entries of a list that is typed into a box. Addresses may hold commas. */
+/** The entries of a list that is typed into a text field. Addresses may contain commas. */
 export const entriesOf = (text: string, { look }: Question): string[] =>
   withoutEmpty(text.split(look === 'area' ? /\n|,\s+|,(?=https?:)/ : /[\n,]/));
 
-/** Tells the user the first entry that its setting cannot hold: it would be dropped without a word. */
+/** Shows the first entry that the setting cannot store. Otherwise it would disappear without a message. */
 export function unusable(
   agent: OnboardingConfig,
   asked: Asked[],

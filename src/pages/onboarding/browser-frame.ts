@@ -1,11 +1,11 @@
-// The agents' browser is a view of its own, laid over the page. This keeps it inside its frame, and hides it
-// where the page has no frame.
+// Places the agents' browser, which is a separate view on top of the page, into its frame. Hides it when the
+// page has no frame.
 
 import { html, nothing } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
 import { browserBounds, onOverlaysChange, openOverlays } from '../kit/kit.ts';
 
-/** Layout and window animations end some frames later. */
+/** Animations of the layout and the window end some frames later. */
 const SETTLE_AFTER = [0, 300, 900];
 
 let frame: HTMLElement | null = null;
@@ -13,7 +13,7 @@ let settling: ReturnType<typeof setTimeout>[] = [];
 const sizes = new ResizeObserver(() => place());
 
 export function startBrowserFrame(): void {
-  // The page before this one may have kept the browser.
+  // The page before this one may still be showing the browser.
   tarvo.setTrialBrowser(false);
   tarvo.setBrowserBounds(null);
   addEventListener('resize', place);
@@ -25,13 +25,13 @@ export function startBrowserFrame(): void {
   onOverlaysChange(place);
 }
 
-/** With `rests`, the browser's last picture stays, and the browser is free for others. */
+/** With `rests`, only the browser's last picture is shown, and others can use the browser. */
 export const browserFrame = (id: string, { rests = false, text = '' } = {}) =>
   html`<div id=${id} class="browser-frame" ?data-rests=${rests} ${ref(find)}>${text ? html`<p class="faint">${text}</p>` : nothing}</div>`;
 
 const isAround = (scrolled: EventTarget | null) => frame !== null && (scrolled as Node).contains(frame);
 
-/** The old frame's end and the new frame's start are reported in any order. */
+/** The removal of the old frame and the creation of the new one are reported in any order. */
 function find(): void {
   queueMicrotask(() => {
     const next = document.querySelector<HTMLElement>('.browser-frame');

@@ -1,4 +1,4 @@
-// Other agents that work with this one: one writes to promising commenters, one replies to people before they
+// Links to other agents: one that writes to promising commenters, and one that replies to people before they
 // get a message.
 
 import { html, nothing } from 'lit-html';
@@ -13,9 +13,7 @@ let agents: LiveAgent[] = [];
 let created = '';
 let draw = () => {};
 
-/**
- * Reads the choices of both lists. While there are none, or they cannot be read, the links stay as they are.
- */
+/** Loads the choices for both lists. If there are none, or loading fails, the existing links are kept. */
 export async function loadCompanions(redraw = draw): Promise<void> {
   draw = redraw;
   agents = await tarvo.getAgents().catch(() => agents);
@@ -28,7 +26,7 @@ const others = (isWanted: (agent: LiveAgent) => boolean) =>
 type Option = [id: string, name: string];
 
 function picker(id: string, options: Option[], linked: string, choose: (id: string) => void) {
-  // A linked agent that is not in the list, or not yet, stays linked until the user chooses another.
+  // A linked agent that is missing in the list stays selected until the user chooses another one.
   const all = options.some(([option]) => option === linked)
     ? options
     : [...options, [linked, 'Linked agent'] as Option];
@@ -66,7 +64,7 @@ const offer = () => html`<div class="well" id="rd-post-dm-missing">
 
 async function create(): Promise<void> {
   created = '';
-  // The communities as they will be stored when the user goes on: the other agent gets them too.
+  // Includes communities that are typed but not saved yet, since the other agent gets them too.
   const { subreddits } = answered(editor.agent, 'targeting');
   Object.assign(editor.agent, { subreddits });
   try {
@@ -98,7 +96,7 @@ function replyAgents(): LiveAgent[] {
   );
 }
 
-/** If there is only one reply agent, it needs no choice. */
+/** If there is only one reply agent, the user need not choose. */
 const linkedReplyAgent = () => {
   const [first, ...more] = replyAgents();
   return editor.agent.linkedTwitterReplyAgentId || (first && more.length === 0 ? first.id : '');
@@ -115,7 +113,10 @@ export const xReplyControl: OwnControl = ({ name, question: { id } }) => {
   return picker(id, [['', none], ...options], linkedReplyAgent(), (agentId) => answer(name, agentId));
 };
 
-/** Finds or plans the agent that replies first; false after the user was told why that cannot be. */
+/**
+ * Finds the agent that replies first, or plans a new one. If that is impossible, tells the user why and
+ * returns false.
+ */
 export async function saveXRelationshipOptions(): Promise<boolean> {
   const { agent } = editor;
   const saved = await persistOnboarding();

@@ -1,5 +1,5 @@
-// The company that an earlier agent was made for: the user need not describe it again, and the next agent
-// speaks in the same voice until they say something new about the company.
+// The company from an earlier agent. The user need not describe it again, and the new agent has the same
+// voice until they change something about the company.
 
 import { type CompanyProfile, type KeptSite, type OnboardingConfig, textIn } from '../../shared/shared.ts';
 import { editor } from './editor.ts';
@@ -35,14 +35,14 @@ export function personaStillApplies(company: CompanyProfile | null, current: Des
   return DESCRIPTION.every((name) => textIn(company[name]) === textIn(current[name]));
 }
 
-/** The company that was taken over from an earlier agent. */
+/** The company that was copied from an earlier agent. */
 let adopted: CompanyProfile | null = null;
 
 export const adoptedCompany = (): CompanyProfile | null => adopted;
 
 /**
- * A new agent begins with what is known of the company, unless the user was quicker to describe another. It
- * gets a name of its own: two agents of the same name could not be told apart.
+ * Fills in the known company for a new agent, unless the user has already described one. The agent gets its
+ * own name, since two agents with the same name could not be distinguished.
  */
 export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields | null> {
   const known = await tarvo.getDefaultCompany().catch(() => null);

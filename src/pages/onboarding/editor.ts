@@ -1,4 +1,4 @@
-// The agent as the user is making it, and what the page knows about it besides.
+// The agent that is being set up, and what else the page knows about it.
 
 import {
   NEW_AGENT,
@@ -13,23 +13,24 @@ import { type SettingName, skillOf } from './answers.ts';
 
 interface Editor {
   agent: OnboardingConfig & { agentId: string };
-  /** The agent was stored before, finished or not. */
+  /** True if the agent was stored before, finished or not. */
   isEdited: boolean;
-  /** The user has decided what the agent is to be: from then on it is stored. */
+  /** The user has decided on a kind of agent. From then on, the agent is stored. */
   isCommitted: boolean;
-  /** The text in boxes whose settings are stored in another form, such as lists. */
+  /** The text in fields whose settings are stored in another form, such as lists. */
   typed: Partial<Record<SettingName, string>>;
-  /** An address of the product that was typed, while its site was not read and the user has not gone on. */
+  /** A typed address of the product whose site was not read yet. */
   typedAddress?: string;
   /**
-   * Keywords that came with the voice. They are used once the agent is to look for posts and not for people.
+   * Keywords that were generated together with the voice. They are used if the user switches to an agent that
+   * looks for posts instead of people.
    */
   spareKeywords?: string[];
-  /** Names of the settings that the user has set on this page. */
+  /** The names of settings that the user has changed on this page. */
   touched: Set<string>;
-  /** The voice that the agent had when the page opened. */
+  /** The agent's voice when the page was opened. */
   voiceBefore: string;
-  /** The user wants the agent to forget what it learned in its old voice. */
+  /** The user wants the agent to forget what it learned with its old voice. */
   wantsReset: boolean;
 }
 
@@ -50,19 +51,19 @@ export function onChange(listener: () => void): void {
   listeners.push(listener);
 }
 
-/** Stores changes that the user made. */
+/** Applies changes made by the user. */
 export function change(changes: Partial<OnboardingConfig>): void {
   for (const name of Object.keys(changes)) editor.touched.add(name);
   Object.assign(editor.agent, changes);
   for (const listener of listeners) listener();
 }
 
-/** Stores one answer, with what follows from it. */
+/** Stores an answer, and the changes that follow from it. */
 export function answer(name: SettingName, value: unknown, question?: Question): void {
   change({ [name]: value, ...question?.brings?.(value, editor.agent) });
 }
 
-/** Keeps a text that is typed into a box, and the value it stands for. */
+/** Stores the text of a field and the value that it stands for. */
 export function type(name: SettingName, text: string, value: unknown): void {
   editor.typed[name] = text;
   change({ [name]: value });
@@ -73,27 +74,31 @@ export function typeAddress(text: string): void {
   for (const listener of listeners) listener();
 }
 
-/** The agent with everything that is in the boxes of the page. */
+/** The agent including the typed address of the product. */
 export function entered(): OnboardingConfig {
   const { agent, typedAddress } = editor;
   return typedAddress === undefined ? agent : { ...agent, productUrl: typedAddress };
 }
 
-/** Another skill has limits, tones and a mode of its own; the values that the user chose stay. */
+/**
+ * Changes the kind of agent. Each kind has its own limits, tones and mode; values that the user has chosen
+ * are kept.
+ */
 export function takeSkill(platform: OnboardingConfig['platform']): void {
   const { agent, touched } = editor;
   if (platform !== agent.platform) {
     const described = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
-    // The goal is the user's, whatever the agent does for it.
+    // The goal was chosen by the user, and applies to every kind.
     const own = described
       .filter(([name, { kind, ask }]) => name !== 'agentGoal' && (kind === 'number' || ask?.cards))
       .map(([name]) => name);
-    // The mode of an agent that always asks first was not chosen; any other was.
+    // For a kind that always asks first, the mode was not the user's choice, so it is reset too.
     const modes = platformFacts(agent.platform)?.reviewOnly ? ['approvalMode'] : [];
     for (const name of [...own, ...modes]) {
       if (touched.has(name)) continue;
       if (name in NEW_AGENT) agent[name] = (NEW_AGENT as OnboardingConfig)[name];
-      // Null, not undefined: an undefined setting stays stored, and would be back when the set-up is resumed.
+      // Null instead of undefined, since an undefined setting stays stored and would return when the set-up
+      // is resumed.
       else if (agent[name] !== undefined) agent[name] = null;
     }
   }
@@ -101,7 +106,7 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
   if (platformFacts(platform)?.purpose === 'message') return;
   if (!agent.keywords?.length && editor.spareKeywords) agent.keywords = editor.spareKeywords;
   if (editor.typedAddress === undefined) return;
-  // Agents of this skill read no site; if the address is asked for at all, it is in an ordinary box.
+  // Agents of this kind do not read a site. If the address is needed at all, it is in a normal field.
   agent.productUrl = webAddress(editor.typedAddress) ?? '';
   editor.typedAddress = undefined;
 }

@@ -1,4 +1,4 @@
-// The repository that an agent writes about: its folder or address, and a check whether it can be read.
+// The repository about which an agent writes: its folder or address, and a check whether it can be read.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
@@ -77,7 +77,7 @@ async function verify(): Promise<void> {
 
 /** Shown below the last question about the repository. */
 function verification() {
-  // A result for another repository does not show.
+  // A result for another repository is not shown.
   const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
   return html`<div class="verify">
     ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}

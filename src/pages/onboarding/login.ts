@@ -1,4 +1,4 @@
-// Logging in to the agent's site, in the browser that agents work with. It lies over the frame on this page.
+// Logging in to the agent's site, in the agents' browser, which is shown in the frame on this page.
 
 import { html, nothing } from 'lit-html';
 import { accountOf, answerTo, platformChannel } from '../../shared/shared.ts';
@@ -17,7 +17,7 @@ interface Login {
 
 const READY: Login = { look: 'ready', text: 'Click the button below to open the browser' };
 
-/** Each site has a login of its own: being logged in to one says nothing about another. */
+/** Each site has its own login. */
 const logins = new Map<string, Login>();
 let draw = () => {};
 
@@ -42,7 +42,7 @@ export function loginStep(redraw: () => void): Step {
   };
 }
 
-/** The browser shows while the user logs in, or has to finish the login by hand. */
+/** Whether the browser is visible: while the user is logging in, or has to finish the login manually. */
 const isShown = () => ['opening', 'unseen', 'other'].includes(login().look);
 
 function show(at: string, state: Login): void {
@@ -50,7 +50,7 @@ function show(at: string, state: Login): void {
   draw();
 }
 
-/** Agents share the logins of their browser: a user who has logged in for one need not do it for the next. */
+/** Checks whether the user is already logged in, since all agents share the logins of their browser. */
 async function recognize(): Promise<void> {
   const at = site();
   const agents = await tarvo.getAgents().catch(() => []);
@@ -63,14 +63,14 @@ async function recognize(): Promise<void> {
   }
 }
 
-/** Names the account that is logged in, and what follows when it is not the agent's. */
+/** Shows which account is logged in, and what happens if it is not the agent's. */
 async function nameAccount(at: string, name: (account: string) => string): Promise<void> {
   const { platform, ...agent } = editor.agent;
   if (!platform) return;
   const before = logins.get(at);
   const own = accountOf({ platform, ...agent });
   const answer = await answerTo(tarvo.readLoginAccount({ platform, own }));
-  // The user may have gone on, or logged in again.
+  // The user may have moved on, or logged in again.
   if (!answer.ok || !answer.account || !before || logins.get(at) !== before) return;
   const { account, warning } = answer;
   show(at, warning ? { look: 'other', text: warning } : { ...before, text: name(account) });

@@ -1,5 +1,5 @@
-// Another program may change the agent while it is open here: settings that the user did not touch are taken
-// over, and the user is asked about the rest.
+// Handles changes that another program makes to the agent while it is being edited here. Settings that the
+// user has not touched are updated, and the user is asked about the rest.
 
 import type { LiveAgent } from '../../shared/shared.ts';
 import { confirmDialog } from '../kit/kit.ts';
@@ -7,7 +7,7 @@ import { isSame } from './answers.ts';
 import { editor } from './editor.ts';
 import { changedEditorFields, getBaseline } from './saving.ts';
 
-/** Changes of these settings are ignored: they change by themselves, or are not shown here. */
+/** Changes to these settings are ignored: they happen automatically, or the settings are not shown here. */
 const IGNORED = new Set(['state', 'nextRunAt', 'schedulerOn', 'apiKey']);
 
 export function startOutsideChanges(draw: () => void): void {
@@ -16,7 +16,8 @@ export function startOutsideChanges(draw: () => void): void {
     const agents = await tarvo.getAgents().catch(() => []);
     const stored = agents.find(({ id }) => id === editor.agent.agentId);
     if (!stored) return;
-    // Whether the agent runs after the editing is decided by the last one who switched it.
+    // The current values are always used, so that the last change decides whether the agent runs after the
+    // editing.
     const { schedulerOn, pausedForEditing } = stored;
     Object.assign(editor.agent, { schedulerOn, pausedForEditing });
     Object.assign(getBaseline(), { schedulerOn, pausedForEditing });
@@ -59,6 +60,6 @@ async function merge(stored: LiveAgent): Promise<void> {
   }
 }
 
-/** A text that is being typed is the user's, although it was stored a moment ago. */
+/** A text that the user is typing is theirs, even if it was just saved. */
 const unsettled = () =>
   editor.typedAddress === undefined || editor.typedAddress === editor.agent.productUrl ? [] : ['productUrl'];

@@ -1,6 +1,6 @@
-// The page where agents are set up and edited, step by step. Each step is a file or folder beside this one.
-// What a step asks comes from the descriptions of the settings: `questions.ts` draws them, `answers.ts`
-// decides what is stored, `saving.ts` stores it.
+// The page on which agents are set up and edited, step by step. Each step has its own file or folder. The
+// questions come from the descriptions of the settings: `questions.ts` draws them, `answers.ts` decides what
+// is stored, and `saving.ts` saves it.
 
 import { html, nothing } from 'lit-html';
 import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shared.ts';
@@ -64,7 +64,7 @@ const panel = region(() => {
   </main>`;
 });
 
-/** Steps that are going on already: a second click does not go two steps. */
+/** Steps that the user is just leaving, so that a second click does not skip the next one. */
 const goingOn = new Set<Step>();
 
 function buttons(step: Step, number: number) {
@@ -107,7 +107,7 @@ const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step
   ...more,
 });
 
-/** Links with other agents are stored before the user goes on. */
+/** Saves the links to other agents before the user continues. */
 async function arrange(): Promise<boolean> {
   const { agent, touched } = editor;
   const options = ['engageBeforeMessaging', 'followQualifiedProspects', 'linkedTwitterReplyAgentId'];
@@ -150,7 +150,7 @@ startOutsideChanges(draw);
 onChange(draw);
 onStep(() => {
   draw();
-  // The next step begins at its top, also for the keyboard, unless it begins with an empty field.
+  // Scrolls to the top of the next step and moves the focus there, or into its first empty field.
   document.querySelector('.step')?.scrollTo(0, 0);
   (emptyField() ?? document.querySelector<HTMLElement>('.step'))?.focus();
 });
@@ -159,7 +159,7 @@ tarvo.onOnboardingInit(begin);
 document.title = 'Tarvo AI - Setup';
 startPage([sidebar(), panel()]);
 
-/** The first empty field that can be seen. */
+/** The first visible empty field. */
 function emptyField(): HTMLElement | undefined {
   const fields = document.querySelectorAll<HTMLInputElement>('.step :is(input.input, textarea):enabled');
   const end = document.querySelector('.step')?.getBoundingClientRect().bottom ?? 0;
@@ -182,10 +182,10 @@ function begin(init: OnboardingInit): void {
     editor.isCommitted = true;
     editor.voiceBefore = stored.generatedPersona ?? '';
     editor.agent.connectionRequestDailyCapTouched = Number(stored.connectionRequestDailyCap) > 0;
-    // No source chosen means all of them, and that is what the boxes show.
+    // No selected source means all of them, and the checkboxes show that.
     if (!stored.linkedinDiscoverySources?.length) delete editor.agent.linkedinDiscoverySources;
     setBaseline(editor.agent);
-    // The site was not read yet, so the user can go on typing its address.
+    // The site was not read yet, so its address is treated as still being typed.
     if (!stored.onboardingComplete && !stored.icpProfile && stored.productUrl && isOutreach()) {
       editor.typedAddress = stored.productUrl;
       editor.agent.productUrl = '';
@@ -195,8 +195,8 @@ function begin(init: OnboardingInit): void {
   loadModel();
   const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
-    // The set-up was left after the conversation, perhaps before the agent had a voice or a picture of its
-    // customers. Lists that exist were agreed on.
+    // The user left the set-up after the chat, possibly before the voice and the ideal customer were
+    // generated. Existing lists come from the chat and are kept.
     if (!generatedPersona || !hasSuggestions() || editor.typedAddress) generate(editor.agent);
     skipInterview();
     takePath('ai', REVIEW);

@@ -1,4 +1,4 @@
-// Who the agent speaks as, and the voice that is worked out from it.
+// The agent's name and description, and the voice that is generated from them.
 
 import { html, nothing } from 'lit-html';
 import { alertDialog, icon } from '../kit/kit.ts';
@@ -9,7 +9,7 @@ import { type Step, settle } from './steps.ts';
 import { hasSuggestions, workOutVoice } from './voice.ts';
 
 let running: 'first' | 'again' | undefined;
-/** A voice was asked for once; from then on the user can go on with or without one. */
+/** A voice was requested at least once. From then on, the user can continue with or without one. */
 let isAttempted = false;
 let draw = () => {};
 
@@ -27,7 +27,10 @@ export function personaStep(redraw: () => void): Step {
   };
 }
 
-/** A voice taken over from the company shows once it is known to fit, also in a set-up that is resumed. */
+/**
+ * A voice that was copied from the company is only shown once it fits the agent. This also applies when a
+ * set-up is resumed.
+ */
 const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestions());
 
 function label(): string {
@@ -43,14 +46,14 @@ async function press(): Promise<boolean> {
   return false;
 }
 
-/** The description itself is used, since no voice could be made of it. */
+/** No voice could be generated, so the description itself is used. */
 let isFallback = false;
 
 async function generate(): Promise<void> {
   running = 'first';
   draw();
   try {
-    // A finished agent without a voice still has its own topics and keywords.
+    // If the agent was already finished, it keeps its topics and keywords.
     await workOutVoice({ again: editor.agent.onboardingComplete === true });
   } catch {
     isFallback = true;

@@ -1,4 +1,4 @@
-// The address of the product, and the picture of the ideal customer that is worked out from it.
+// The product's address, and the ideal customer's profile that is generated from its site.
 
 import { html, nothing } from 'lit-html';
 import { type IcpProfile, messageOf, ownNotes } from '../../shared/shared.ts';
@@ -11,7 +11,7 @@ const NOT_ASKED =
   'We read your site and build a rich targeting profile: who to look for, the words they tweet, the words in their bios, and what disqualifies someone.';
 
 let isRunning = false;
-/** Counts the times a site was read: the result of an earlier reading is dropped. */
+/** Counts how often a site was read, so that results for an earlier address are ignored. */
 let latest = 0;
 let status = NOT_ASKED;
 let draw = () => {};
@@ -20,7 +20,7 @@ export function startProduct(redraw: () => void): void {
   draw = redraw;
 }
 
-/** Called when the user gives up the address whose site is being read. */
+/** Called when the user discards the address while its site is being read. */
 export function giveUpLook(): void {
   latest++;
   isRunning = false;
@@ -81,7 +81,7 @@ function take(icpProfile: IcpProfile, site: { url?: string; title?: string }, ty
   const { agent } = editor;
   const productUrl = site?.url || typed;
   const words = searchWordsOf(agent);
-  // Words that the user wrote stay; words that came with another product are replaced.
+  // The user's own words are kept. Words that were generated for another product are replaced.
   const isOther = productUrl !== agent.productUrl && isSame(agent[words], agent.icpProfile?.searchKeywords);
   const hasWords = !isOther && Boolean(editor.typed[words]?.trim() || agent[words]?.length);
   const hasNotes = ownNotes(agent) !== '';

@@ -1,4 +1,4 @@
-// The questions of a step, drawn from the descriptions of the settings.
+// Draws the questions of a step from the descriptions of the settings.
 
 import { html, nothing } from 'lit-html';
 import { type AskingStep, type Paragraph, type Question, withoutEmpty } from '../../shared/shared.ts';
@@ -8,7 +8,7 @@ import { answer, editor, type } from './editor.ts';
 
 export type OwnControl = (asked: Asked) => unknown;
 
-/** Controls that serve a single setting. */
+/** Special controls for single settings. */
 const own: Partial<Record<SettingName, OwnControl>> = {};
 
 export function setOwnControls(controls: typeof own): void {
@@ -85,7 +85,7 @@ function switchBox({ name, question }: Asked, shown: unknown) {
 
 function select({ id, cards = [] }: Question, shown: unknown, choose: (value: string) => void) {
   const chosen = ({ target }: Event) => choose((target as HTMLSelectElement).value);
-  // A text of the user's own, from elsewhere, stays chosen until they choose another entry.
+  // A custom text stays selected until the user chooses another entry.
   const known = cards.some(({ value }) => value === shown);
   const options = known ? cards : [{ value: String(shown), name: String(shown) }, ...cards];
   return html`<select class="select" id=${id} @change=${chosen}>
@@ -110,7 +110,7 @@ function textBox({ name, facts, question }: Asked, shown: unknown) {
 }
 
 let isAwaited = () => false;
-/** Tells whether lists are still being filled, for example by the model. */
+/** Sets a test that tells whether lists are still being filled, for example by the model. */
 export function setAwaited(test: () => boolean): void {
   isAwaited = test;
 }
@@ -137,7 +137,7 @@ function list(asked: Asked, entries: string[]) {
   ${searched(question, entries)}`;
 }
 
-/** A link to what the agent will look at first. */
+/** A link to the first thing that the agent will search. */
 function searched({ searchedAt, id }: Question, entries: string[]) {
   const first = entries.find((entry) => entry.trim())?.trim();
   if (!searchedAt || !first) return nothing;

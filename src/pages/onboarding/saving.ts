@@ -1,5 +1,5 @@
-// Stores the agent while it is being made: as a draft until it is finished, and only what changed, so that
-// changes made elsewhere stay.
+// Saves the agent while it is being set up: as a draft until it is finished, and only changed fields, so that
+// changes from elsewhere are kept.
 
 import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
 import { isSame, questionsOf, textsOf } from './answers.ts';
@@ -7,7 +7,7 @@ import { editor, hasNewVoice, onChange } from './editor.ts';
 
 const AUTOSAVE_MS = 400;
 
-/** What is stored, as far as the page knows. */
+/** What is stored, according to the last save or load. */
 let baseline: Record<string, unknown> = {};
 let pending: ReturnType<typeof setTimeout> | undefined;
 
@@ -18,17 +18,17 @@ export function startSaving(): void {
     clearTimeout(pending);
     if (mayBeStored()) pending = setTimeout(flush, AUTOSAVE_MS);
   });
-  // Closing the window loses nothing that was typed a moment ago. After this event it is too late to save.
+  // Saves when the window is closed, so that no typed text is lost. After this event it would be too late.
   addEventListener('beforeunload', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 }
 
-/** Stores what waits. If that fails, the changes go out with the next one. */
+/** Saves pending changes now. If that fails, they are included in the next save. */
 function flush(): void {
   if (pending !== undefined) persistOnboarding().catch(() => {});
 }
 
-/** A copy: later changes of the agent never reach it. */
+/** Stores a copy, so that later changes of the agent do not affect it. */
 export function setBaseline(stored: object): void {
   baseline = structuredClone(stored) as Record<string, unknown>;
 }
@@ -37,17 +37,17 @@ export function getBaseline(): Record<string, unknown> {
   return baseline;
 }
 
-/** Names of the settings that differ from what is stored. */
+/** The names of the settings that differ from what is stored. */
 export function changedEditorFields(agent: OnboardingConfig = editor.agent): string[] {
   return Object.keys(agent).filter(
     (name) => name !== 'agentId' && !name.startsWith('_') && !isSame(agent[name], baseline[name]),
   );
 }
 
-/** A user who only looks around has not chosen a skill, and leaves nothing behind. */
+/** False until the user has chosen a skill, so that somebody who only looks around leaves no agent behind. */
 const mayBeStored = () => editor.isCommitted || editor.agent.onboardingComplete === true;
 
-/** Stores what changed; an agent that is not finished stays a draft. */
+/** Saves the changes. An unfinished agent stays a draft. */
 export async function persistOnboarding(): Promise<Saved> {
   clearTimeout(pending);
   pending = undefined;
@@ -64,7 +64,8 @@ export async function persistOnboarding(): Promise<Saved> {
 const STEPS: AskingStep[] = ['persona', 'targeting', 'replies'];
 
 /**
- * A typed address counts before its site was read; a setting that a finished agent needs is never emptied.
+ * The agent in the form in which it may be saved. A typed address counts even if its site was not read, and
+ * required settings of a finished agent are never emptied.
  */
 function presentable(): OnboardingConfig {
   const { typedAddress } = editor;
@@ -74,7 +75,7 @@ function presentable(): OnboardingConfig {
   if (!agent.onboardingComplete) return agent;
   const emptied = STEPS.flatMap((step) => {
     const isWhole = isComplete(agent, step);
-    // A text without a usable entry does not empty its setting either.
+    // A text without any valid entry does not empty its setting either.
     return questionsOf(agent, step).filter(
       ({ name }) => isEmpty(agent[name]) && (!isWhole || editor.typed[name]?.trim()),
     );
@@ -86,7 +87,7 @@ function presentable(): OnboardingConfig {
 
 const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0);
 
-/** Only agents that post look things up before they write; earlier versions let others do so too. */
+/** Only agents that write posts use web research. Earlier versions also stored the setting for others. */
 function withoutResearch(agent: OnboardingConfig): OnboardingConfig {
   const isAsked = questionsOf(agent, 'replies').some(({ name }) => name === 'webResearchEnabled');
   return isAsked || !agent.webResearchEnabled
@@ -105,7 +106,7 @@ function noteSaved(payload: OnboardingConfig, fields: string[]): void {
   for (const name of fields) baseline[name] = payload[name];
 }
 
-/** Finishes the agent. Everything is sent for a new one, only the changes for an edited one. */
+/** Finishes the agent. For a new one, all fields are sent; for an edited one, only the changes. */
 export async function completeOnboardingSafely(flags: OneShotFlags = {}): Promise<IpcResult> {
   clearTimeout(pending);
   pending = undefined;

@@ -1,4 +1,4 @@
-// The steps of the set-up at a glance, and the way back to the agents.
+// The list of the steps, and the button back to the agents.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
@@ -25,7 +25,10 @@ export const sidebar = region(
   </aside>`,
 );
 
-/** Steps on which the path can be changed. After the conversation, a change would throw away its result. */
+/**
+ * The steps on which the user can switch between chat and manual set-up. After the chat, switching would
+ * discard its result.
+ */
 const SWITCHING = ['site', 'goal', 'skill', 'chat'];
 const maySwitch = () => SWITCHING.includes(allSteps()[currentStep() - 1]?.key ?? '');
 
@@ -48,13 +51,14 @@ async function switchToManual(): Promise<void> {
   if (!isUnheard() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
 }
 
-/** Goes to the agents, or to another place of the application. */
+/** Leaves the set-up, for the agents or another page. */
 export async function leave(open: () => Promise<unknown> = () => tarvo.openDashboard()): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
   if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
   if (!saved.ok) {
-    // Saving may never succeed, as when another program has deleted the agent, and the user must get out.
+    // Saving may be impossible for ever, for example if another program has deleted the agent. The user must
+    // still be able to leave.
     const reason = saved.error || 'Something went wrong.';
     const anyway = `Your changes could not be saved: ${reason}\n\nLeave without them?`;
     if (!(await confirmDialog(anyway, { danger: true, yes: 'Leave' }))) return;

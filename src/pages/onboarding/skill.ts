@@ -1,4 +1,4 @@
-// The step that asks what the new agent can do.
+// The step in which the user chooses the new agent's skill.
 
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
@@ -10,9 +10,9 @@ import { preview } from './preview/preview.ts';
 import { leave } from './sidebar.ts';
 import { currentPath, type Step } from './steps.ts';
 
-/** The card that was picked; the agent gets the skill when the user goes on. */
+/** The selected card. The agent gets the skill when the user continues. */
 let picked: SkillKey = 'twitter-post';
-/** The skill whose preview is open: the picked one or, for an agent whose skill is fixed, any. */
+/** The skill whose preview is open: usually the selected one. If the agent's skill cannot be changed, any. */
 let lookedAt: SkillKey | undefined;
 let draw = () => {};
 
@@ -29,7 +29,7 @@ export function skillStep(redraw: () => void): Step {
     next: {
       label: () => 'Save & Continue →',
       press() {
-        // Also applies to a skill of an earlier version, which has no card.
+        // Also works for a skill from an earlier version, which has no card.
         if (!editor.agent.onboardingComplete) takeSkill(picked);
         editor.isCommitted = true;
         return true;
@@ -42,7 +42,7 @@ export function skillStep(redraw: () => void): Step {
   };
 }
 
-/** The same step on the path where the model asks for the rest. */
+/** The same step for the set-up in a chat. */
 export const aiSkillStep = (): Step => ({
   key: 'skill',
   label: 'Skill',
@@ -75,7 +75,7 @@ function pick(key: SkillKey): void {
     }
   }
   draw();
-  // The list beside the preview is narrow, so the picked card may have moved out of sight.
+  // The list next to the preview is narrow, so the selected card may have moved out of view.
   document.querySelector('.skill:has(:checked)')?.scrollIntoView({ block: 'nearest' });
 }
 
@@ -83,7 +83,7 @@ const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { 
 
 const body = () => [picker(), lookedAt ? preview(lookedAt) : nothing, wayToEmail()];
 
-/** E-mail is not among the skills, since campaigns have a place of their own; this leads there. */
+/** E-mail is not a skill, because campaigns have their own tab. This is the link to it. */
 function wayToEmail() {
   if (editor.agent.onboardingComplete) return nothing;
   return html`<p class="hint way-to-email">

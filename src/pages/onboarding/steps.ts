@@ -1,6 +1,5 @@
-// The steps of the set-up, and the way from one to the next. There are two paths, which end with the same
-// steps: on one the model asks, on the other the user answers setting by setting. Each skill leaves out the
-// steps that have nothing to ask.
+// The steps of the set-up and their order. There are two paths, a chat with the model and the manual set-up,
+// which share the last steps. Steps without a question for the chosen skill are skipped.
 
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
@@ -12,28 +11,28 @@ export type Path = 'ai' | 'manual';
 
 export interface Step {
   label: string;
-  /** Names the panel and its buttons, in place of the number. */
+  /** Identifies the panel and its buttons instead of the number. */
   key?: string;
-  /** Shown above the title, in place of the number. */
+  /** Shown above the title instead of the number. */
   eyebrow?: string;
-  /** The step asks for settings that depend on the agent's kind. */
+  /** The step asks for settings that depend on the kind of agent. */
   asks?: AskingStep;
   title(): string;
   subtitle?(): string | undefined;
   body(): unknown;
-  /** The button that goes on. */
+  /** The button that continues. */
   next?: {
     id?: string;
     label(): string;
     canPress?(): boolean;
-    /** True when the step is done. */
+    /** True when the step is complete. */
     press(): Promise<boolean> | boolean;
   };
-  /** Label of the button that goes back. */
+  /** The label of the button that goes back. */
   back?: string;
-  /** Shown in place of the button that goes on. */
+  /** Shown instead of the button that continues. */
   last?(): unknown;
-  /** True while something runs that the user must not leave. */
+  /** True while something is running that must not be interrupted. */
   isHeld?(): boolean;
   enter?(): void;
   leave?(): void;
@@ -49,7 +48,7 @@ export function setSteps(all: Record<Path, Step[]>): void {
   paths = all;
 }
 
-/** Begins a path, by default with its first step. */
+/** Starts one of the two paths. Default: with its first step. */
 export function takePath(path: Path, number = 1): void {
   steps[current - 1]?.leave?.();
   steps = paths[path];
@@ -69,12 +68,12 @@ export const isHeld = (): boolean => steps[current - 1]?.isHeld?.() === true;
 export const isDone = (number: number): boolean =>
   number < current && visited.has(steps[number - 1]) && !isLeftOut(number, -1);
 
-/** Goes on from a step, unless the user has left it meanwhile. */
+/** Continues from a step, unless the user has already left it. */
 export function goOnFrom(step: Step): void {
   if (steps[current - 1] === step) goTo(neighbour(1));
 }
 
-/** Numbers begin with 1. Going on stores the agent, without waiting for it. */
+/** Numbers begin with 1. Going forward saves the agent in the background. */
 export function goTo(number: number): void {
   const { agent } = editor;
   if (current > 0 && number > current) {
@@ -89,7 +88,7 @@ export function goTo(number: number): void {
         has_persona: Boolean(agent.generatedPersona || agent.personaBio),
       },
     });
-    persistOnboarding().catch(() => {}); // if it fails, the same fields go out with the next save
+    persistOnboarding().catch(() => {}); // if it fails, the same fields are included in the next save
   }
   steps[current - 1]?.leave?.();
   current = number;
@@ -112,7 +111,7 @@ function isLeftOut(number: number, direction: 1 | -1): boolean {
   return !texts || (direction === 1 && texts.isPassed === true);
 }
 
-/** Takes the answers of a step when they are valid; otherwise the user is told what is wrong. */
+/** Stores the answers of a step if they are valid. Otherwise tells the user what is wrong. */
 export async function settle(step: AskingStep): Promise<boolean> {
   const { agent } = editor;
   if (agent.onboardingComplete && !isTouched(step)) return true;
@@ -135,11 +134,11 @@ export async function settle(step: AskingStep): Promise<boolean> {
     return false;
   }
   Object.assign(agent, next);
-  editor.typed = {}; // boxes show what was stored
+  editor.typed = {}; // the fields show the stored values
   return true;
 }
 
-/** A user who only looks around in a finished agent changes nothing. */
+/** If the user only looks at a finished agent, nothing is changed. */
 function isTouched(step: AskingStep): boolean {
   const { agent, touched, typedAddress } = editor;
   return (

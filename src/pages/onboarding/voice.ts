@@ -1,4 +1,4 @@
-// The agent's voice, and what it may write about, worked out from the description of its company.
+// Generates the agent's voice and its topics from the description of the company.
 
 import { type AgentConfigDraft, platformFacts, SETTINGS, type SettingFacts } from '../../shared/shared.ts';
 import { skillOf } from './answers.ts';
@@ -6,17 +6,18 @@ import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
 
 export interface VoiceWishes {
-  /** The agent was finished before, and keeps its lists. */
+  /** The agent was already finished, and keeps its lists. */
   again?: boolean;
-  /**
-   * What the conversation agreed on: its lists stay as they are. Undefined where there was no conversation.
-   */
+  /** The result of the chat, whose lists are not replaced. Undefined in the manual set-up. */
   settled?: AgentConfigDraft | null;
   /** True when the answer is no longer needed. */
   isOver?(): boolean;
 }
 
-/** Whether the agent has its topics or keywords, which come with its voice. A finished agent needs none. */
+/**
+ * Whether the agent has the topics or keywords that are generated together with its voice. A finished agent
+ * needs none.
+ */
 export function hasSuggestions({ agent } = editor): boolean {
   const skill = skillOf(agent);
   if (agent.onboardingComplete || platformFacts(skill)?.purpose === 'message') return true;
@@ -25,12 +26,14 @@ export function hasSuggestions({ agent } = editor): boolean {
   return !isMissing('topics') && !isMissing('keywords');
 }
 
-/** In a set-up that is resumed, the voice belongs to the agent as long as its description stays the same. */
+/**
+ * True when a set-up is resumed and the description has not changed. The stored voice is then still valid.
+ */
 const isResumed = () =>
   editor.voiceBefore !== '' &&
   !['personaName', 'personaBio', 'productDesc'].some((name) => editor.touched.has(name));
 
-/** Throws when there is no voice, neither a new one nor that of the company. */
+/** Throws when there is neither a new voice nor that of the company. */
 export async function workOutVoice({
   again = false,
   settled,
@@ -49,9 +52,10 @@ export async function workOutVoice({
   const keeps = keepsVoice();
   const { persona, topics, keywords } = answer;
   if (!persona.trim() && !keeps) throw new Error('Empty voice profile returned');
-  // A description that was typed while the request ran is newer than its answer.
+  // The user has changed the description while the request was running, so the result is outdated.
   const isNewer = (agent.productDesc ?? '') !== productDesc;
-  // In the set-up by hand, the words to find people by come on the next step, with the ideal customer.
+  // In the manual set-up, the keywords for finding people are chosen on the next step, together with the
+  // ideal customer.
   const asksForWords = settled === undefined && platformFacts(platform)?.purpose === 'message';
   if (asksForWords) editor.spareKeywords = keywords;
   const takes = (name: 'topics' | 'keywords', found: string[]) =>

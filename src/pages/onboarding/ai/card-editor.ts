@@ -1,5 +1,5 @@
-// Changes what a card of the review shows. Everything that is typed belongs to the agent at once, as
-// elsewhere in the set-up; "Cancel" brings back what was there.
+// Edits a card of the review. As everywhere in the set-up, typed values are stored in the agent immediately;
+// "Cancel" restores the earlier ones.
 
 import {
   type Agent,
@@ -14,10 +14,10 @@ import { change, editor } from '../editor.ts';
 import { giveUpLook } from '../product.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
-/** The open cards, each with the agent's settings from before. */
+/** The open cards, each with the earlier settings of the agent. */
 const open = new Map<string, OnboardingConfig>();
 
-/** What reading another site changes, besides the address. */
+/** The settings that change together with the site's address. */
 const customersOf = ({ icpProfile, icpDescription, dmKeywords, keywords }: OnboardingConfig) =>
   structuredClone({
     icpProfile: icpProfile ?? null,
@@ -37,13 +37,16 @@ export function openCard({ key, names }: Card): void {
   open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, presentValue(name)]))));
 }
 
-/** Never undefined: saves leave undefined out, so values that were only tried out would stay stored. */
+/**
+ * Never undefined: undefined values are left out when the agent is saved, so that temporary values would stay
+ * stored.
+ */
 function presentValue(name: string): unknown {
   const agent: OnboardingConfig = editor.agent;
   const facts = (SETTINGS[skillOf(agent)] as Partial<Record<string, SettingFacts>>)[name];
   if (agent[name] !== undefined) return agent[name];
   if (facts?.ask) return shownValue(agent, { name: name as SettingName, facts, question: facts.ask });
-  // Null: whether vision is on then follows from the model.
+  // Null means that it depends on the model whether the agent looks at pictures.
   if (name === 'visionEnabled') return null;
   return facts ? (valueFor(facts, agent as Agent, name) ?? null) : '';
 }
@@ -74,13 +77,13 @@ function close({ key, names }: Card): void {
   open.delete(key);
 }
 
-/** A user who goes on accepts what is in the cards that are still open. */
+/** If the user continues, the values in cards that are still open are accepted. */
 export function keepAllCards(): void {
   takeAddress();
   open.clear();
 }
 
-/** On the review, the address in the box counts, whether its site was read or not. */
+/** On the review, the typed address is used, even if its site was not read. */
 export function takeAddress(): void {
   const { typedAddress } = editor;
   if (typedAddress === undefined) return;

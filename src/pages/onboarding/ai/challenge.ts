@@ -1,4 +1,4 @@
-// The step that asks what the user wants most: it decides what the agent spends its time on, and the goal of
+// The step that asks for the user's main goal. It decides how the agent spends its time, and the goal of
 // every reply.
 
 import { html, nothing } from 'lit-html';
@@ -63,7 +63,7 @@ export function challengeStep(redraw: () => void): Step {
       'Pick the one that hurts most right now. It decides what your agent spends its time doing.',
     body,
     next: { label: () => 'Continue →', canPress: isAnswered, press },
-    // A set-up that is resumed has its goal from before.
+    // When a set-up is resumed, the goal is already stored.
     enter() {
       chosen ||= editor.agent.agentGoalKey ?? '';
       note ||= editor.agent.agentGoalText ?? '';
@@ -89,7 +89,7 @@ function press(): boolean {
   return true;
 }
 
-/** The goal, as the model is told about it. */
+/** The goal in the form for the model. */
 export function statedGoal(): string {
   const { agentGoalKey = '', agentGoalText } = editor.agent;
   const label = CHALLENGES.find(({ value }) => value === agentGoalKey)?.name ?? agentGoalKey;

@@ -1,4 +1,4 @@
-// Takes over what the model proposed; from then on the agent is stored.
+// Applies the model's proposal. From then on, the agent is stored.
 
 import type { AgentConfigDraft } from '../../../shared/shared.ts';
 import { skillOf } from '../answers.ts';
@@ -7,7 +7,7 @@ import { change, editor } from '../editor.ts';
 import { newAgentsModel } from '../model/model.ts';
 import { describedBy, namedBy, settingsOf } from './proposal.ts';
 
-/** Called when the agent turns out to be for another company than the one it was made for. */
+/** Called when the agent is for a different company than before. */
 export function forgetCompany(): void {
   const texts = { personaName: '', personaBio: '', productDesc: '', generatedPersona: '' };
   const customers = { productUrl: '', icpDescription: '', icpProfile: null, dmKeywords: [] };
@@ -15,7 +15,7 @@ export function forgetCompany(): void {
 }
 
 /**
- * Also works without a proposal, when the model never made one: the site and the earlier steps say something.
+ * Works without a proposal too, if the model never made one: the site and the earlier steps contain enough.
  */
 export function takeDraft(draft: AgentConfigDraft | null): void {
   const { agent } = editor;

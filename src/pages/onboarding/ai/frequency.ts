@@ -1,4 +1,4 @@
-// How often the agent runs, and what a run does, as the review shows and asks it.
+// The texts and controls of the review about how often the agent runs, and what it does in a run.
 
 import { html, nothing } from 'lit-html';
 import { type OnboardingConfig, platformFacts, several } from '../../../shared/shared.ts';

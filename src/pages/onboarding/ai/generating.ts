@@ -1,5 +1,5 @@
-// The step between the conversation and the review: it works out the voice and, for agents that look for
-// people to write to, the ideal customer.
+// The step between the chat and the review. It generates the agent's voice, and for agents that write to
+// people also the ideal customer.
 
 import { html, nothing } from 'lit-html';
 import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
@@ -23,7 +23,7 @@ type State = { at: 'running'; caption: number } | { at: 'failed'; problem: strin
 
 let state: State = { at: 'ready' };
 let turning: ReturnType<typeof setInterval> | undefined;
-/** Counts the attempts: only the newest matters. */
+/** Counts the attempts. Only the result of the newest one is used. */
 let latest = 0;
 let settled: AgentConfigDraft | null = null;
 let draw = () => {};
@@ -46,7 +46,7 @@ const track = (what: string, more = {}) =>
     properties: { agent_id: editor.agent.agentId, ...more },
   });
 
-/** Works with the result of the conversation; without an argument, tries again with the same. */
+/** Uses the result of the chat. Without an argument, repeats the last attempt. */
 export async function generate(draft = settled): Promise<void> {
   settled = draft;
   const own = ++latest;
@@ -72,7 +72,7 @@ export async function generate(draft = settled): Promise<void> {
   }
 }
 
-/** The agent is useful without this profile, so a failure does not matter. */
+/** The agent works without this profile, so errors are ignored. */
 async function findCustomers(isOver: () => boolean): Promise<void> {
   const { agent } = editor;
   const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = entered();
@@ -98,7 +98,7 @@ async function findCustomers(isOver: () => boolean): Promise<void> {
   tarvo.trackEvent({ event: 'onboarding_icp_generated', properties });
 }
 
-/** Goes on without a voice: the description stands in for it. */
+/** Continues without a voice. The description is used instead. */
 function skip(): void {
   latest++;
   const { generatedPersona, personaBio = '' } = editor.agent;
@@ -107,7 +107,7 @@ function skip(): void {
   settle({ at: 'ready' });
 }
 
-/** Undefined when the agent is ready to be reviewed. */
+/** Undefined when the agent is ready for the review. */
 export function generatingTitle(): string | undefined {
   if (state.at === 'running') return 'Tarvo is setting up your agent';
   return state.at === 'failed' ? "Hmm - that didn't work" : undefined;

@@ -1,5 +1,5 @@
-// The conversation in which the agent takes shape. It lives as long as the page: a user who goes back to an
-// earlier step finds it as it was.
+// The chat in which the agent is designed. It is kept as long as the page is open, even if the user returns
+// to an earlier step.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -20,23 +20,23 @@ import { statedGoal } from './challenge.ts';
 import { forgetCompany, takeDraft } from './draft.ts';
 import { generate } from './generating.ts';
 
-/** After this many answers, a model that has not proposed an agent may never do so. */
+/** After this many answers without a proposal, the user can continue without one. */
 const PATIENCE = 4;
 
 let chat: Chat | undefined;
 let proposed: AgentConfigDraft | null = null;
-/** The card under the reply that came with the agent. */
+/** The card below the reply that contains the agent. */
 let offer: ChatCard | undefined;
-/** What the conversation is about. */
+/** What the chat is about. */
 let topic: Topic | undefined;
-/** What the model knew when the conversation began. */
+/** What the model was told when the chat began. */
 let opening: object | undefined;
 let hasFailed = false;
 let draw = () => {};
 
 interface Topic {
   skill: SkillKey;
-  /** Empty when all that is known of the company was said in the conversation. */
+  /** Empty when everything known about the company comes from the chat. */
   company: string;
 }
 
@@ -69,23 +69,23 @@ export function interviewStep(redraw: () => void): Step {
   return step;
 }
 
-/** True while leaving would lose the conversation: it is not stored before there is an agent. */
+/** True if leaving the page would lose the chat. It is not stored until there is an agent. */
 export const isUnheard = (): boolean => answers() > 0 && !editor.isCommitted;
 
 const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').length ?? 0;
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 
-/** What the agent was last made from. */
+/** The data from which the agent was last created. */
 let taken: ReturnType<typeof sources> | undefined;
 const sources = () => ({ proposed, ...topicOf() });
 const isTaken = () => taken !== undefined && isSame(taken, sources());
 
-/** For an agent whose set-up is resumed: it has been through the conversation. */
+/** For an agent whose set-up is resumed after the chat. */
 export function skipInterview(): void {
   taken = sources();
 }
 
-/** A user who only looked back keeps what they changed on the review. */
+/** If nothing has changed since the last visit, the user's changes on the review are kept. */
 function review(): true {
   if (isTaken()) return true;
   takeAddress();
@@ -107,7 +107,8 @@ function open(goOn: () => void): void {
     chat.sendUser(news);
     return;
   }
-  // A slow model may still be at its first question.
+  // Compares with what the chat began with, which works even if the model has not asked its first question
+  // yet.
   const known = { ...topic, goal: statedGoal(), site: editor.agent.scrapedSite?.url };
   if (chat && isSame(known, opening)) return;
   opening = known;
@@ -145,7 +146,7 @@ async function ask(history: ChatTurn[]) {
     tarvo.agentBuilderChat({ history, scrapedSite, userGoal: statedGoal(), agentGoal, platform }),
   );
   hasFailed = !answer.ok || !(answer.reply.trim() || answer.agentConfigDraft);
-  // An agent for an earlier topic is of no use.
+  // A proposal for the earlier topic is useless.
   if (answer.ok && answer.agentConfigDraft && isSame(about, topic)) proposed = answer.agentConfigDraft;
   draw();
   if (!answer.ok) throw new Error(answer.error || 'Chat error');

@@ -1,4 +1,4 @@
-// Turns the model's proposal into settings of the agent, as far as it can be understood.
+// Converts the model's proposal into settings of the agent, as far as possible.
 
 import {
   type AgentConfigDraft,
@@ -14,7 +14,7 @@ import type { SettingName } from '../answers.ts';
 
 const DESCRIPTION = ['personaName', 'personaBio', 'productDesc', 'generatedPersona'] as const;
 
-/** The settings that the model may decide. */
+/** The settings that the model may choose. */
 const PROPOSED: readonly SettingName[] = [
   'topics',
   'keywords',
@@ -56,7 +56,7 @@ const PROPOSED: readonly SettingName[] = [
   'visionEnabled',
 ] as SettingName[];
 
-/** Hours between two runs. */
+/** The number of hours between two runs. */
 export const HOURS = [1, 2, 4, 5, 24];
 
 export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): Partial<OnboardingConfig> {
@@ -67,7 +67,7 @@ export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): P
   return withoutEmptyTexts({ ...known, ...withoutEmptyTexts(Object.fromEntries(given)) });
 }
 
-/** The name is taken over by itself: one company has several agents, each with a name of its own. */
+/** The name is applied separately: agents of the same company each have their own. */
 export function namedBy({ personaName }: AgentConfigDraft): Partial<OnboardingConfig> {
   return withoutEmptyTexts({ personaName: textOf(personaName) });
 }
@@ -88,7 +88,8 @@ export function settingsOf(
   const { values, refused } = readProposed(skill, proposed, { agent });
   const changes: OnboardingConfig = {};
   for (const [name, value] of Object.entries(values)) {
-    // The model also fills in what it has no answer for; the set-up shows a choice where there are cards.
+    // The model also fills in fields without an answer. For settings with cards, only values of a card are
+    // accepted.
     const own = known[name]?.ask?.cards;
     const cards = name === 'replyTone' && own ? [...PROPOSED_TONES, ...own] : own;
     const taken =
@@ -110,7 +111,7 @@ export function settingsOf(
   if (HOURS.includes(hours)) changes.postFreqHrs = hours;
   const mode = textOf(draft.approvalMode).toLowerCase();
   if (facts?.reviewOnly) changes.approvalMode = 'manual';
-  // Any other mode that the model names, such as "manual approval", means that the user wants to be asked.
+  // Any other value, such as "manual approval", means that the user wants to be asked.
   else if (mode) changes.approvalMode = mode === 'auto' ? 'auto' : 'manual';
   return changes;
 }

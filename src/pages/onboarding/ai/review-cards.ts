@@ -1,4 +1,4 @@
-// The cards of the review, in order: one for each thing about the agent that is worth a look.
+// The cards of the review, in their order. Each shows one important aspect of the agent.
 
 import { html } from 'lit-html';
 import {
@@ -18,16 +18,16 @@ export interface Card {
   key: string;
   title: string;
   remark?: string;
-  /** The settings that the card's editor asks for, beginning with what the card is about. */
+  /** The settings in the card's editor. The first one is the card's subject. */
   names: string[];
   value: unknown;
   /** Shown when the value is missing. */
   missing?: string;
-  /** The user is asked for it once; the agent can do without it. */
+  /** The user is reminded once, but the agent works without it. */
   isAskedOnce?: true;
   /** Why the card cannot be changed. */
   isLocked?: string;
-  /** Shown in place of the questions of the set-up. */
+  /** Replaces the usual questions in the card's editor. */
   controls?(): unknown;
 }
 
@@ -157,20 +157,20 @@ const SETTING_CARDS: Described[] = [
   },
 ];
 
-/** Titles that fit the kind better. */
+/** Titles for particular kinds of agents. */
 const TITLES: Partial<Record<SkillKey, Partial<Record<SettingName, string>>>> = {
   'instagram-dm': { dmKeywords: 'Discovery topics', instagramSeedProfiles: 'Curated DM profiles' },
   'reddit-dm': { subreddits: 'Subreddits to watch', keywords: 'Keywords' },
   facebook: { keywords: 'Search keywords' },
 };
 
-/** Every question that the set-up has for the kind, on whichever step. */
+/** All questions of the set-up for this kind of agent, from all steps. */
 export const askedOf = (agent: OnboardingConfig): Asked[] =>
   (['persona', 'targeting', 'replies'] as const)
     .flatMap((step) => questionsOf(agent, step))
     .map((asked) => (asked.name === 'replyTone' ? withProposedTones(asked, agent) : asked));
 
-/** Adds the tone that the agent has from elsewhere to the choices. */
+/** Adds the agent's current tone to the choices, if it is not among them. */
 function withProposedTones(asked: Asked, { replyTone }: OnboardingConfig): Asked {
   const others = (asked.question.cards ?? []).filter(
     ({ value }) => value === replyTone && !PROPOSED_TONES.some((tone) => tone.value === value),
@@ -214,7 +214,7 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
             value: handle && `${channel === 'linkedin' ? 'linkedin.com/in/' : account.prefix}${handle}`,
             ...(account.setting !== 'facebookHandle' && { controls: () => accountBox(account.setting) }),
             missing: 'Not set — click Edit to add it',
-            // The set-up by hand calls the name of a page optional too.
+            // Optional, as in the manual set-up.
             ...(account.setting === 'facebookHandle' && { isAskedOnce: true as const }),
           },
         ]
@@ -231,7 +231,7 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   ];
 }
 
-/** By hand the set-up asks some for their name there; the model has asked for the handle. */
+/** In the manual set-up, some kinds ask for the user's name here. The model has asked for the handle. */
 const accountBox = (setting: SettingName) =>
   askedOf(editor.agent)
     .filter(({ name }) => name === setting)

@@ -1,5 +1,5 @@
-// The agent at a glance, before its first try. Each card is changed in place, with the same questions as in
-// the set-up by hand.
+// A summary of the agent before its first trial. Each card can be edited in place, with the same questions as
+// in the manual set-up.
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
@@ -29,18 +29,18 @@ const FLAGGED_MS = 4000;
 const PICTURES = ['generateImages', 'imageProvider', 'ollamaImageModel'];
 
 const asked = new Set<string>();
-/** The card on which something is missing. */
+/** The card with a missing value. */
 let flagged = '';
 let unflagging: ReturnType<typeof setTimeout> | undefined;
 let model: Step;
 let draw = () => {};
 
 export interface ReviewOptions {
-  /** The step on which the agent's model is chosen. */
+  /** The step in which the agent's model is chosen. */
   modelStep: Step;
-  /** Reads which other agents there are to work with. */
+  /** Loads the other agents that can be linked. */
   enter(): void;
-  /** Arranges with other agents what the user chose; false when that failed. */
+  /** Saves the links to other agents; false when that failed. */
   arrange(): Promise<boolean>;
 }
 
@@ -82,7 +82,7 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   }
   for (const step of ['persona', 'targeting', 'replies'] as const) {
     if (await settle(step)) continue;
-    // Open the card that the message speaks of.
+    // Opens the card to which the message refers.
     const whom = cardsOf(agent).find(({ key }) => key === 'icpDescription');
     if (step === 'targeting' && whom && !knowsWhom(agent)) flag(whom);
     return false;
@@ -132,7 +132,7 @@ async function hasUnusable(asked: Asked[]): Promise<boolean> {
 
 function cancel(card: Card): void {
   resetCard(card);
-  // A test that is still running must not change the agent's model after the card was cancelled.
+  // A test that is still running must not change the agent's model after the user has cancelled.
   if (card.key === 'model') loadModel();
   draw();
 }

@@ -1,4 +1,5 @@
-// The step that asks for the address of the product: what its site says, the user need not tell.
+// The step that asks for the product's address, so that the user need not describe what its site already
+// says.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type KeptSite, type ScrapedSite, several } from '../../../shared/shared.ts';
@@ -11,7 +12,7 @@ const LONGEST_ABOUT = 280;
 
 let address = '';
 let isReading = false;
-/** Shown once; the next click goes on without the site. */
+/** Shown once. With the next click, the set-up continues without the site. */
 let warning = '';
 let draw = () => {};
 
@@ -26,14 +27,14 @@ export function siteStep(redraw: () => void): Step {
       'Drop in your website and Tarvo reads the homepage to learn what you do. Everything after this gets shaped around it.',
     body,
     next: { label, canPress: () => !isReading, press },
-    // A set-up that is resumed has its address from before.
+    // When a set-up is resumed, the address is already stored.
     enter() {
       address ||= editor.agent.scrapedSite?.requestedUrl ?? '';
     },
   };
 }
 
-/** What the user types counts more than the last company, which may be read only later. */
+/** The last company is loaded later, and must not replace what the user has already typed. */
 export async function offerCompany(): Promise<void> {
   const seeds = await adoptCompany(() => !address.trim() && !isReading);
   if (!seeds) return;
@@ -54,7 +55,7 @@ async function press(): Promise<boolean> {
   const url = address.trim();
   if (url && agent.scrapedSite?.requestedUrl === url) return true;
   if (warning || (!url && adoptedCompany())) {
-    // Nothing is known of this company, so nothing of another may pass for it.
+    // Nothing is known about this company, so the data of the former one is cleared.
     if (!adoptedCompany()) agent.scrapedSite = null;
     return true;
   }

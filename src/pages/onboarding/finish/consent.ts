@@ -1,4 +1,4 @@
-// The terms of use, which the user accepts before their first agent is stored.
+// The terms of use. The user has to accept them before the first agent is saved.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, TERMS_VERSION } from '../../../shared/shared.ts';
@@ -19,7 +19,7 @@ const track = (event: string, more = {}) => {
   tarvo.trackEvent({ event, properties });
 };
 
-/** For an agent that was finished before, the terms were accepted then. */
+/** For an agent that was already finished, the terms were accepted then. */
 const isNeeded = () => editor.agent.onboardingComplete !== true;
 
 export function prepareRiskConsent(redraw: () => void): void {
@@ -36,7 +36,7 @@ async function findOut(): Promise<void> {
   draw();
 }
 
-/** True when the agent may be stored; otherwise the user was told why not. */
+/** True when the agent may be saved. Otherwise the user was told why not. */
 export async function ensureRiskConsentAccepted(): Promise<boolean> {
   if (!isNeeded()) return true;
   await asking;
@@ -62,7 +62,7 @@ export async function ensureRiskConsentAccepted(): Promise<boolean> {
   return false;
 }
 
-/** The box may lie below the edge of a small window. */
+/** Scrolls to the checkbox, which may be outside a small window. */
 function askForTick(): void {
   problem = 'Tick this box to save your agent.';
   draw();

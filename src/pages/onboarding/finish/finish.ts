@@ -1,4 +1,4 @@
-// The last step: when the agent runs, what a run does, and saving the agent for good.
+// The last step: how often the agent runs, what it does in a run, and saving it.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, platformFacts } from '../../../shared/shared.ts';
@@ -16,7 +16,7 @@ import {
 } from './schedule.ts';
 
 let choice: ScheduleChoice | undefined;
-/** The skill that the schedule was made for. */
+/** The kind of agent for which the schedule was chosen. */
 let madeFor: string | undefined;
 let problem = '';
 let draw = () => {};
@@ -25,7 +25,7 @@ export function startFinish(redraw: () => void): void {
   draw = redraw;
 }
 
-/** Called when the schedule can be chosen. */
+/** Called when the schedule becomes visible. */
 export function enterFinish(): void {
   if (madeFor !== editor.agent.platform) choice = undefined;
   madeFor = editor.agent.platform;

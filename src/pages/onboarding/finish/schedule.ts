@@ -1,4 +1,4 @@
-// How often the agent runs: the choices, the agent's present schedule, and what is stored.
+// How often the agent runs: the choices, the current schedule, and what is stored.
 
 import {
   type Agent,
@@ -7,14 +7,14 @@ import {
   platformFacts,
 } from '../../../shared/shared.ts';
 
-/** `kept`: a finished agent keeps its schedule. */
+/** `kept` means that a finished agent keeps its schedule. */
 export type Cadence = 'kept' | '0.33' | '1' | '2' | '5' | '24' | '168' | 'manual';
 
 export interface ScheduleChoice {
   cadence: Cadence;
-  /** Local time of the run, for one run a day or a week. */
+  /** The local time of the run, for one run a day or a week. */
   time: string;
-  /** Weekday of the run, for one run a week; 0 is Sunday. */
+  /** The weekday of the run, for one run a week; 0 is Sunday. */
   day: number;
 }
 
@@ -28,18 +28,18 @@ const CADENCES: [value: Cadence, name: string][] = [
   ['manual', 'Manual runs'],
 ];
 
-/** The choice until the user makes one. */
+/** The default choice. */
 export const USUAL_HOURS = 2;
 
 const isPost = ({ platform }: OnboardingConfig) => platform === 'reddit-post';
 
-/** Founder posts are published once a day at most. */
+/** Founder posts are published at most once a day. */
 export const cadencesOf = (agent: OnboardingConfig) =>
   CADENCES.filter(([value]) =>
     isPost(agent) ? value === '24' || value === '168' || value === 'manual' : value !== '168',
   );
 
-/** The choice that shows first: `kept` for a finished agent, else what the draft has, else the usual one. */
+/** The initial choice: `kept` for a finished agent, or else that of the draft, or else the default. */
 export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
   const { automationSchedule: rule, postFreqHrs, dailyRunTime, onboardingComplete } = agent;
   const more = { time: dailyRunTime || rule?.startTime || '09:00', day: 1 };
@@ -49,12 +49,12 @@ export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
     return { cadence: isWeekly ? '168' : '24', time: more.time, day: rule?.daysOfWeek?.[0] ?? 1 };
   }
   const hours = postFreqHrs || USUAL_HOURS;
-  // A pace without a choice of its own, such as four hours, shows as the next slower one.
+  // An interval without its own choice, such as four hours, is shown as the next slower one.
   const [cadence] = cadencesOf(agent).find(([value]) => Number(value) >= hours) ?? ['24'];
   return { cadence: cadence as Cadence, ...more };
 }
 
-/** Settings of the agent that follow from the choice; none when it keeps its schedule. */
+/** The settings that follow from the choice; empty if the agent keeps its schedule. */
 export function scheduleSettings(
   agent: OnboardingConfig & { agentId: string },
   { cadence, time, day }: ScheduleChoice,
@@ -65,23 +65,23 @@ export function scheduleSettings(
   const { automationSchedule: before, onboardingComplete } = agent;
   const revision = (before?.revision ?? 0) + 1;
   if (isManual && onboardingComplete) {
-    // A paused rule is kept: when the agent is started again, it runs as often as before.
+    // A paused rule is kept, so that the agent runs as often as before when it is started again.
     const paused = before && { automationSchedule: { ...before, enabled: false, revision, updatedAt: now } };
     return { schedulerOn: false, pausedAt: null, nextRunAt: null, ...paused };
   }
   const postFreqHrs = isManual ? USUAL_HOURS : Math.min(Number(cadence), 24);
-  // The agent was paused while it was edited. Without a schedule nothing would end the pause, and approved
-  // texts would wait for good.
+  // The agent was paused for editing. An agent without a schedule is never started, so its approved texts
+  // would wait for ever.
   const settings: Partial<Agent> = {
     postFreqHrs,
     schedulerOn: !isManual,
     pausedAt: null,
-    // The next run was planned at the earlier pace.
+    // The next run was planned with the old interval.
     nextRunAt: null,
   };
   if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
   if (!isPost(agent)) {
-    // A rule would win over the new choice.
+    // A rule would override the new choice.
     return before && !isManual ? { ...settings, automationSchedule: null } : settings;
   }
   const startTime = settings.dailyRunTime || agent.dailyRunTime || '09:00';
@@ -107,15 +107,15 @@ function minuteAfter(clock: string): string {
 
 interface ScheduleTexts {
   question: string;
-  /** What it means to have no schedule. */
+  /** The explanation of having no schedule. */
   manual: string;
   /** What a run leaves for the user, for agents that always ask first. */
   review?: string;
-  /** What a run does when it need not ask, for the other agents. */
+  /** What a run does when it need not ask first, for the other agents. */
   auto?: string;
 }
 
-/** What one run of the agent does, in the words of its kind. */
+/** The description of a run for this kind of agent. */
 export function scheduleTexts(agent: OnboardingConfig): ScheduleTexts {
   const { purpose, reviewOnly } = platformFacts(agent.platform) ?? {};
   if (purpose === 'message') {

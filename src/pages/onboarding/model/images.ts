@@ -1,4 +1,4 @@
-// A picture for each post, for the sites that take one.
+// The settings for pictures, for sites where a post can have one.
 
 import { html, nothing } from 'lit-html';
 import type { ImageProvider } from '../../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// The models that are installed on this computer.
+// The language models that are installed on this computer.
 
 import { html, nothing } from 'lit-html';
 import { choiceCards } from '../../kit/kit.ts';
@@ -7,10 +7,10 @@ let names: string[] | undefined;
 let isRunning = false;
 let latest = 0;
 
-/** Undefined until the computer was looked through. */
+/** Undefined until the search has finished. */
 export const localModels = (): string[] | undefined => names;
 
-/** If several searches run at once, only the last one reports what it found. */
+/** If several searches are running, only the result of the last one is used. */
 export async function detectLocalModels(draw: () => void): Promise<void> {
   const own = ++latest;
   isRunning = true;
@@ -27,7 +27,7 @@ export interface LocalChoice {
   title: string;
   waiting: string;
   chosen: string;
-  /** What to do when there is no model on this computer. */
+  /** Instructions for when there is no model on this computer. */
   help: unknown;
   choose(name: string): void;
 }
@@ -52,7 +52,7 @@ export const IMAGE_HELP = html`<ol class="hint">
   <li>Or enter the model name manually below</li>
 </ol>`;
 
-/** Tells users who have a local model that it costs nothing. */
+/** Tells users with a local model that using it is free. */
 export function localBanner(chosen: string, choose: (name: string) => void, use: () => void) {
   if (!names?.length) return nothing;
   const plural = names.length === 1 ? '' : 's';

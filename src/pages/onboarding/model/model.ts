@@ -1,5 +1,5 @@
-// Which language model writes for the agent. Keys and models of each provider are kept apart, and the agent
-// gets only a model that has answered.
+// Chooses the language model that writes for the agent. The keys and models of each provider are kept
+// separately. The agent only gets a model that was tested successfully.
 
 import { html, nothing } from 'lit-html';
 import { type AiProvider, type DefaultAiSettings, providerOf } from '../../../shared/shared.ts';
@@ -27,7 +27,7 @@ import { visionRow } from './vision.ts';
 let chosen: AiProvider | undefined;
 let drafts = new Map<AiProvider, Draft>();
 let preset: DefaultAiSettings | null = null;
-/** The user chose the card, so the default is only offered. */
+/** The user has selected a card, so the default is no longer filled in but only offered. */
 let isChosen = false;
 let isDefaultApplied = false;
 let savesDefault = false;
@@ -36,26 +36,24 @@ let redraw = () => {};
 
 const OLLAMA_MODEL = 'qwen3:14b';
 
-/** Shows the model that the agent has, which works already; a new agent has none. */
+/** Shows the agent's current model, which already works. A new agent has none. */
 export function loadModel(): void {
   const { agent } = editor;
   chosen = agent.onboardingComplete ? providerOf(agent.aiProvider) : agent.aiProvider || undefined;
   isChosen = chosen !== undefined;
   fill({ ...agent, aiProvider: chosen });
-  // An agent that names no local model runs on this one.
+  // For a local agent without a named model, this is the one that it uses.
   if (chosen === 'ollama' && !agent.ollamaModel) pickLocal(OLLAMA_MODEL);
   const draft = drafts.get(chosen as AiProvider);
   if (draft && (agent.apiKey || chosen === 'ollama' || chosen === 'tarvo-ai')) draft.passed = draft.settings;
 }
 
-/** Asked early, for agents whose user does not choose a model. */
+/** Loaded early, for agents whose user does not choose a model. */
 export async function readPreset(): Promise<void> {
   preset = await tarvo.getDefaultAi().catch(() => null);
 }
 
-/**
- * The model that such agents begin with: the user's default for new agents, else the one that needs no key.
- */
+/** The model for these agents: the user's default for new agents, or else the one that needs no key. */
 export const newAgentsModel = (): DefaultAiSettings =>
   preset?.aiProvider ? preset : { aiProvider: 'tarvo-ai', apiKey: '' };
 
@@ -80,7 +78,7 @@ export function modelStep(draw: () => void): Step {
     body,
     next: { label: () => 'Save & Continue →', canPress: isReady, press },
     enter() {
-      // An agent that was built with AI up to here has its model.
+      // An agent that was set up in the chat already has its model at this point.
       if (!isChosen && editor.agent.aiProvider) loadModel();
       offerDefault();
       detectLocalModels(drawWithModels);
@@ -91,7 +89,7 @@ export function modelStep(draw: () => void): Step {
 const draftOf = (key: AiProvider) => drafts.get(key) as Draft;
 const isReady = () => chosen !== undefined && isVerified(draftOf(chosen));
 
-/** The default of new agents fills the step once; later it is only offered. */
+/** The default for new agents is filled in only once. Later it is just offered. */
 async function offerDefault(): Promise<void> {
   preset = await tarvo.getDefaultAi().catch(() => null);
   isDefaultApplied = false;
@@ -104,7 +102,7 @@ function applyDefault(): void {
   chosen = preset.aiProvider;
   isChosen = true;
   isDefaultApplied = true;
-  // What was entered for other providers stays, in case the user changes their mind.
+  // The values for other providers are kept, in case the user returns to them.
   for (const provider of PROVIDERS) {
     if (provider.key === chosen) drafts.set(chosen, newDraft(provider, preset));
   }
@@ -129,7 +127,7 @@ function choose(key: AiProvider): void {
   document.querySelector('.provider:has(> label > :checked)')?.scrollIntoView({ block: 'nearest' });
 }
 
-/** A local model that is not installed gives way to one that is. */
+/** A local model that is not installed is replaced by one that is. */
 function drawWithModels(): void {
   const names = localModels() ?? [];
   const draft = draftOf('ollama');
@@ -149,7 +147,7 @@ function pickLocal(name: string): void {
   redraw();
 }
 
-/** Stores a provider's settings in the agent, without a key or endpoint of another provider. */
+/** Stores a provider's settings in the agent, and removes the key and endpoint of the former provider. */
 function commit(key: AiProvider): void {
   const { agent } = editor;
   const settings = Object.entries({ apiKey: '', ...toStored(key, draftOf(key).settings) });
@@ -179,7 +177,7 @@ async function press(): Promise<boolean> {
   return true;
 }
 
-/** Saves the default model. Whether agents look at pictures is decided elsewhere, and stays as it is. */
+/** Saves the default model. Does not change whether agents look at pictures. */
 async function saveDefault(settings: DefaultAiSettings): Promise<void> {
   const save = async () => {
     const { visionEnabled } = (await tarvo.getDefaultAi()) ?? {};
@@ -223,7 +221,7 @@ function card(provider: (typeof PROVIDERS)[number]) {
       choose: pickLocal,
     }),
     after: key === chosen && isVerified(draft) ? saveAsDefault() : nothing,
-    // After a failed test this provider may only be busy; it has no key that could be wrong.
+    // If this test fails, the provider may just be busy, since there is no key that could be wrong.
     keepsPass: key === 'tarvo-ai',
     passed: passed(key),
   });

@@ -1,4 +1,4 @@
-// What the set-up says about each provider of language models.
+// The texts about each provider in the set-up.
 
 import type { AiProvider } from '../../../shared/shared.ts';
 

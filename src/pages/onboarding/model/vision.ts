@@ -1,4 +1,4 @@
-// Whether the agent looks at the pictures in posts that it answers, which not every model can.
+// Whether the agent looks at pictures in posts. Not every model can.
 
 import { html, nothing } from 'lit-html';
 import { AI_PROVIDERS, type AiProvider, SEEING_PLATFORMS } from '../../../shared/shared.ts';

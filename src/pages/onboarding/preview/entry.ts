@@ -1,13 +1,13 @@
-// What the user is told about a skill before they choose it. Stages follow the agent's run, in its order:
-// when you change a run, change them too.
+// The descriptions of the skills from which the user can choose. The stages describe the agent's run in its
+// order, so update them when you change a run.
 
 export interface Preview {
   title: string;
-  /** What the user gets from the agent. */
+  /** What the agent does for the user. */
   lede: string;
-  /** When the agent runs, who sends, and what limits it. */
+  /** When the agent runs, who sends its texts, and what limits it. */
   facts: [Fact, Fact, Fact];
-  /** What the agent's set-up asks for. */
+  /** What the set-up asks for. */
   asks: string;
   stages: Stage[];
 }
@@ -15,18 +15,18 @@ export interface Preview {
 type Fact = [label: string, value: string];
 
 export interface Stage {
-  /** What the user gets from this stage; `text` says how it works. */
+  /** The result of this stage; `text` describes how it works. */
   title: string;
   text: string;
   example?: Example;
 }
 
-/** Accounts and texts are invented. */
+/** The accounts and texts are invented. */
 export interface Example {
   quote: string;
-  /** The post or comment that the example answers. */
+  /** The post or comment that is answered in the example. */
   answers?: { who: string; text: string };
-  /** The person whom the agent rates. */
+  /** The person whom the agent evaluates. */
   person?: { who: string; about: string; fit: number };
 }
 

@@ -1,4 +1,4 @@
-// The preview beside the picker: what an agent with this skill does.
+// The preview of what an agent with this skill does, next to the list of skills.
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
@@ -28,7 +28,7 @@ const PREVIEWS: Record<SkillKey, Preview> = {
   facebook,
 };
 
-/** Long timelines appear as quickly as short ones. */
+/** Long lists of stages appear as quickly as short ones. */
 const ENTRANCE_MS = 300;
 const MOST_BETWEEN_MS = 80;
 

@@ -1,6 +1,5 @@
-// One try of the agent: what it found, what it wrote for that, and what the user said to it. A new search
-// begins a new record, so a text never shows under a post that it was not written for; late answers for an
-// older record are dropped.
+// The state of a trial: what the agent found, what it wrote, and the user's decision. Each new search creates
+// a new object, so that a text never appears below the wrong post. Late answers for an older one are ignored.
 
 import {
   answerTo,
@@ -26,28 +25,28 @@ export interface Attempt {
   subject?: Subject;
   isWriting: boolean;
   written?: Written;
-  /** The version that is chosen, where there are several. */
+  /** The selected version, if there are several. */
   selected: number;
-  /** What is in the open editor; absent while the editor is closed. */
+  /** The text in the editor; absent while the editor is closed. */
   typed?: { text: string; title?: string };
   /** Why nothing was found or written. */
   problem?: string;
-  /** The site is logged in with the wrong account, so trying again would not help. */
+  /** The wrong account is logged in, so another attempt would not help. */
   hasWrongAccount?: boolean;
   nudge?: Nudge;
   isApproved: boolean;
-  /** The text that was approved last: the agent learns from it only once. */
+  /** The last approved text, since the agent must only learn from it once. */
   praised?: string;
-  /** How the publishing went. */
+  /** The result of publishing. */
   result?: IpcResult;
-  /** The search takes so long that the user need not wait for it. */
+  /** The search takes so long that the user may continue without it. */
   isSlow: boolean;
   isSkipped: boolean;
-  /** The agent's settings at the time of the try, to see whether they have changed. */
+  /** The agent's settings at the start of the trial, to detect changes. */
   agent: string;
 }
 
-/** After this time the user can go on, in case a search never answers. */
+/** After this time the user can continue, in case a search never ends. */
 const PATIENCE_MS = 120_000;
 /** Long enough to read the result. */
 const RESULT_MS = 1500;
@@ -87,7 +86,7 @@ function show(): void {
   draw();
 }
 
-/** The user can skip the try, except while it searches or publishes. */
+/** The user can skip the trial, except while it is searching or publishing. */
 export const canSkip = ({ phase, problem, nudge, isSlow }: Attempt): boolean =>
   phase === 'review' || (phase === 'finding' && (isSlow || Boolean(problem || nudge)));
 
@@ -97,10 +96,13 @@ const track = (what: string) => {
   tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties });
 };
 
-/** A try with a result is shown again; after a failure, or a change of the agent, a new one begins. */
+/**
+ * Shows an earlier trial again if it had a result. After a failure or a change of the agent, a new one
+ * begins.
+ */
 export function enterTrial(): void {
   isHere = true;
-  // A draft that was left for later is still there.
+  // A draft that the user has left for later still exists.
   if (attempt?.isSkipped && attempt.written) Object.assign(attempt, { isSkipped: false, phase: 'review' });
   const { result, isApproved, subject, problem, nudge, isSkipped, agent } = attempt ?? {};
   const isDone = result?.ok || (isApproved && !subject?.publish);
@@ -125,7 +127,7 @@ export async function beginTrial(): Promise<void> {
   const kind = kindOf();
   const site = skillOf(editor.agent);
   if (skipped.site !== site) skipped = { site, ids: [] };
-  // Publishing failed before and would fail again.
+  // Publishing has failed before, and would fail again.
   else if (attempt?.result) passOver(attempt);
   const own: Attempt = {
     kind,
@@ -153,7 +155,7 @@ export async function beginTrial(): Promise<void> {
     else await write(own);
   } catch (error) {
     if (isOver(own)) return;
-    // The user left during the search, which was given up, and is back now.
+    // The user left during the search, which was cancelled, and has now returned.
     if (isHere && messageOf(error) === 'superseded') return beginTrial();
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
@@ -171,7 +173,7 @@ function take(own: Attempt, written: Written): void {
   track('content_generated');
 }
 
-/** When the model fails, the post stays, with the ways to go on. */
+/** If the model fails, the post stays on the page with buttons to continue. */
 async function write(own: Attempt): Promise<void> {
   const { written: before } = own;
   own.isWriting = true;
@@ -183,7 +185,7 @@ async function write(own: Attempt): Promise<void> {
     if (!isOver(own) && written) take(own, written);
   } catch (error) {
     own.problem = messageOf(error);
-    // A draft that is stored already still waits in the queue.
+    // A draft that was already stored is still in the queue.
     if (own.subject?.keep) own.written = before;
   }
   own.isWriting = false;
@@ -203,7 +205,7 @@ function passOver({ subject }: Attempt): void {
   if (id && !skipped.ids.includes(id)) skipped.ids.push(id);
 }
 
-/** The user wants another post, which says nothing about the text. */
+/** The user wants another post. This does not mean that the text was bad. */
 export function findAnother(): void {
   const found = attempt?.subject?.found;
   if (attempt) passOver(attempt);
@@ -243,7 +245,7 @@ export function cancelEdit(): void {
   draw();
 }
 
-/** False when the typed text could not be stored; it stays in the editor then. */
+/** False when the typed text could not be saved. It then stays in the editor. */
 export async function saveEdit(): Promise<boolean> {
   const own = attempt;
   if (!own?.typed || !own.written) return true;
@@ -284,7 +286,7 @@ export const writer = () => ({ ...editor.agent, platform: skillOf(editor.agent) 
 export const mayBeApproved = (attempt: Attempt): boolean =>
   shownText(attempt).trim() !== '' && !isTooLong(attempt);
 
-/** The text in an open editor counts as approved. */
+/** If the editor is open, its text is approved. */
 export async function approve(): Promise<void> {
   const own = attempt;
   if (!own || !mayBeApproved(own) || !(await saveEdit()) || isOver(own)) return;
@@ -299,7 +301,7 @@ export async function approve(): Promise<void> {
   show();
 }
 
-/** Nothing is published yet, so the user may think again. */
+/** Nothing was published yet, so the user can change their mind. */
 export function takeBackApproval(): void {
   if (attempt?.phase !== 'review') return;
   attempt.isApproved = false;
@@ -316,13 +318,13 @@ export async function publish(): Promise<void> {
   own.result = await answerTo(request);
   own.hasWrongAccount = !own.result.ok && own.result.code === OTHER_ACCOUNT;
   draw();
-  persistOnboarding().catch(() => {}); // if it fails, the same fields go out with the next save
+  persistOnboarding().catch(() => {}); // if it fails, the same fields are included in the next save
   await new Promise((resolve) => setTimeout(resolve, RESULT_MS));
   own.phase = 'over';
   if (own === attempt) show();
 }
 
-/** Leaves the try for later; a late result does not bring it back to the screen. */
+/** Skips the trial for now. A late result does not bring it back. */
 export function skip(): void {
   if (!attempt) return;
   attempt.isSkipped = true;
@@ -330,7 +332,7 @@ export function skip(): void {
   show();
 }
 
-/** What the statistics are told about the try when the agent is finished. */
+/** What is reported about the trial in the usage events. */
 export function trialFlags(): OneShotFlags {
   if (!attempt) return { trialNotApplicable: true };
   if (attempt.isSkipped) return { trialSkipped: true };

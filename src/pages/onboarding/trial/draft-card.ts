@@ -1,4 +1,4 @@
-// The card with the agent's text and what the user can do with it. Only approved texts are published.
+// The card with the agent's text and its buttons. Only approved texts are published.
 
 import { html, nothing } from 'lit-html';
 import {
@@ -123,7 +123,7 @@ function buttons(attempt: Attempt) {
   const { kind, subject, written, typed, isWriting, isApproved } = attempt;
   if (isWriting) return nothing;
   if (isApproved) {
-    // The button that publishes is far from where "Approve" was: some people click twice, and slowly.
+    // The button that publishes is not where "Approve" was, since some people click twice.
     return html`<footer class="decide approved">
       <button type="button" class="button primary" id="btn-execute-trial" @click=${publish}>${kind.publishing?.button}</button>
       <button type="button" class="button quiet" id="btn-edit" @click=${editAgain}>Edit</button>

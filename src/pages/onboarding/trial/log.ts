@@ -1,4 +1,4 @@
-// What the agent says while it is tried out.
+// The agent's log during the trial.
 
 import { html, nothing } from 'lit-html';
 import type { LogEntry } from '../../../shared/shared.ts';
@@ -7,7 +7,7 @@ import { editor } from '../editor.ts';
 import { currentAttempt } from './attempt.ts';
 
 const MOST_LINES = 200;
-/** Beside a draft only the last lines matter. */
+/** Next to a draft, only the last lines are shown. */
 const AT_REST = 3;
 
 let lines: LogEntry[] = [];

@@ -1,5 +1,5 @@
-// The trial of agents that write posts of the user's own: there is nothing to search for, and several
-// versions to choose from.
+// The trial of agents that write posts. They need no search, and the user can choose between several
+// versions.
 
 import type { PlatformKey } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
@@ -7,11 +7,11 @@ import { type Kind, type Subject, sure, type Written } from './subject.ts';
 
 interface Posting extends Pick<Kind, 'namesModel' | 'limit'> {
   site: string;
-  /** "an original tweet", "your tweet" and "tweet". */
+  /** Such as "an original tweet", "your tweet" and "tweet". */
   what: [some: string, yours: string, name: string];
   card: Kind['draft'];
   button: string;
-  /** The title while the post is published, and afterwards. */
+  /** The titles while the post is being published, and afterwards. */
   doing: string;
   done: string;
   write(): Promise<Written>;

@@ -40,17 +40,17 @@ const commenting = (site: string, kind: Answering): Kind =>
     },
   });
 
-/** What each request sends: the agent as it is at that moment. */
+/** The fields of each request, with the current settings of the agent. */
 const about = (skipped: object = {}) => ({ ...editor.agent, ...skipped });
 
-/** Some sites give the sentence for the user as `reason`. */
+/** Some sites return the message for the user as `reason`. */
 async function withReason(request: Promise<IpcResult>): Promise<IpcResult> {
   const answer = await answerTo(request);
   const { reason } = answer as { reason?: string };
   return answer.ok || !reason ? answer : { ...answer, error: reason };
 }
 
-/** The text that the model reads begins with the title. */
+/** The text for the model begins with the title, which is shown separately. */
 const withoutTitle = (body: string, title: string) =>
   body.startsWith(title) ? body.slice(title.length).trimStart() : body;
 

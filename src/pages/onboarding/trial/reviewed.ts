@@ -1,5 +1,5 @@
-// The trial of agents whose texts always wait for the user: it writes a real first draft into their queue,
-// and nothing is published from here.
+// The trial of agents whose texts always have to be reviewed. It writes a real first draft into their queue,
+// and publishes nothing.
 
 import {
   type FruitlessSearch,
@@ -13,7 +13,7 @@ import { persistOnboarding } from '../saving.ts';
 import { type Kind, Nudge, type Subject, sure, type Written } from './subject.ts';
 
 async function redditPost(): Promise<Subject> {
-  sure(await persistOnboarding()); // the draft is written by the agent as it is stored
+  sure(await persistOnboarding()); // saved first, because the draft is written by the stored agent
   const { agentId } = editor.agent;
   const answer = await tarvo.runTrialRedditPost({ ...editor.agent });
   if (!answer.ok && answer.reason === 'login') {
@@ -29,7 +29,7 @@ async function redditPost(): Promise<Subject> {
       text: draft.rationale || draft.context?.rationale || '',
     },
     written: asPost(draft),
-    // Runs a whole new search, with a draft of its own; the earlier draft stays in the queue.
+    // Starts a completely new search with its own draft. The earlier draft stays in the queue.
     async write() {
       ({ draft } = sure(
         await tarvo.runTrialRedditPost({ ...editor.agent }),

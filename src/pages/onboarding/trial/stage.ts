@@ -1,4 +1,4 @@
-// The try as the user sees it: the agents' browser, and beside it a column that reads like the thread.
+// The layout of the trial: the agents' browser, and next to it a column with the thread.
 
 import { html, nothing } from 'lit-html';
 import { platformFacts } from '../../../shared/shared.ts';
@@ -47,7 +47,7 @@ function browserWindow(attempt: Attempt) {
   </section>`;
 }
 
-/** Sentences name steps by number, which differs on the other path. */
+/** Removes step numbers from messages, since they differ between the two paths. */
 const OTHER_STEP = / in step [\d/]+/;
 
 const retrying = (label: string, { isLive: hasLooked }: Kind) => html`<p class="joined-row">
@@ -64,7 +64,7 @@ function changeSearch(): void {
 
 const changingAccount = html`<button type="button" class="button" id="btn-change-account" @click=${changeAccount}>Change the agent's account</button>`;
 
-/** Leads to the step that asks for the account's name. */
+/** Opens the step with the name of the account. */
 function changeAccount(): void {
   const { setting } = platformFacts(skillOf(editor.agent))?.account ?? {};
   const holds = ({ key, asks }: Step) =>
@@ -129,7 +129,7 @@ const POST_WAITS =
   'Nothing is published yet. Your draft is waiting in the Actions tab, where you choose Post now or schedule it.';
 const MESSAGE_WAITS = 'New drafts land in the Actions tab for review. You always choose when to send.';
 
-/** Shown above the schedule: how the try ended. */
+/** Shown above the schedule: the result of the trial. */
 export function outcome({ kind, subject, written, result, isSkipped, isApproved, hasWrongAccount }: Attempt) {
   const { where = '' } = subject?.found ?? {};
   if (isSkipped || !written) return nothing;

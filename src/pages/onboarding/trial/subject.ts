@@ -1,24 +1,24 @@
-// What the trial needs to know about each kind of agent. A kind says what it looks for and what its requests
-// hold; the stage does the rest.
+// What the trial needs to know about each kind of agent: what it looks for, and the contents of its requests.
+// `stage.ts` does the rest.
 
 import type { IpcResult, Refusal } from '../../../shared/shared.ts';
 
 export interface Kind {
-  /** The site's name, as its users say it. */
+  /** The site's name for the user. */
   site: string;
   intro: string;
   searching: string;
-  /** The agent looks around in the browser, which is worth watching; other kinds only think. */
+  /** True if the agent uses the browser, so that the user can watch. Other kinds only call the model. */
   isLive: boolean;
   writes: 'reply' | 'comment' | 'post' | 'dm';
   draft: { title: string; hint?: string; badge: string };
-  /** Characters that a text of this kind should have at most; `site`: as many as the site takes. */
+  /** The recommended maximum of characters; `site` means the site's own limit. */
   limit?: number | 'site';
-  /** Label of the button that saves the agent, when a text of it waits for the user. */
+  /** The label of the button that saves the agent while one of its texts is waiting for review. */
   launch?: string;
-  /** The card names the model that wrote the text. */
+  /** Whether the card shows the model that wrote the text. */
   namesModel?: true;
-  /** Absent where nothing is published from here. The texts name where it is published. */
+  /** Absent if nothing is published from here. The texts contain the name of the place. */
   publishing?: {
     button: string;
     /** What the button does. */
@@ -27,50 +27,50 @@ export interface Kind {
     done(where: string): string;
     failed: string;
   };
-  /** Finds something to write for, or has something written; throws a sentence, or a `Nudge`. */
+  /** Finds something to answer, or lets the agent write a post. Throws a message or a `Nudge`. */
   begin(skipped: string[]): Promise<Subject>;
 }
 
 export interface Subject {
   found?: Found;
-  /** A text that was written together with the search. */
+  /** The text, if the search has already written it. */
   written?: Written;
   write(): Promise<Written>;
-  /** Publishes what the user approved. */
+  /** Publishes the approved text. */
   publish?(text: string): Promise<IpcResult>;
-  /** Stores a change of the draft, where it waits in the queue. */
+  /** Saves a change to the draft in the queue. */
   keep?(text: string, title?: string): Promise<IpcResult>;
 }
 
 export interface Found {
-  /** The id that the next search leaves out. */
+  /** The id that the next search has to exclude. */
   id?: string;
-  /** Above the browser: "Found a post in r/SaaS". */
+  /** Shown above the browser: "Found a post in r/SaaS". */
   headline: string;
   where: string;
-  /** Shown beside the headline. */
+  /** Shown next to the headline. */
   note?: string;
   url?: string;
   title?: string;
   text: string;
-  /** The comment that is answered, when it is not the post itself. */
+  /** The answered comment, if the answer is not to the post itself. */
   comment?: { author: string; text: string };
-  /** Why the agent chose this one. */
+  /** Why the agent has chosen this post. */
   reason?: string;
 }
 
 export interface Written {
   text: string;
   title?: string;
-  /** Versions to choose from. */
+  /** The versions to choose from. */
   options?: string[];
   /** Why there is no text. */
   reason?: string;
-  /** What the user should know about the text. */
+  /** Remarks for the user about the text. */
   remarks?: string[];
 }
 
-/** Nothing was found at once, which is no failure: the user is told what to change. */
+/** The search could not start or found nothing, but nothing is broken. The user is told what to change. */
 export class Nudge extends Error {
   readonly title: string;
 
@@ -80,7 +80,7 @@ export class Nudge extends Error {
   }
 }
 
-/** The site is logged in with another account than the agent's settings say. */
+/** The logged-in account is not the one in the agent's settings. */
 export const OTHER_ACCOUNT = 'other-account';
 
 export class WrongAccount extends Error {}

@@ -1,4 +1,4 @@
-// Shown in place of the browser while an agent only thinks.
+// Shown instead of the browser while an agent only calls the model.
 
 import { html } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';

@@ -1,5 +1,5 @@
 // The last step: the new agent does one real piece of its work while the user watches, and then starts
-// working. For an agent that was finished before, the step only asks when it runs.
+// working. For an agent that was already finished, the step only asks for the schedule.
 
 import { html, nothing } from 'lit-html';
 import { workButton } from '../../kit/kit.ts';
@@ -17,7 +17,7 @@ import { startTrialLog } from './log.ts';
 import { outcome, stage } from './stage.ts';
 
 const isTried = () => !editor.agent.onboardingComplete;
-/** The trial, while there is something to see of it. */
+/** The trial, while any of it is visible. */
 const running = () => {
   const attempt = currentAttempt();
   return isTried() && attempt?.phase !== 'over' ? attempt : undefined;
@@ -34,7 +34,7 @@ export function trialStep(draw: () => void): Step {
     if (wasRunning && !running()) enterFinish();
     wasRunning = running() !== undefined;
     draw();
-    // The button that was pressed is gone, and the keyboard would begin at the top of the window.
+    // The clicked button was removed, so the focus would return to the top of the window.
     if (document.activeElement === document.body) document.getElementById('trial-draft')?.focus();
   };
   startTrials(redraw);
