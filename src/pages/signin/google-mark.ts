@@ -1,8 +1,8 @@
-// The sign of the account that people sign in with, in its four colours.
+// The logo of the account for signing in, in its four colours.
 
 import { html, svg } from 'lit-html';
 
-// Quarters of one ring, and the bar that makes it a letter.
+// Four parts of a ring, and the bar that turns it into a letter.
 const ARCS = [
   ['#ea4335', 'M3.1 5.8A6.5 6.5 0 0 1 13.3 4.4'],
   ['#fbbc05', 'M3.1 12.2A6.5 6.5 0 0 1 3.1 5.8'],

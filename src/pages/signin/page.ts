@@ -1,5 +1,5 @@
-// The sign-in page. The sign-in itself happens in the user's browser; once it has succeeded, the main
-// process puts the main page in place of this one.
+// The sign-in page. The user signs in in their own browser. Afterwards the main process replaces this page by
+// the main page.
 
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
@@ -56,7 +56,9 @@ function fail(reason: string): void {
   end(FAILURES.get(reason) ?? 'Sign-in error. Please try again.');
 }
 
-/** Back to the beginning. The user may never come back from the browser, so they can end the wait too. */
+/**
+ * Returns to the start. Users can also stop waiting themselves, since they may never return from the browser.
+ */
 function end(message: string): void {
   waiting = false;
   error = message;
