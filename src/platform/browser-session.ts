@@ -1,11 +1,11 @@
-// Calls to a browser that concern no single page.
+// Calls to a browser that are not about a single page.
 
 import type { Browser, CDPSession } from 'puppeteer-core';
 
 /**
- * Opens a session to the browser as a whole. Every connected client appears as one more "browser" in its
- * list, and the library takes the first for our own, though it may belong to another program that is just
- * leaving. An open session lives on when that client has gone.
+ * Opens a session to the browser as a whole. Each connected client also appears as a "browser" in the list of
+ * targets. The library would take the first one, which may belong to another program that is about to
+ * disconnect. An open session survives that.
  */
 export async function browserSession(browser: Browser): Promise<CDPSession> {
   const clients = browser.targets().filter((target) => target.type() === 'browser');

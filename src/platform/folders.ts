@@ -1,10 +1,10 @@
-// Where the operating system keeps a user's things.
+// The folders in which the operating system stores the user's files.
 
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-/** The application's folder for this user; TARVO_USER_DATA names another one. */
+/** The application's folder for this user. TARVO_USER_DATA can name another one. */
 export function userDataFolder(name: string): string {
   const { TARVO_USER_DATA, XDG_CONFIG_HOME, APPDATA } = process.env;
   if (TARVO_USER_DATA) return resolve(TARVO_USER_DATA);
@@ -15,8 +15,8 @@ export function userDataFolder(name: string): string {
 }
 
 /**
- * The folder for a browser's profile. On Windows it lies apart: companies copy the folder with the other data
- * from computer to computer.
+ * The folder for a browser's profile. On Windows it is separate from the other data, which companies copy
+ * between computers.
  */
 export function profileFolder(userDataDir: string, name: string): string {
   const { APPDATA, LOCALAPPDATA } = process.env;
@@ -28,7 +28,7 @@ export function downloadsFolder(): string {
   return (process.platform === 'linux' && chosenDownloadsFolder()) || join(homedir(), 'Downloads');
 }
 
-/** The downloads folder on Linux, where desktops translate its name and let the user move it. */
+/** The downloads folder on Linux, where its name is translated and the user can move it. */
 function chosenDownloadsFolder(): string | undefined {
   const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'user-dirs.dirs');
   try {

@@ -1,4 +1,4 @@
-// One running application for each data folder. A second start tells the first one and ends.
+// Allows one running application for each data folder. A second start notifies the first one and ends.
 
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -10,28 +10,31 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface InstanceLock {
-  /** For an application that is about to end: a second start then waits for the end instead of calling it. */
+  /**
+   * Call this when the application is about to end. A second start then waits for the end instead of
+   * notifying it.
+   */
   hangUp(): void;
   release(): void;
 }
 
-/** Null when the application already runs on this folder; its `onSecondStart` has then been called. */
+/** Null when the application is already running with this folder. Its `onSecondStart` was then called. */
 export async function takeInstanceLock(
   dataDir: string,
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
   mkdirSync(dataDir, { recursive: true });
   try {
-    // The folder is for this user alone, even if an earlier version left it open to others.
+    // Only this user may read the folder, even if an earlier version allowed it to others.
     chmodSync(dataDir, 0o700);
   } catch {
-    // The folder belongs to somebody else, who lets the user write there.
+    // The folder belongs to another user, who allows writing there.
   }
   const file = join(dataDir, 'instance.lock');
   let lock = lockFile(file);
   while (!lock) {
     if (await withAddress(dataDir, reachFirst)) return null;
-    // The first application does not listen yet, or no longer.
+    // The first application is not listening yet, or is about to end.
     await pause(50);
     lock = lockFile(file);
   }
@@ -41,7 +44,7 @@ export async function takeInstanceLock(
     onSecondStart();
   });
   await withAddress(dataDir, async (address) => {
-    if (process.platform !== 'win32') rmSync(address, { force: true }); // left by a crash
+    if (process.platform !== 'win32') rmSync(address, { force: true }); // left behind by a crash
     server.listen(address);
     await once(server, 'listening');
   });
@@ -55,7 +58,7 @@ export async function takeInstanceLock(
   };
 }
 
-/** A lock that ends with the process, however the process ends: SQLite has one for every system. */
+/** A lock that ends together with the process, in whatever way. SQLite has one that works on all systems. */
 function lockFile(path: string): DatabaseSync | null {
   const database = new DatabaseSync(path);
   try {
@@ -78,7 +81,10 @@ async function reachFirst(address: string): Promise<boolean> {
   return reached;
 }
 
-/** Uses a link where a folder's path is too long: a socket's address may have only a hundred characters. */
+/**
+ * Creates a link if the folder's path is too long, since the address of a socket is limited to about a
+ * hundred characters.
+ */
 async function withAddress<T>(dataDir: string, use: (address: string) => Promise<T>): Promise<T> {
   const folder = realpathSync(dataDir);
   if (process.platform === 'win32') {

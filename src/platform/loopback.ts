@@ -1,5 +1,5 @@
-// An HTTP server for this computer only. Every web page can knock at its port, so it answers nobody who
-// calls it by another name than a loopback address, and no answer may be read by a page of another origin.
+// An HTTP server for this computer only. Since every web page can send requests to its port, it only accepts
+// requests to a loopback address, and no page of another origin can read its answers.
 
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -10,29 +10,29 @@ export interface LoopbackRequest {
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
   body: string;
-  /** The body was too long, and is missing here. */
+  /** The body was too long and was dropped. */
   isTooLong: boolean;
 }
 
 export interface LoopbackOptions {
   longestBody?: number;
-  /** Asked before anything else in a request is read; a caller that may not come in gets this answer. */
+  /** Called before anything else in a request is read. Returns the answer for a caller that is refused. */
   refuse?(caller: { isLocal: boolean; headers: IncomingHttpHeaders }): LoopbackAnswer | undefined;
-  /** The server does not listen, or could not take a connection. */
+  /** The server could not start, or could not accept a connection. */
   onError?(error: Error): void;
 }
 
 export interface LoopbackAnswer {
-  /** Status of the answer; 200 when absent. */
+  /** The status of the answer. Default: 200. */
   status?: number;
   headers?: Record<string, string>;
   body?: string;
 }
 
 export interface LoopbackServer {
-  /** Address of the server, without a slash at the end. */
+  /** The address of the server, without a slash at the end. */
   url: string;
-  /** Takes no more requests; answers under way are finished. */
+  /** Accepts no more requests. Current ones are finished. */
   close(): Promise<void>;
 }
 
@@ -42,7 +42,7 @@ const refuseStrangers: Required<LoopbackOptions>['refuse'] = ({ isLocal }) =>
 
 type Answer = (request: LoopbackRequest) => LoopbackAnswer | Promise<LoopbackAnswer>;
 
-/** Listens on a free port. Does not keep the program running. */
+/** Listens on a free port. Does not prevent the program from ending. */
 export async function serveLoopback(answer: Answer, options: LoopbackOptions = {}): Promise<LoopbackServer> {
   const server = createServer(async (incoming, response) => {
     try {
@@ -52,7 +52,7 @@ export async function serveLoopback(answer: Answer, options: LoopbackOptions = {
     }
   });
   await new Promise<void>((resolve, reject) => {
-    // Errors also come later, when the program has too many files open: they must not end it.
+    // Errors can also happen later, for example when too many files are open. They must not end the program.
     server.on('error', (error) => {
       options.onError?.(error);
       reject(error);
@@ -92,7 +92,10 @@ async function admit(
   });
 }
 
-/** Null when the body is too long. It is still read to its end, or the sender would not get the answer. */
+/**
+ * Null when the body is too long. It is still read completely, because otherwise the sender would not get the
+ * answer.
+ */
 async function readBody(incoming: IncomingMessage, longest: number): Promise<string | null> {
   const chunks: Buffer[] = [];
   let length = 0;

@@ -1,15 +1,20 @@
-// Hands things over to the user's other programs: addresses to the browser, folders to the file
-// manager. Always as an argument of a program, never through a shell.
+// Opens addresses and folders in the user's other programs. They are always passed as an argument, and never
+// through a shell.
 
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { findBrowser, rootSwitches } from './chromium.ts';
 
-/** A program that cannot open anything has ended by then; others may run as long as what they opened. */
+/**
+ * A program that cannot open anything has ended by then. Others may run as long as the thing that they
+ * opened.
+ */
 const REFUSAL_MS = 10_000;
 
-/** Opens an address in the user's own browser; false when it is no web address or nothing opens it. */
+/**
+ * Opens an address in the user's own browser; false when it is not a web address, or no browser can open it.
+ */
 export async function openAddress(address: string): Promise<boolean> {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return false;
@@ -21,15 +26,15 @@ export async function openAddress(address: string): Promise<boolean> {
   return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href], ...anyBrowser(url.href)]);
 }
 
-/** Shows a folder in the file manager; false when nothing opens it. */
+/** Opens a folder in the file manager; false when that is not possible. */
 export function openFolder(path: string): Promise<boolean> {
   const programs: Partial<Record<NodeJS.Platform, string>> = { win32: 'explorer.exe', darwin: 'open' };
   return startFirst([[programs[process.platform] ?? 'xdg-open', resolve(path)]]);
 }
 
 /**
- * The user's own browser, when it is the program that also shows our window (on macOS). `open` might hand the
- * address to our window; started without our profile, the program uses the user's.
+ * For macOS, if the user's own browser is also the program that shows our window. `open` could pass the
+ * address to our window, so the browser is started directly. Without our profile, it uses the user's.
  */
 async function sharedBrowser(address: string): Promise<string[][]> {
   const script = `ObjC.import('AppKit');
@@ -43,7 +48,7 @@ async function sharedBrowser(address: string): Promise<string[][]> {
   }
 }
 
-/** The variable BROWSER: commands separated by colons, in which %s stands for the address. */
+/** The variable BROWSER: commands separated by colons, with %s in place of the address. */
 function chosenBrowsers(address: string): string[][] {
   const commands = (process.env.BROWSER ?? '').split(':').map((command) => command.trim());
   return commands.filter(Boolean).map((command) => {
@@ -54,7 +59,10 @@ function chosenBrowsers(address: string): string[][] {
   });
 }
 
-/** For small desktops without a default browser, and for root, whom a browser refuses without switches. */
+/**
+ * For small desktops without a default browser, and for root, since browsers refuse to run as root without
+ * switches.
+ */
 function anyBrowser(address: string): string[][] {
   try {
     return [[findBrowser(), ...rootSwitches(), address]];
@@ -63,7 +71,7 @@ function anyBrowser(address: string): string[][] {
   }
 }
 
-/** True once one of the commands has worked; what it started lives on without us. */
+/** True as soon as one of the commands has worked. Programs that were started survive this application. */
 async function startFirst(commands: string[][]): Promise<boolean> {
   for (const [program, ...args] of commands) {
     const child = spawn(program, args, { detached: true, stdio: 'ignore' });
@@ -77,7 +85,7 @@ function opens(child: ChildProcess): Promise<boolean> {
   return new Promise((done) => {
     setTimeout(done, REFUSAL_MS, true).unref();
     child.once('error', () => done(false));
-    // The file manager of Windows exits with 1 even after a success.
+    // The file manager on Windows exits with 1 even after a success.
     child.once('exit', (code) => done(code === 0 || process.platform === 'win32'));
   });
 }

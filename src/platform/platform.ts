@@ -1,5 +1,5 @@
-// The desktop: the application's window, the agents' browser process, keychain, clipboard, power,
-// single instance. Knows nothing of Tarvo, so that another shell could take its place.
+// Everything about the desktop: the application's window, the agents' browser process, keychain, clipboard,
+// power, single instance. Contains nothing specific to Tarvo, so that it could be replaced by another shell.
 
 export {
   type BackgroundBrowser,

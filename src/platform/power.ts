@@ -1,4 +1,4 @@
-// The computer's sleep: noticing that it happened, and keeping it away while there is work.
+// Detects that the computer has slept, and prevents it from sleeping while there is work.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
@@ -7,7 +7,7 @@ const BEAT_MS = 5_000;
 const LATE_MS = 30_000;
 
 export interface SleepWatch {
-  /** Notices a sleep at once, and waits until the work that follows a sleep is done. */
+  /** Checks now whether the computer has slept, and waits for the work that follows from that. */
   look(): Promise<void>;
   stop(): void;
 }
@@ -38,8 +38,8 @@ export interface SleepBlocker {
 }
 
 /**
- * Keeps the idle computer from going to sleep; the display may. The desktop shows `name` and `reason` to the
- * user. Does nothing on a system without such a feature.
+ * Prevents an idle computer from sleeping; the display may still switch off. The desktop shows `name` and
+ * `reason` to the user. Does nothing on systems without this feature.
  */
 export function createSleepBlocker(name: string, reason: string): SleepBlocker {
   let helper: ChildProcess | null = null;
@@ -75,7 +75,8 @@ export function createSleepBlocker(name: string, reason: string): SleepBlocker {
   };
 }
 
-// Every helper ends with us, even after a crash: on Linux with this pipe, elsewhere it watches our process.
+// All helper programs must end with this process, even after a crash. On Linux they notice that this pipe
+// closes; on other systems they watch the process id.
 const INPUT = process.platform === 'linux' ? 'pipe' : 'ignore';
 
 function helperCommands(name: string, reason: string): string[][] {
@@ -92,6 +93,6 @@ function helperCommands(name: string, reason: string): string[][] {
     ['systemd-inhibit', '--what=idle', `--who=${name}`, `--why=${reason}`, 'cat'],
     ['gnome-session-inhibit', '--inhibit', 'suspend', '--app-id', name, '--reason', reason, 'cat'],
   ];
-  // GNOME decides on sleep by itself and does not ask systemd.
+  // GNOME decides about sleep itself, without asking systemd.
   return /gnome|unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? '') ? commands.reverse() : commands;
 }

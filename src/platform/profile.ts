@@ -1,16 +1,16 @@
-// A browser's profile belongs to one process at a time. After a crash of ours the old one may live on,
-// and in any case its mark is still there.
+// Only one process can use a browser's profile. After a crash of the application, the old browser may still
+// be running, and in any case its lock file still exists.
 
 import { readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
-/** At SIGTERM the browser leaves in a hurry, and cookies of the last half minute are lost. */
+/** With SIGTERM, the browser exits too quickly and loses the cookies of the last half minute. */
 export const POLITELY = 'SIGINT';
 const END_MS = 10_000;
 
-/** The process id at the end of the link with which a browser marks its profile as taken. */
+/** The process id in the lock file of a browser's profile. */
 export function profileOwner(profileDir: string): number | undefined {
   try {
     return Number(readlinkSync(join(profileDir, 'SingletonLock')).match(/-(\d+)$/)?.[1]) || undefined;
@@ -20,13 +20,13 @@ export function profileOwner(profileDir: string): number | undefined {
 }
 
 /**
- * Ends the browser that still runs on the profile and removes its mark, which after a change of the
- * computer's name would keep the next one from starting. Only for a profile that is ours alone.
+ * Ends the browser that is still using the profile, and removes its lock file. If the computer's name has
+ * changed, the lock file would otherwise prevent a new start. Only for profiles that no other program uses.
  */
 export async function freeProfile(profileDir: string): Promise<void> {
   for (const signal of [POLITELY, 'SIGKILL'] as const) {
     const pid = profileOwner(profileDir);
-    // The number alone may belong to another program by now.
+    // Another program may have the same process id by now.
     if (!pid || !isRunning(pid) || !(await answers(join(profileDir, 'SingletonSocket')))) break;
     process.kill(pid, signal);
     const giveUpAt = Date.now() + END_MS;
@@ -39,7 +39,7 @@ export async function freeProfile(profileDir: string): Promise<void> {
 
 function isRunning(pid: number): boolean {
   try {
-    // In a container an ended process may stay listed for good, without a command line.
+    // In a container, an ended process may stay in the list for ever, without a command line.
     if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8') !== '';
     return process.kill(pid, 0);
   } catch {

@@ -1,5 +1,5 @@
-// Seals short texts with a key from the operating system's keychain, so that the files that hold them are
-// worth nothing elsewhere.
+// Encrypts short texts with a key from the operating system's keychain, so that the files that contain them
+// are useless on another computer.
 
 import { execFile } from 'node:child_process';
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
@@ -7,20 +7,20 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 
 export interface SecretBox {
-  /** False without a keychain: callers refuse or keep the text in memory. */
+  /** False without a keychain. Callers then refuse, or keep the text only in memory. */
   available: boolean;
-  /** Base64 of the sealed text. Throws when not available. */
+  /** The encrypted text in base64. Throws when not available. */
   seal(text: string): string;
-  /** Null when the text cannot be opened with this computer's key. */
+  /** Null when the text cannot be decrypted with this computer's key. */
   open(sealed: string): string | null;
 }
 
-// Long enough to type a keyring's password; a missing keychain is known at once.
+// Long enough to type the keychain's password. A missing keychain is detected at once.
 const KEYCHAIN_MS = 30_000;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** Never fails: without a keychain the box is not available. */
+/** Never fails. Without a keychain, `available` is false. */
 export async function openSecretBox(entry: { service: string; account: string }): Promise<SecretBox> {
   const key = await readKey(entry.service, entry.account);
   return {
@@ -49,7 +49,7 @@ export async function openSecretBox(entry: { service: string; account: string })
   };
 }
 
-// Another process asks the keychain, since one that hangs would block this process.
+// Another process reads the key, since a keychain that hangs would block this one.
 async function readKey(service: string, account: string): Promise<Buffer | null> {
   const script = join(import.meta.dirname, 'keychain.ts');
   const options = { timeout: KEYCHAIN_MS, killSignal: 'SIGKILL', windowsHide: true } as const;

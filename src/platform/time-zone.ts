@@ -1,11 +1,11 @@
-// The computer's time zone. Node keeps the one in which it started, however long it runs.
+// Follows changes of the computer's time zone. By itself, Node keeps the one from its start.
 
-/** Takes over the computer's present time zone; true when it has changed. */
+/** Switches to the computer's current time zone; true when it has changed. */
 export function followTimeZone(): boolean {
-  // A time zone was chosen for this process.
+  // If TZ is set, the user has chosen a time zone for this process.
   if (process.env.TZ) return false;
   const before = timeZone();
-  // Any change of this variable makes Node ask the computer again, even deleting one that was not set.
+  // Any change to this variable makes Node read the time zone again, even deleting it when it was not set.
   delete process.env.TZ;
   return timeZone() !== before;
 }

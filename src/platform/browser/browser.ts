@@ -1,6 +1,5 @@
-// An ordinary browser in the background: a process of its own with a lasting profile, in which pages
-// work as tabs of a minimised window. It is started and connected to when a page is wanted, and again
-// after it was lost.
+// An ordinary browser in the background: a separate process with a permanent profile. Its pages are tabs of a
+// minimised window. It is started and connected when a page is needed, and again after it was lost.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
@@ -17,39 +16,42 @@ export { type CaptureOptions, capturePage } from './frames.ts';
 export { nameCauses, PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 
 const FIND_MS = 10_000;
-/** How long a page may take to give an empty window its address. */
+/** How long a page may take to load an address into a window that it has opened. */
 const ADDRESS_MS = 10_000;
 
 export interface BackgroundBrowserOptions extends ProcessOptions {
-  /** Origins whose pages may use the clipboard; every other wish of a page is refused without a question. */
+  /** Sites whose pages may use the clipboard. All other permissions are refused without asking. */
   clipboardSites?: string[];
 }
 
 export interface BackgroundBrowser {
-  /** Starts the process and connects where that is not done; throws a sentence for the user. */
+  /** Starts the process and connects to it if necessary. Throws a message for the user. */
   start(): Promise<void>;
   openView(options: ViewOptions): Promise<View>;
-  /** Finds a lasting view after the connection was lost; null when its tab is gone or does not answer. */
+  /** Finds a lasting view after the connection was lost; null when its tab was closed or does not answer. */
   findView(targetId: string, options: ViewOptions): Promise<View | null>;
-  /** Ends a lasting view whatever it is doing, even after the connection was lost. */
+  /** Closes a lasting view whatever it is doing, even if the connection was lost. */
   closeView(view: View): Promise<void>;
-  /** Ends the windows that pages were allowed to open, unless the user works in the browser's own window. */
+  /** Closes the windows that pages have opened, unless the user is working in the browser's own window. */
   closePopups(): Promise<void>;
-  /** Addresses of all open pages, windows that pages opened included. */
+  /** The addresses of all open pages, including windows that pages have opened. */
   openAddresses(): Promise<string[]>;
   cookies(): Promise<CookieData[]>;
   setCookies(cookies: CookieData[]): Promise<void>;
-  /** Shows a view in the browser's own window, where everything works that pictures cannot carry. */
+  /**
+   * Shows a view in the browser's own window, where everything works that is impossible in the application's
+   * window.
+   */
   bringToFront(view: View): Promise<void>;
-  /** Puts the browser's own window out of sight again. */
+  /** Hides the browser's own window again. */
   sendToBack(): Promise<void>;
-  /** Makes every view that stands still paint again. */
+  /** Makes all views paint again that have stopped. */
   wakeViews(): Promise<void>;
-  /** Full version of the engine, once it has run. */
+  /** The full version of the engine; known after the first start. */
   version(): string | undefined;
-  /** Lets go of the connection; the process and its lasting views stay. */
+  /** Closes the connection. The process and its lasting views stay. */
   disconnect(): Promise<void>;
-  /** Ends the process politely and for good, also one that an earlier, killed application left behind. */
+  /** Ends the process properly, even one that was left behind when the application crashed. */
   end(): Promise<void>;
 }
 
@@ -68,7 +70,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   let connecting: Promise<Connection> | null = null;
   let active: Connection | null = null;
   let version: string | undefined;
-  /** The view that the user works on in the browser's own window. */
+  /** The view that the user is using in the browser's own window. */
   let inFront: View | null = null;
   let ended = false;
   let anchorId: string | undefined;
@@ -88,7 +90,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     try {
       return await prepare(browser);
     } catch (error) {
-      // Without its preparation a connection would be left half working, and go on closing windows.
+      // Closes a connection whose preparation failed. Otherwise it would continue to close new windows.
       await browser.disconnect();
       throw error;
     }
@@ -103,15 +105,15 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     const { targetInfos } = await session.send('Target.getTargets');
     const known = new Set(targetInfos.map(({ targetId }) => targetId));
     session.on('Target.targetCreated', ({ targetInfo }) => {
-      // A subtype is a page that the browser loads ahead.
+      // A target with a subtype is a page that the browser loads in advance.
       if (targetInfo.type === 'page' && !targetInfo.subtype && !known.has(targetInfo.targetId)) {
-        receiveWindow(current, targetInfo).catch(() => {}); // it has closed by itself
+        receiveWindow(current, targetInfo).catch(() => {}); // it has already closed
       }
     });
     session.on('Target.targetDestroyed', ({ targetId }) => forget(current, targetId));
 
     version = (await browser.version()).split('/')[1];
-    // These tabs were each opened for one task, which lost them with the connection.
+    // These tabs were opened for single tasks, which lost them with the connection.
     for (const targetId of passing) session.send('Target.closeTarget', { targetId }).catch(() => {});
     passing.clear();
     if (anchorId && !known.has(anchorId)) anchorId = undefined;
@@ -149,7 +151,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
 
   function drop(lost: Connection): void {
     if (active !== lost) return;
-    // Reset before the views hear of the loss: their owners may ask for a new one at once.
+    // Reset before the views are told, because their owners may ask for a new one immediately.
     active = null;
     connecting = null;
     inFront = null;
@@ -166,10 +168,13 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       anchorId = undefined;
     } else if (current.popups.delete(targetId)) park(current);
     view?.markClosed();
-    if (view) wakeViews(current).catch(() => {}); // the browser has gone
+    if (view) wakeViews(current).catch(() => {}); // the browser has ended
   }
 
-  /** When a view ends, the others stop painting until a page gains the focus anew: here the empty tab. */
+  /**
+   * When a view is closed, the others stop painting until any page gets the focus. Here the empty tab gets
+   * it.
+   */
   async function wakeViews({ browser }: Connection): Promise<void> {
     const anchor = anchorId && (await pageOf(browser, anchorId));
     if (anchor) await renewFocusEmulation(anchor);
@@ -179,11 +184,12 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     if (!inFront && popups.size === 0) host?.then((window) => window.park()).catch(() => {});
   }
 
-  /** A page or a click asked for a window, and the browser has opened it in front of everything else. */
+  /** A page or a click has opened a window, which the browser shows in front of everything else. */
   async function receiveWindow(current: Connection, window: Protocol.Target.TargetInfo): Promise<void> {
     const { targetId, openerId = '' } = window;
     const opener = current.views.get(openerId);
-    // A click with a key held down names no opener. Our own tabs show no web page.
+    // A click with a modifier key reports no opener. Our own new tabs are recognised by their address, which
+    // is not a web page.
     const isOurs = opener || current.popups.has(openerId) || (!openerId && isWebPage(window.url));
     if (!isOurs) return;
     const asked = opener ? [opener] : [...current.views.values()];
@@ -192,22 +198,23 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       return;
     }
     park(current);
-    // Only the view that asked loads the address: a page that nobody sees must not lead another away.
+    // The address is only loaded in the view that asked for it. A hidden page must not be able to change what
+    // another view shows.
     const asker = opener ?? lastToWish(asked, window.url);
     const address = asker?.popups === 'here' ? await addressFor(current, asker, targetId) : undefined;
     await current.session.send('Target.closeTarget', { targetId });
     if (address) await asker?.load(address);
   }
 
-  /** Where the page wanted the window to lead. */
+  /** The address that the page wanted to open. */
   async function addressFor(current: Connection, asker: ManagedView, targetId: string) {
     const url = asker.wish?.url;
     asker.wish = undefined;
     if (isWebPage(url)) return url;
-    // A frame of another site asks without our hearing it, and some pages set the address later. So the new
-    // window is watched for it.
+    // The address is not always known at once: a frame from another site can open a window, and some pages
+    // set the address later. So the new window is watched until it has one.
     const address = firstAddress(current.session, targetId);
-    current.host?.then((host) => host.minimise(targetId)).catch(() => {}); // it has closed by itself
+    current.host?.then((host) => host.minimise(targetId)).catch(() => {}); // it has already closed
     return address;
   }
 
@@ -240,7 +247,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
         if (viewOptions.lasting) passing.delete(targetId);
         return view;
       } catch (error) {
-        current.session.send('Target.closeTarget', { targetId }).catch(() => {}); // nobody else knows of it
+        current.session.send('Target.closeTarget', { targetId }).catch(() => {}); // no other code knows of it
         throw error;
       }
     },
@@ -258,7 +265,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async closeView(view) {
       await view.close();
       const { session } = await connection();
-      // A view whose connection was lost has only forgotten its tab, which is still open.
+      // If the view's connection was lost, its tab is still open.
       await session.send('Target.closeTarget', { targetId: view.targetId }).catch(() => {});
     },
     async closePopups() {
@@ -317,13 +324,13 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   return self;
 }
 
-/** The view whose page asked for a window with this address. */
+/** The view whose page has requested a window with this address. */
 function lastToWish(views: ManagedView[], url: string): ManagedView | undefined {
   const when = ({ wish }: ManagedView) => (wish?.url === url ? wish.at : 0);
   return views.filter(when).sort((one, other) => when(other) - when(one))[0];
 }
 
-/** The first web page that a window leads to; none when it closes or stays empty. */
+/** The first web page that a window loads; undefined when it is closed or stays empty. */
 async function firstAddress(session: CDPSession, targetId: string): Promise<string | undefined> {
   const { promise, resolve } = Promise.withResolvers<string | undefined>();
   const onChange = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
@@ -344,7 +351,7 @@ async function firstAddress(session: CDPSession, targetId: string): Promise<stri
 
 const isWebPage = (url?: string): url is string => /^https?:/.test(url ?? '');
 
-/** The page of a tab that was open before this connection. A page that does not answer counts as gone. */
+/** The page of a tab that existed before this connection. A page that does not answer counts as closed. */
 async function pageOf(browser: Browser, targetId: string): Promise<Page | null> {
   for (const target of browser.targets()) {
     if (target.type() !== 'page') continue;

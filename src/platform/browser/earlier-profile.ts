@@ -9,8 +9,8 @@ import { startProcess } from './process.ts';
 const PARTS = ['Local State', 'Default/Cookies', 'Default/Network/Cookies'];
 
 /**
- * The browser is started unseen on a copy and loads nothing: one start without the keychain that sealed
- * the cookies would delete them for good.
+ * Starts the browser hidden, with a copy of the profile, and loads nothing. If it ran without the keychain
+ * that encrypted the cookies, it would delete them for ever.
  */
 export async function readCookies(profileDir: string, port: number): Promise<CookieData[]> {
   const copy = mkdtempSync(join(tmpdir(), 'tarvo-profile-'));

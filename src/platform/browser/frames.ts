@@ -1,5 +1,5 @@
-// Pictures of pages that nobody looks at. Such a page paints only while somebody asks for frames, and a
-// picture of one that does not paint would never come.
+// Pictures of hidden pages. A hidden page only paints while somebody requests frames; without that, a
+// screenshot would never arrive.
 
 import type { CDPSession, Page } from 'puppeteer-core';
 
@@ -13,25 +13,30 @@ export interface Rectangle {
 }
 
 export interface CaptureOptions {
-  /** Quality of the JPEG, 1 to 100; 80 when absent. */
+  /** The quality of the JPEG, 1 to 100. Default: 80. */
   quality?: number;
-  /** The part to capture, in pixels of the page; the whole view when absent. */
+  /** The part to capture, in pixels of the page. Default: the whole view. */
   clip?: Rectangle;
-  /** The rectangle reaches past the view: the page grows for a moment, which a user who looks may see. */
+  /**
+   * The area extends beyond the view, so the page becomes larger for a moment. The user may notice this if
+   * the page is visible.
+   */
   beyondView?: boolean;
   timeout?: number;
 }
 
 /**
- * Makes the page paint as if it were shown, until the session ends or this is switched off. The browser sends
- * three tiny frames; since none is acknowledged, no more come.
+ * Makes the page paint as if it were visible, until this is switched off or the session ends. Only three tiny
+ * frames are sent, since the browser then waits for an acknowledgement.
  */
 export function askForFrames(session: CDPSession, on: boolean): Promise<void> {
   if (!on) return session.send('Page.stopScreencast');
   return session.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 });
 }
 
-/** A JPEG as base64. Unlike the client's own way it fails in time, and holds up no other page meanwhile. */
+/**
+ * A JPEG in base64. Unlike the library's own function, it has a time limit and does not block other pages.
+ */
 export async function capturePage(
   page: Page,
   { quality = 80, clip, beyondView, timeout = CAPTURE_MS }: CaptureOptions = {},

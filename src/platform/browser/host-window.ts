@@ -1,24 +1,24 @@
-// The minimised window in which every view is a tab in the background. An empty tab stays in front, so
-// that bringing the window up by accident shows no view, and closing a view never closes the window.
+// The minimised window in which each view is a background tab. An empty tab is always in front. So if the
+// user opens the window by accident, no view is visible, and closing a view never closes the window.
 
 import { randomUUID } from 'node:crypto';
 import type { CDPSession } from 'puppeteer-core';
 
 export interface HostWindow {
   anchorId: string;
-  /** Opens a tab that nobody sees. Its address is unique, so that the client's page for it can be found. */
+  /** Opens a hidden tab. Its address is unique, so that the library's page object for it can be found. */
   openTab(): Promise<{ targetId: string; url: string }>;
-  /** Puts the window out of sight, even after a page brought it up. */
+  /** Minimises the window, even if a page has brought it to the front. */
   park(): Promise<void>;
-  /** Puts the window that a tab is in out of sight, whichever it is. */
+  /** Minimises the window that contains a tab. */
   minimise(targetId: string): Promise<void>;
-  /** Shows the window as an ordinary one with this tab in front. */
+  /** Shows the window normally, with this tab in front. */
   show(targetId: string): Promise<void>;
 }
 
 const UNSEEN = { newWindow: true, windowState: 'minimized' };
 
-/** `anchorId` names a tab of the window when there is one already. */
+/** `anchorId` is a tab of the existing window, if there is one. */
 export async function openHostWindow(session: CDPSession, anchorId?: string): Promise<HostWindow> {
   const create = async (url: string, options: object = {}) => {
     const { targetId } = await session.send('Target.createTarget', { url, background: true, ...options });
@@ -37,12 +37,13 @@ export async function openHostWindow(session: CDPSession, anchorId?: string): Pr
     async openTab() {
       const tab = await create(`data:,${randomUUID()}`);
       if ((await windowOf(tab.targetId)) === host) return tab;
-      // The user has opened a window of this browser, and the new tab went there.
+      // The user has opened another window of this browser, and the new tab was created there.
       await session.send('Target.closeTarget', { targetId: tab.targetId });
       return create(`data:,${randomUUID()}`, UNSEEN);
     },
     async park() {
-      // First the empty tab: a view in front of a minimised window would count as the one being looked at.
+      // The empty tab must be activated first. Otherwise the view in front of the minimised window would
+      // count as visible.
       await session.send('Target.activateTarget', { targetId: anchor });
       await setState(host, 'minimized');
       if (shown !== host) await setState(shown, 'minimized');

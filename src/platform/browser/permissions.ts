@@ -1,5 +1,5 @@
-// What pages may do without asking. A question would wait in a window that nobody looks at, and files would
-// pile up among the user's downloads.
+// What pages may do without asking. A question would be shown in a window that nobody sees, and downloads
+// would fill the user's folder.
 
 import type { CDPSession } from 'puppeteer-core';
 
@@ -15,10 +15,10 @@ const ASKED_FOR = [
   'clipboard-read',
 ];
 
-/** Lasts as long as the session. Only `clipboardSites` may read and write the clipboard. */
+/** Valid as long as the session. Only `clipboardSites` may use the clipboard. */
 export async function restrictPages(session: CDPSession, clipboardSites: string[]): Promise<void> {
   const set = (name: string, setting: 'denied' | 'granted', origin?: string) =>
-    // An engine that does not know a permission never asks for it either.
+    // If an engine does not know a permission, its pages cannot ask for it either.
     session.send('Browser.setPermission', { permission: { name }, setting, origin }).catch(() => {});
   await session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   await Promise.all(ASKED_FOR.map((name) => set(name, 'denied')));
@@ -29,7 +29,7 @@ export async function restrictPages(session: CDPSession, clipboardSites: string[
   );
 }
 
-/** Lets the user decide what a page may do, and keep files, while they look at it. */
+/** While the user is looking at a page, they can decide themselves about permissions and downloads. */
 export async function trustUser(session: CDPSession): Promise<void> {
   await session.send('Browser.resetPermissions');
   await session.send('Browser.setDownloadBehavior', { behavior: 'default' });

@@ -1,34 +1,34 @@
-// One tab of the background browser: a page that works unseen and believes that it is looked at.
+// A tab of the background browser. Its page works while hidden, and believes that it is visible.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Page } from 'puppeteer-core';
 import { enableFocusEmulation, lastingSession } from './focus.ts';
 import { askForFrames } from './frames.ts';
 
-/** The layout of a page that is not shown. */
+/** The size of a hidden page. */
 export const PARKED_SIZE = { width: 1280, height: 900 };
 
 const ANSWER_MS = 2_000;
-/** A load that takes longer than this no longer excuses a page that does not answer. */
+/** If loading takes longer than this, a page that does not answer counts as hanging. */
 const LOADING_MS = 30_000;
 
-/** What happens with a window that the page asks for: opened, loaded in this view, or refused. */
+/** What happens when the page opens a window: it is opened, loaded in this view instead, or refused. */
 export type Popups = 'allow' | 'here' | 'refuse';
 
 export interface ViewOptions {
-  /** `page.close()` does nothing, and the tab outlives a lost connection. */
+  /** `page.close()` does nothing, and the tab survives a lost connection. */
   lasting?: boolean;
   popups: Popups;
   /**
-   * Answers the page's dialogs; without it each is accepted at once. The question whether to leave a page is
-   * always accepted.
+   * Handles the page's dialogs. Default: each one is accepted. The question whether to leave a page is always
+   * accepted.
    */
   onDialog?: (dialog: Dialog) => void;
-  /** The tab is gone though nobody closed the view: its window was closed, or the browser was lost. */
+  /** The tab was closed, but not by us: its window was closed, or the browser has ended. */
   onLost?: () => void;
-  /** The page wanted to download a file, which only the browser's own window lets it do. */
+  /** The page tried to download a file, which is only possible in the browser's own window. */
   onFileRefused?: () => void;
-  /** The page shows another address. */
+  /** The page has loaded another address. */
   onNavigated?: (url: string) => void;
 }
 
@@ -37,38 +37,38 @@ export interface View {
   page: Page;
   popups: Popups;
   isOpen(): boolean;
-  /** The page's renderer has died: only loading a page brings it back. */
+  /** The page's renderer has crashed. Only loading a page helps. */
   isCrashed(): boolean;
-  /** A page is being loaded, or another one has come since `before` (a value of `navigations`). */
+  /** True while a page is loading, or if another one was loaded since `before` (a value of `navigations`). */
   isBusyLoading(before?: number): boolean;
   navigations(): number;
   /**
-   * Lays the page out for an area; without one the layout follows the window. Like `paint` it never
+   * Sets the size of the page. Without an area, it has the size of the window. Like `paint`, this never
    * fails: a page that hangs stays as it is.
    */
   layOut(size: { width: number; height: number; scale?: number } | null): Promise<void>;
-  /** Off, an unseen page paints two or three times a second and costs next to nothing. */
+  /** When switched off, a hidden page only paints two or three times a second and uses almost no CPU time. */
   paint(on: boolean): Promise<void>;
-  /** Ends the page at once, whatever it is doing: pending calls fail. */
+  /** Closes the page immediately, whatever it is doing. Pending calls fail. */
   close(): Promise<void>;
 }
 
-/** What the browser does for its views. */
+/** The functions that the browser provides for its views. */
 interface Keeper {
   closeTarget(targetId: string): Promise<void>;
-  /** Puts the browser's window out of sight again, after a question brought it up. */
+  /** Hides the browser's window again after a dialog has brought it to the front. */
   park(): void;
   refusesFiles(): boolean;
 }
 
 export interface ManagedView extends View {
   lasting: boolean;
-  /** The window that the page asked for last. */
+  /** The last window that the page has requested. */
   wish?: { url: string; at: number };
   load(url: string): Promise<void>;
-  /** The tab is gone or out of reach. */
+  /** Call this when the tab was closed or can no longer be reached. */
   markClosed(): void;
-  /** Marks a tab that we leave ourselves: nobody needs to hear that it is lost. */
+  /** For a tab that we leave on purpose: `onLost` is not called. */
   letGo(): void;
 }
 
@@ -80,7 +80,7 @@ export async function manageView(
 ): Promise<ManagedView> {
   const client = await lastingSession(page);
   const load = followLoading(client, targetId, options.onNavigated);
-  // The page may tell of a crash before our own session does, and listeners may ask for the view at once.
+  // The page may report a crash earlier than our own session, and listeners may use the view immediately.
   page.on('error', () => {
     load.crashed = true;
   });
@@ -141,7 +141,7 @@ export async function manageView(
   client.on('Page.downloadWillBegin', () => keeper.refusesFiles() && options.onFileRefused?.());
   page.on('dialog', (dialog) => {
     const leaving = dialog.type() === 'beforeunload';
-    // Code that works on the page may have its own handler, which goes first.
+    // Code that uses the page may have its own handler, which is called first.
     setImmediate(() => {
       if (!dialog.handled) {
         if (options.onDialog && !leaving) options.onDialog(dialog);
@@ -151,9 +151,10 @@ export async function manageView(
     });
   });
   nameCauses(page);
-  // The client does not notice that a page is closed once its connection was let go of.
+  // After the connection was closed, the library does not notice that a page was closed.
   page.isClosed = () => !view.isOpen();
-  // The client's own versions of these two would take the user's focus, or end a page that others still use.
+  // The library's own versions of these two functions would take the focus from the user, or close a page
+  // that others still use.
   page.bringToFront = async () => {};
   page.close = options.lasting ? async () => {} : () => view.close();
 
@@ -170,7 +171,10 @@ async function patiently(work: Promise<void>): Promise<void> {
   await Promise.race([work.catch(() => {}), pause(ANSWER_MS, undefined, { ref: false })]);
 }
 
-/** Callers look for words such as "Target closed". When a wait fails, the client has them in the cause. */
+/**
+ * Callers search messages for texts such as "Target closed". When a wait fails, the library only has them in
+ * the error's cause.
+ */
 export function nameCauses(page: Page): void {
   for (const method of ['waitForFunction', 'waitForSelector'] as const) {
     const wait = page[method].bind(page) as (...args: unknown[]) => Promise<unknown>;
@@ -196,7 +200,7 @@ function followLoading(client: CDPSession, mainFrame: string, onNavigated?: (url
   client.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrame) return;
     load.navigations++;
-    // For a page that cannot be reached the browser shows an error page with an address of its own.
+    // For an unreachable page, the browser shows an error page with its own address.
     onNavigated?.(frame.unreachableUrl ?? frame.url);
   });
   client.on('Page.navigatedWithinDocument', ({ frameId, url }) => {

@@ -1,4 +1,4 @@
-/** Splits a line into words as a shell does: spaces part them, quotes and backslashes keep them together. */
+/** Splits a command line like a shell: at spaces, except within quotes or after a backslash. */
 export function splitWords(line: string): string[] {
   const words = line.match(/(?:[^\s"'\\]|\\.|"(?:[^"\\]|\\.)*"|'[^']*')+/g) ?? [];
   return words.map((word) =>

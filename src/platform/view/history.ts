@@ -1,4 +1,4 @@
-// Going back and forward in a shown page, as a browser does it.
+// Going back and forward in a visible page, as in a browser.
 
 import type { CDPSession } from 'puppeteer-core';
 import type { InputMessage } from './input.ts';
@@ -6,7 +6,7 @@ import type { InputMessage } from './input.ts';
 const IS_MAC = process.platform === 'darwin';
 const [ALT, META] = [1, 4];
 
-/** The step that a key asks for: a page back, a page forward, or none. */
+/** Which step a key stands for: back, forward, or none. */
 export function stepOf(message: InputMessage): -1 | 0 | 1 {
   if (message.type !== 'key' || message.kind !== 'rawKeyDown') return 0;
   const [held, back, forward] = IS_MAC ? [META, '[', ']'] : [ALT, 'ArrowLeft', 'ArrowRight'];
@@ -14,7 +14,10 @@ export function stepOf(message: InputMessage): -1 | 0 | 1 {
   return message.key === back ? -1 : message.key === forward ? 1 : 0;
 }
 
-/** The page that many steps away; null where there is none. Each view begins with an empty one. */
+/**
+ * The page at this distance in the history; null when there is none. The first entry of each view is an empty
+ * page.
+ */
 async function entryAt(client: CDPSession, step: number) {
   const { currentIndex, entries } = await client.send('Page.getNavigationHistory');
   const entry = entries[currentIndex + step];

@@ -1,4 +1,5 @@
-// Passes what the user does on the surface to the view's page, in order and without waiting for answers.
+// Sends the user's input on the surface to the view's page, in the right order and without waiting for
+// answers.
 
 import type { CDPSession, Protocol } from 'puppeteer-core';
 import type { SurfaceMessage } from './surface-parts.ts';
@@ -8,7 +9,7 @@ export type InputMessage = Extract<SurfaceMessage, { type: 'mouse' | 'wheel' | '
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 /** The value of each button in a set of pressed buttons. */
 const BUTTON_BITS = [1, 4, 2, 8, 16];
-/** On a Mac the system turns chords into editing commands before a page sees them. */
+/** On a Mac, the system turns key combinations into editing commands before a page sees them. */
 const MAC_COMMANDS: Record<string, string> = {
   a: 'selectAll',
   c: 'copy',
@@ -17,14 +18,14 @@ const MAC_COMMANDS: Record<string, string> = {
   z: 'undo',
 };
 
-/** Whether the user writes: letters and pasted text count, keys that only move about do not. */
+/** Whether the input writes text: letters and pasted text do, keys that only move the cursor do not. */
 export function isWriting(message: InputMessage): boolean {
   if (message.type !== 'key') return message.type === 'text';
   const isPasting = message.key.toLowerCase() === 'v' && (message.modifiers & 6) !== 0;
   return message.text !== undefined || (isPasting && message.kind !== 'keyUp');
 }
 
-/** `factor` converts pixels of the surface to pixels of the page. */
+/** `factor` converts the surface's pixels to those of the page. */
 export function sendInput(client: CDPSession, message: InputMessage, factor: number): void {
   const sent =
     message.type === 'text'
@@ -32,7 +33,7 @@ export function sendInput(client: CDPSession, message: InputMessage, factor: num
       : message.type === 'key'
         ? client.send('Input.dispatchKeyEvent', keyEvent(message))
         : client.send('Input.dispatchMouseEvent', mouseEvent(message, factor));
-  sent.catch(() => {}); // the page has gone
+  sent.catch(() => {}); // the page was closed
 }
 
 function mouseEvent(

@@ -1,14 +1,17 @@
-// How soon one drawn picture follows another. A page that moves by itself would keep several processors busy
-// where no graphics card helps; fewer pictures are enough while the user only looks on.
+// Limits the rate of pictures. A page with an animation would otherwise keep several processors busy if there
+// is no graphics card. While the user is only watching, fewer pictures are enough.
 
 const REST_MS = 125;
-/** For so long after a click or a turn of the wheel, what it set in motion is shown smoothly. */
+/**
+ * After a click or a turn of the mouse wheel, pictures come at the full rate for this long, so that
+ * animations are smooth.
+ */
 const LIVELY_MS = 1_500;
 
 export interface Pace {
-  /** Settles when the browser may send another picture. */
+  /** Resolves when the browser may send the next picture. */
   next(): Promise<void>;
-  /** The user does something: pictures come as fast as they can. */
+  /** Call this when the user does something: pictures then come as fast as possible. */
   hurry(): void;
 }
 
@@ -20,7 +23,8 @@ export function createPace(): Pace {
     next() {
       const now = performance.now();
       if (now < livelyUntil) return Promise.resolve();
-      // The browser sends a few pictures ahead: each waits for its own turn, or they would come in bursts.
+      // The browser sends a few pictures in advance. Each waits for its own turn; otherwise they would come
+      // in bursts.
       lastTurn = Math.max(now, lastTurn + REST_MS);
       if (lastTurn === now) return Promise.resolve();
       return new Promise((resolve) => {

@@ -1,5 +1,6 @@
-// Asks a shown page what pictures do not tell: the mouse pointer's look and drop-down lists, which the
-// browser draws outside the page. It asks in a world of its own, so that the page notices nothing.
+// Asks a visible page for what its pictures do not contain: the shape of the mouse pointer, and drop-down
+// lists, which the browser draws outside the page. Runs in an isolated world, so that the page does not
+// notice.
 
 import type { CDPSession } from 'puppeteer-core';
 import type { OpenList } from './surface-parts.ts';
@@ -8,17 +9,17 @@ const WORLD = 'tarvoProbe';
 
 export interface PageProbe {
   cursorAt(x: number, y: number): Promise<string | undefined>;
-  /** The drop-down list at a place, when there is one. */
+  /** The drop-down list at a position, if there is one. */
   listAt(x: number, y: number): Promise<OpenList | null>;
-  /** Whether a field there offers a calendar, colours or suggestions. */
+  /** Whether there is a field with a calendar, a colour picker or suggestions. */
   hasPickerAt(x: number, y: number): Promise<boolean>;
-  /** Chooses in the list that was found last. */
+  /** Selects an option in the list that was found last. */
   choose(index: number): Promise<void>;
 }
 
 export function createPageProbe(client: CDPSession, frameId: string): PageProbe {
   const run = async (call: string): Promise<unknown> => {
-    // The call gives the same world each time, and a new one after the page has changed.
+    // Each call returns the same isolated world, or a new one after the page has changed.
     const { executionContextId } = await client.send('Page.createIsolatedWorld', {
       frameId,
       worldName: WORLD,
@@ -41,7 +42,7 @@ export function createPageProbe(client: CDPSession, frameId: string): PageProbe 
   };
 }
 
-/** This function is sent as text, so it uses nothing from outside itself. */
+/** This function is sent as text, so it cannot use anything from outside. */
 function probe() {
   let chosen: HTMLSelectElement | null = null;
   const elementAt = (x: number, y: number) => {
@@ -55,7 +56,8 @@ function probe() {
   return {
     cursorAt(x: number, y: number): string {
       const element = elementAt(x, y);
-      // Pictures may come before the pointer's name: our window would load them from wherever the page says.
+      // The cursor can be a list of pictures followed by a name. Only the name is used, since our window
+      // would otherwise load pictures from any address.
       const cursor = (element && getComputedStyle(element).cursor.match(/[\w-]+$/)?.[0]) ?? 'default';
       if (cursor !== 'auto') return cursor;
       return element instanceof HTMLElement && element.isContentEditable ? 'text' : 'default';
@@ -79,7 +81,8 @@ function probe() {
     choose(index: number): void {
       if (!chosen || chosen.selectedIndex === index) return;
       chosen.selectedIndex = index;
-      // One event, as the browser does; arrow keys would tell the page of every option on the way.
+      // Sends a single event, as the browser does. With arrow keys, the page would get an event for each
+      // option in between.
       chosen.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
       chosen.dispatchEvent(new Event('change', { bubbles: true }));
     },

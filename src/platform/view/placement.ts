@@ -1,4 +1,4 @@
-// Works out where a view goes and how it is laid out, from the area that a page measured for it.
+// Calculates the position and layout of a view, from the area that the window's page has measured.
 
 export interface Area {
   x: number;
@@ -7,20 +7,20 @@ export interface Area {
   height: number;
 }
 
-/** An area in CSS pixels, with the size of the page at the moment of measuring. */
+/** An area in CSS pixels, and the size of the page when it was measured. */
 export interface MeasuredArea extends Area {
   vw: number;
   vh: number;
 }
 
 export interface Placement {
-  /** In the page's present pixels, cut at its edges; null when nothing of the view is visible. */
+  /** In the page's current pixels, clipped to its edges; null when nothing of the view is visible. */
   area: Area | null;
-  /** The last scale on which both directions agreed; pass it in next time. */
+  /** The last scale for which width and height agreed. Pass it in the next time. */
   scale?: number;
 }
 
-/** When the two directions differ by more than this, the window is in the middle of an animation. */
+/** If the two directions differ by more than this, the window is being animated. */
 const TOLERANCE = 0.02;
 
 export function place(

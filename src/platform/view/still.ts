@@ -1,21 +1,23 @@
-// Notices what a shown page's pictures do not tell: that they have stopped, or that the last one was lost.
+// Detects that a visible page's pictures have stopped, or that the last one was lost.
 
-/** A page that has changed gives a picture by then. */
+/** After a change, a picture must arrive within this time. */
 const STILL_MS = 3_000;
-/** Longer than a text cursor takes to blink. */
+/** Longer than the blinking interval of a text cursor. */
 const QUIET_MS = 700;
 
 export interface StillWatch {
-  /** The page has changed, so a picture should come. */
+  /** Call this when the page has changed and a picture should come. */
   expect(): void;
-  /** A picture has come. */
+  /** Call this when a picture has arrived. */
   see(picture: string): void;
   stop(): void;
 }
 
 export interface StillOptions {
   onStill(): void;
-  /** Asks for one more picture: a busy computer drops some, and the page's last change would stay unseen. */
+  /**
+   * Asks for another picture. A busy computer drops some, and the page's last change would stay invisible.
+   */
   askAgain(): void;
 }
 
@@ -31,7 +33,7 @@ export function watchForStill({ onStill, askAgain }: StillOptions): StillWatch {
     see(picture) {
       clearTimeout(still);
       clearTimeout(quiet);
-      // The same picture once more means that nothing was lost.
+      // If the same picture arrives again, nothing was lost.
       if (picture !== last) quiet = setTimeout(askAgain, QUIET_MS).unref();
       last = picture;
     },

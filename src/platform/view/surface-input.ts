@@ -1,4 +1,4 @@
-// Pointer and keyboard of the surface. See surface.ts.
+// Mouse and keyboard input on the surface. See surface.ts.
 
 import type { Parts, Post } from './surface-parts.ts';
 
@@ -61,7 +61,10 @@ export function sendPointer({ stage, canvas, keys }: Parts, post: Post): void {
   );
 }
 
-/** Takes characters from what a text field would insert: only that knows the user's layout and input. */
+/**
+ * Reads characters from a text field, since only the browser knows the user's keyboard layout and input
+ * method.
+ */
 export function sendKeys({ keys }: Parts, post: Post): void {
   const modifiersOf = (event: KeyboardEvent) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0);
@@ -81,7 +84,7 @@ export function sendKeys({ keys }: Parts, post: Post): void {
       return;
     }
     held.set(event.code, event);
-    // On a Mac the Alt key types further characters.
+    // On a Mac, the Alt key is used to type more characters.
     const alt = event.altKey && !/^Mac/.test(navigator.platform);
     const chord = (event.ctrlKey || event.metaKey || alt) && !event.getModifierState('AltGraph');
     pressed = event;

@@ -1,4 +1,4 @@
-// What the browser would draw outside the page: an open drop-down list, and questions. See surface.ts.
+// What the browser would draw outside the page: an open drop-down list, and dialogs. See surface.ts.
 
 import type { ListOption, OpenList, Parts, Post, Question } from './surface-parts.ts';
 
@@ -14,7 +14,7 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
 
   const closeList = () => {
     const open = list;
-    // Removing the list takes the focus from it, which would close it a second time.
+    // Cleared first: removing the list also removes its focus, and this would be called again.
     list = null;
     open?.remove();
   };
@@ -103,7 +103,7 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
     const ok = element('button', 'primary', 'OK');
     const cancel = button('Cancel', '', () => answer(false));
     cancel.hidden = kind === 'alert';
-    // A question from a site must not look like one of the application's own.
+    // A dialog of a site must not look like one of the application.
     const asker = element('b', '', `${site || 'This page'} says`);
     const buttons = element('div', '', '', cancel, ok);
     const form = element('form', '', '', asker, element('p', '', text), field, buttons);

@@ -1,8 +1,8 @@
-// What the surface is made of, and what it and the main process tell each other. See surface.ts.
+// The elements of the surface, and the messages between it and the main process. See surface.ts.
 
 import type { Area } from './placement.ts';
 
-/** Messages from the surface. Places are in pixels of the window's page, from the view's corner. */
+/** Messages from the surface. Positions are in pixels of the window's page, from the view's corner. */
 export type SurfaceMessage =
   | {
       type: 'mouse';
@@ -36,11 +36,11 @@ export type SurfaceMessage =
 export interface ListOption {
   text: string;
   disabled: boolean;
-  /** Label of the group that the option belongs to. */
+  /** The label of the option's group. */
   group?: string;
 }
 
-/** A drop-down list that the view's page opened. */
+/** An open drop-down list of the view's page. */
 export interface OpenList extends Area {
   options: ListOption[];
   selected: number;
@@ -48,7 +48,7 @@ export interface OpenList extends Area {
 
 export interface Question {
   kind: 'alert' | 'confirm' | 'prompt';
-  /** The site that asks; empty for a page without a site. */
+  /** The site that shows the dialog; empty for a page without one. */
   site: string;
   text: string;
   value?: string;
@@ -59,7 +59,7 @@ export interface Parts {
   root: ShadowRoot;
   stage: HTMLElement;
   canvas: HTMLCanvasElement;
-  /** The field that has the keyboard while the view has it. */
+  /** The field that has the focus while the view has it. */
   keys: HTMLTextAreaElement;
   element<K extends keyof HTMLElementTagNameMap>(
     tag: K,
@@ -127,7 +127,7 @@ export function buildParts(style: string): Parts {
   };
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
-  // The page around the view would take letters typed here for shortcuts: it cannot see the field.
+  // The window's page would interpret letters typed here as shortcuts, since it cannot see the field.
   for (const type of ['keydown', 'keyup']) root.addEventListener(type, (event) => event.stopPropagation());
   const sheet = document.createElement('style');
   sheet.textContent = style;
@@ -138,7 +138,7 @@ export function buildParts(style: string): Parts {
   keys.setAttribute('aria-label', 'Browser page. Press F6 to leave it.');
   keys.autocapitalize = 'off';
   keys.spellcheck = false;
-  // A user who comes by keyboard sees where the focus is, and how to leave again.
+  // For keyboard users: shows that the view has the focus, and how to leave it.
   keys.addEventListener('focus', () => stage.classList.add('by-key'));
   keys.addEventListener('blur', () => stage.classList.remove('by-key'));
   stage.append(canvas, keys);

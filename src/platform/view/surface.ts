@@ -1,6 +1,6 @@
-// What draws a view over the window's page and takes the user's input for it. It runs in a world of its
-// own, so that the page's scripts see none of it. The functions are sent as text: they use nothing
-// from outside themselves.
+// Draws a view on top of the window's page, and handles the user's input for it. Runs in an isolated world,
+// so that the page's scripts cannot see it. The functions are sent as text, so they cannot use anything from
+// outside.
 
 import type { Area } from './placement.ts';
 import { sendKeys, sendPointer } from './surface-input.ts';
@@ -16,13 +16,13 @@ import {
 } from './surface-parts.ts';
 
 export interface Look {
-  /** A line below the view that leads to the browser's own window; null where there is no display for one. */
+  /** A line below the view with a link to the browser's own window; null when there is no display for one. */
   hint: string | null;
-  /** The notice for a user who clicks or types while somebody else works on the page. */
+  /** The message for a user who clicks or types while an agent is working on the page. */
   busy: string;
-  /** The view is shown in the browser's own window now. */
+  /** The view is now shown in the browser's own window. */
   away: boolean;
-  /** The page has crashed, and its last picture would look as if it still worked. */
+  /** The page has crashed. Its last picture is hidden, since it would look as if the page still worked. */
   crashed: boolean;
   /** Only the last picture is shown. */
   rests?: boolean;
@@ -31,25 +31,27 @@ export interface Look {
 export interface PageMeasures {
   width: number;
   height: number;
-  /** Converts pixels of the page to pixels of the screen. */
+  /** Converts the page's pixels to those of the screen. */
   ratio: number;
-  /** Place of the window on the screen. */
+  /** The position of the window on the screen. */
   left: number;
   top: number;
   visible: boolean;
 }
 
-/** What the main process calls, as the global `name` of the surface's world. */
+/**
+ * The functions that the main process calls. In the surface's world, they are in the global variable `name`.
+ */
 export interface Surface {
   measure(): PageMeasures;
-  /** Answers the size that is left for the view; null takes everything off the page. */
+  /** Returns the size that is left for the view. Null removes everything from the page. */
   place(area: Area | null, look?: Look): { width: number; height: number };
   draw(jpeg: string): Promise<void>;
   setCursor(cursor: string): void;
-  /** The user clicked or typed where only scrolling works now. */
+  /** The user has clicked or typed where only scrolling is possible now. */
   tellBusy(): void;
   allowBack(can: boolean): void;
-  /** Gives the view the keyboard, unless the user writes in a field of the page. */
+  /** Gives the view the focus, unless the user is typing in a field of the page. */
   focus(): void;
   showList(list: OpenList): void;
   ask(question: Question | null): void;
@@ -118,7 +120,7 @@ function buildSurface(
     }),
     place(wanted, look) {
       const rests = look?.rests === true;
-      // Before the first picture there is nothing to leave in place.
+      // Before the first picture, there is nothing to leave on the page.
       const area = rests && lastDrawn === 0 ? null : wanted;
       host.toggleAttribute('data-rests', rests);
       if (!area || rests) {
@@ -128,7 +130,7 @@ function buildSurface(
       if (rests) canvas.style.opacity = '';
       if (!area) {
         host.removeAttribute('data-shown');
-        // The last picture must not show again before the next one has come.
+        // The last picture must not appear again before the next one has arrived.
         canvas.style.opacity = '0';
         return { width: 0, height: 0 };
       }
@@ -152,17 +154,17 @@ function buildSurface(
     },
     async draw(jpeg) {
       const turn = ++lastCome;
-      // Not every browser of the last years has this quicker way.
+      // This faster function is missing in some browsers of the last years.
       const quick = Uint8Array as { fromBase64?(text: string): Uint8Array<ArrayBuffer> };
       const bytes =
         quick.fromBase64?.(jpeg) ?? Uint8Array.from(atob(jpeg), (character) => character.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
-      // Several pictures are unpacked at a time, and an older one must not replace a newer.
+      // Several pictures are decoded at the same time, and an older one must not replace a newer one.
       if (turn < lastDrawn) return image.close();
       lastDrawn = turn;
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
-      // A picture that fits is drawn pixel for pixel: stretching it by half a pixel would blur all text.
+      // If the size fits, the picture is drawn without scaling, since even half a pixel would blur all text.
       const [width, height] = [image.width / devicePixelRatio, image.height / devicePixelRatio];
       const fits = Math.abs(width - stage.clientWidth) < 1 && Math.abs(height - stage.clientHeight) < 1;
       canvas.style.width = fits ? `${width}px` : '100%';

@@ -1,5 +1,5 @@
-// Shows a view of the background browser inside the application's window, as if it were part of the
-// page there: pictures go one way, pointer and keyboard the other.
+// Shows a view of the background browser in the application's window as if it were part of the page: pictures
+// are sent in one direction, mouse and keyboard input in the other.
 
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -21,11 +21,11 @@ export type { MeasuredArea } from './placement.ts';
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
 const HISTORY_MS = 250;
-/** The browser's messages that the page or the view is gone. */
+/** The browser's error messages for a page or view that was closed. */
 const GONE =
   /closed|detached|destroyed|not attached|navigated|cannot find context|contextid not found|no (target|session|dialog)/i;
 
-/** Leaves a trace of a failure, unless the page or the view has just gone. */
+/** Logs an error, unless the page or the view was just closed. */
 function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
   return work?.catch((error) => {
     if (!GONE.test(messageOf(error))) leaveTrace('view', error);
@@ -35,13 +35,13 @@ function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | unde
 type MouseMessage = Extract<InputMessage, { type: 'mouse' }>;
 
 export interface ViewScreenOptions {
-  /** Opens and leaves the browser's own window; absent when there is no display for one. */
+  /** Opens and closes the browser's own window; absent when there is no display for one. */
   ownWindow?: { open(view: View): Promise<void>; close(): Promise<void> };
-  /** The user writes something into the page. */
+  /** The user is typing into the page. */
   onWriting?(): void;
-  /** The user wants something of the page that only the browser's own window can show. */
+  /** The user needs something from the page that only the browser's own window can show. */
   onMissing?(what: Missing): void;
-  /** The page has changed, but no picture of the change arrives. */
+  /** The page has changed, but no new picture of it arrives. */
   onStill?(): void;
 }
 
@@ -50,31 +50,34 @@ export type Missing = 'file' | 'picker' | 'menu';
 export interface ViewScreen {
   /** Shows the view in the area; false when nothing of it is visible there. */
   show(view: View, measured: MeasuredArea): Promise<boolean>;
-  /** Takes the view off and gives the keyboard back to the page. */
+  /** Removes the view, and returns the focus to the page. */
   hide(): Promise<void>;
-  /** Takes the view off, but leaves its last picture in the area. */
+  /** Removes the view, but leaves its last picture in the area. */
   rest(measured: MeasuredArea): Promise<void>;
-  /** A sentence beside the way to the browser's own window. */
+  /** A text next to the link to the browser's own window. */
   setHint(hint: string): void;
-  /** Somebody else works on the page: the user can only scroll, and is told this sentence. Empty ends it. */
+  /**
+   * An agent is working on the page: the user can only scroll, and otherwise sees this message. An empty text
+   * ends it.
+   */
   setBusy(busy: string): void;
-  /** Gives the shown view the keyboard, unless the user writes somewhere else. */
+  /** Gives the visible view the focus, unless the user is typing somewhere else. */
   focus(): void;
-  /** Has the user answer what the shown page asks; false when it is not shown. */
+  /** Shows a dialog of the visible page to the user; false when the page is not visible. */
   ask(view: View, dialog: Dialog): boolean;
 }
 
 interface Shown {
   view: View;
   measured: MeasuredArea;
-  /** Session that carries the pictures; they end with it. */
+  /** The session that transmits the pictures. They stop when it ends. */
   cast: CDPSession;
   probe: PageProbe;
-  /** Converts pixels of the surface to pixels of the page. */
+  /** Converts the surface's pixels to those of the page. */
   factor: number;
   dialog?: Dialog;
   crashed: boolean;
-  /** Size of the pictures, in pixels of the screen. */
+  /** The size of the pictures, in pixels of the screen. */
   size: { width: number; height: number };
   still: StillWatch;
 }
@@ -98,7 +101,7 @@ export async function createViewScreen(
   let following = false;
   const pace = createPace();
 
-  /** Calls the surface; null while the window has no page. */
+  /** Calls a function of the surface; null while the window has no page. */
   async function call<K extends keyof Surface>(
     method: K,
     ...args: Parameters<Surface[K]>
@@ -145,7 +148,7 @@ export async function createViewScreen(
       unlessGone(call('ask', null));
     });
     const tellHistory = async () => {
-      // The page tells of a step before the browser has noted it in the history.
+      // The page reports a navigation before the browser has added it to the history.
       await pause(HISTORY_MS, undefined, { ref: false });
       const can = await canGoBack(cast);
       if (shown === next) await call('allowBack', can);
@@ -172,7 +175,7 @@ export async function createViewScreen(
     const last = shown;
     shown = null;
     if (!last) return;
-    // An open question counts as refused, since nobody has said yes.
+    // An open dialog counts as refused, since nobody has accepted it.
     unlessGone(last.dialog?.dismiss());
     last.still.stop();
     unlessGone(last.cast.detach());
@@ -182,7 +185,8 @@ export async function createViewScreen(
   async function bringBack(): Promise<void> {
     if (!away) return;
     away = false;
-    // When the browser has ended, its own window has gone too. The view must leave the page all the same.
+    // If the browser has ended, its own window is gone too, which makes this call fail. The view must still
+    // be removed from the page.
     await unlessGone(ownWindow?.close());
   }
 
@@ -193,7 +197,7 @@ export async function createViewScreen(
     unlessGone(cast.send('Page.startScreencast', { ...options, maxWidth: width, maxHeight: height }));
   }
 
-  /** Lays the page out for the area on the screen and has pictures of just that size sent. */
+  /** Lays out the page for the area on the screen, and requests pictures of exactly that size. */
   async function draw(next: Shown, size: { width: number; height: number }, page: PageMeasures) {
     const { view, cast } = next;
     const { screenInfos } = await client.send('Emulation.getScreenInfos');
@@ -204,7 +208,7 @@ export async function createViewScreen(
     const zoom = ratio / devicePixelRatio;
     const width = Math.max(1, Math.round(size.width * zoom));
     const height = Math.max(1, Math.round(size.height * zoom));
-    // Not waited for: a page that does not answer is shown all the same.
+    // Not awaited, so that a page that does not answer is shown too.
     unlessGone(view.layOut({ width, height, scale: 0 }));
     unlessGone(cast.send('Page.setInterceptFileChooserDialog', { enabled: true }));
     next.size = { width: Math.ceil(size.width * ratio), height: Math.ceil(size.height * ratio) };
@@ -212,7 +216,7 @@ export async function createViewScreen(
     return zoom;
   }
 
-  /** Asks now and then which pointer the page wants, and once more when the pointer has come to rest. */
+  /** Regularly asks which mouse pointer the page wants, and once more when the mouse has stopped. */
   async function followPointer(look: () => Promise<string | undefined>): Promise<void> {
     lookUp = look;
     if (following) return;
@@ -293,7 +297,7 @@ export async function createViewScreen(
     world = null;
     stopShowing();
   });
-  // Without this, pictures would be drawn for ever for a window that has closed.
+  // Without this, pictures would be sent for ever after a window was closed.
   window.page.browser().once('disconnected', () => {
     world = null;
     stopShowing();
@@ -324,12 +328,12 @@ export async function createViewScreen(
     shown.measured = measured;
     const look = { hint: ownWindow ? busy || hint : null, busy, away, crashed: shown.crashed };
     const size = await call('place', placement.area, look);
-    // Asking for pictures of a crashed page would end the whole browser.
+    // Requesting pictures of a crashed page would end the whole browser.
     if (size && !away && !shown.crashed) shown.factor = await draw(shown, size, page);
     return true;
   }
 
-  /** Shows the page's question to the user. In the browser's own window the browser does that itself. */
+  /** Shows a dialog of the page to the user. In its own window, the browser does that itself. */
   async function askUser(): Promise<void> {
     const { dialog, view } = shown ?? {};
     if (!dialog || away) return;
@@ -352,7 +356,7 @@ export async function createViewScreen(
     await call('place', area, { hint: null, busy: '', away: false, crashed: false, rests: true });
   }
 
-  // Calls run one after another, so that the last one decides what is shown.
+  // Calls run one after another, so that the last one determines what is shown.
   let turn: Promise<unknown> = Promise.resolve();
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
     const result = turn.then(work);
@@ -381,7 +385,7 @@ export async function createViewScreen(
     setBusy(next) {
       if (busy === next) return;
       busy = next;
-      // An agent at work there cannot wait for an answer, and nobody has said yes.
+      // An agent that is working there cannot wait for an answer, so the dialog counts as refused.
       if (busy) unlessGone(shown?.dialog?.dismiss());
       unlessGone(showAgain());
     },

@@ -1,17 +1,17 @@
-// Carries requests and events between the window's page and the main process. Only the page's own
-// top frame is served, and only while it shows one of our files.
+// Transmits requests and events between the window's page and the main process. Only accepts requests from
+// the top frame, and only while it shows one of our own files.
 
 import type { CDPSession } from 'puppeteer-core';
 import { pageScript } from './page-script.ts';
 
 export interface BridgeOptions {
-  /** Name of the object that the pages call. */
+  /** The name of the object that the pages call. */
   globalName: string;
-  /** Page method → channel. */
+  /** Maps methods of the page to channels. */
   methods: Record<string, string>;
-  /** Page method that subscribes → event. */
+  /** Maps subscription methods of the page to events. */
   subscriptions: Record<string, string>;
-  /** Answers a request; what it throws reaches the page as an error with the message only. */
+  /** Answers a request. If it throws, the page gets an error that only contains the message. */
   handle(channel: string, payload: unknown): unknown;
 }
 
@@ -21,11 +21,11 @@ export interface Bridge {
 
 export interface PageListeners {
   onResized(): void;
-  /** The page has gone, and all its requests have been received. */
+  /** The page was left, and all its requests were received. */
   onPageLeft(): void;
 }
 
-/** The session must outlive the pages: when it ends, the next page gets no object to call. */
+/** The session must exist as long as the window. If it ended, the next page would not get the object. */
 export async function connectBridge(
   client: CDPSession,
   options: BridgeOptions,
@@ -40,7 +40,7 @@ export async function connectBridge(
   let page: { id: number; uniqueId: string } | null = null;
 
   const tell = (context: { uniqueId: string }, message: string) => {
-    // This call takes half the time of one with an argument.
+    // Evaluating a text is twice as fast as a call with an argument.
     const expression = `${receiver}(${JSON.stringify(message)})`;
     client.send('Runtime.evaluate', { uniqueContextId: context.uniqueId, expression }).catch(() => {}); // the page has gone
   };
@@ -60,7 +60,7 @@ export async function connectBridge(
   client.on('Runtime.executionContextCreated', ({ context }) => {
     const { frameId, isDefault } = context.auxData ?? {};
     if (frameId !== mainFrame || !isDefault) return;
-    // A page that comes back from the history announces its context before its address.
+    // When the user returns to a page in the history, its context is reported before its address.
     page = context.origin === 'file://' ? context : null;
   });
   client.on('Runtime.executionContextsCleared', () => {

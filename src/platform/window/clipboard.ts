@@ -1,5 +1,5 @@
-// The system's clipboard for the main process, reached through the window's page. Without a display
-// the browser has a clipboard of its own.
+// The system's clipboard for the main process, accessed through the window's page. Without a display, the
+// browser has its own clipboard.
 
 import type { Page } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
@@ -10,13 +10,13 @@ export interface Clipboard {
 }
 
 export async function createClipboard(page: Page): Promise<Clipboard> {
-  // The permission ends with the session that grants it.
+  // The permission is only valid as long as the session that grants it.
   const browser = await browserSession(page.browser());
   for (const name of ['clipboard-read', 'clipboard-write']) {
     await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
   }
 
-  // Only a page with the focus may use the clipboard; the emulated focus ends with its session.
+  // Only a focused page can use the clipboard, so the focus is emulated until the session ends.
   const withFocus = async <T>(use: () => Promise<T>): Promise<T> => {
     const session = await page.createCDPSession();
     try {

@@ -1,15 +1,15 @@
-// What runs in every page of the window before the page's own scripts. The functions are sent as
-// text, so they use nothing from outside themselves.
+// The code that runs in every page of the window before its own scripts. The functions are sent as text, so
+// they cannot use anything from outside.
 
 export interface PageObject {
-  /** Name of the object on `window`. */
+  /** The name of the object on `window`. */
   name: string;
-  /** Name of the binding through which its requests leave the page. */
+  /** The name of the binding for requests to the main process. */
   binding: string;
-  /** Name of the function that takes answers and events in. */
+  /** The name of the function that receives answers and events. */
   receiver: string;
   methods: string[];
-  /** Subscription method → event. */
+  /** Maps subscription methods to events. */
   subscriptions: Record<string, string>;
 }
 
@@ -77,7 +77,9 @@ function reportResizes(post: Post): void {
   });
 }
 
-/** Keeps links, dropped files and the browser's own shortcuts from replacing the page or opening windows. */
+/**
+ * Prevents links, dropped files and the browser's own shortcuts from replacing the page or opening windows.
+ */
 function stayOnPage(): void {
   const mac = navigator.platform.startsWith('Mac');
   const editing =
@@ -101,14 +103,14 @@ function stayOnPage(): void {
   for (const type of ['dragover', 'drop'] as const) {
     addEventListener(type, (event) => {
       const target = event.composedPath()[0];
-      // Text may be dragged into a field. A link or a file would be opened in place of the page.
+      // Text can be dragged into a field. A link or a file would be opened instead of the page.
       const isText = event.dataTransfer?.types.every((kind) => kind === 'text/plain' || kind === 'text/html');
       if (!event.defaultPrevented && !(isText && target instanceof Element && target.matches(':read-write')))
         event.preventDefault();
     });
   }
 
-  // The browser's menu offers to reload, print and inspect, so it opens only where it helps with text.
+  // The browser's context menu contains "Reload", "Print" and "Inspect", so it only opens for text.
   addEventListener('contextmenu', (event) => {
     const target = event.composedPath()[0];
     const editable =
@@ -120,7 +122,7 @@ function stayOnPage(): void {
     'keydown',
     (event) => {
       const chord = mac ? event.metaKey : event.ctrlKey && !event.getModifierState('AltGraph');
-      // On a Russian or Greek keyboard, shortcuts are those of the Latin letters on the same keys.
+      // On a Russian or Greek keyboard, shortcuts use the Latin letters of the same keys.
       const key = /^[ -~]+$/.test(event.key) ? event.key : String.fromCharCode(event.keyCode);
       const harmless = editing.test(key) || more.test(key);
       const browserChord = chord && (!harmless || (event.shiftKey && /^(a|c|Delete)$/i.test(key)));

@@ -1,4 +1,4 @@
-// Lets the user choose files and folders in the system's dialogs.
+// Opens the system's dialogs for choosing files and folders.
 
 import { execFile } from 'node:child_process';
 import { sep } from 'node:path';
@@ -6,9 +6,9 @@ import { promisify } from 'node:util';
 import type { CDPSession } from 'puppeteer-core';
 
 export interface Picker {
-  /** Paths of the chosen files, none when the dialog was cancelled. `extensions` are without a dot. */
+  /** The paths of the chosen files; empty when the user cancelled. `extensions` have no dot. */
   pickFiles(options: { extensions: string[]; multiple?: boolean }): Promise<string[]>;
-  /** Null when the dialog was cancelled. */
+  /** Null when the user cancelled. */
   pickFolder(title: string): Promise<string | null>;
 }
 
@@ -27,7 +27,8 @@ export function createPicker(client: CDPSession): Picker {
           if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return null; // cancelled
         }
       }
-      // The browser's own dialog speaks of an upload, so it comes last. It gives files, not the folder.
+      // The browser's own dialog is the last choice, since its texts are about an upload. It returns files
+      // and not the folder.
       const [file] = await chooseInPage(client, { webkitdirectory: true });
       if (!file) return null;
       const depth = file.relativePath.split('/').length - 1;
@@ -47,7 +48,7 @@ function folderDialogs(title: string): [command: string, args: string[]][] {
       '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
       `$dialog.Description = '${title.replaceAll("'", "''")}'`,
       '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
-      // Without an owner the dialog opens behind the window.
+      // Without an owner, the dialog would open behind the window.
       '$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
       "if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.SelectedPath }",
     ];
@@ -73,7 +74,7 @@ interface ChosenFile {
   relativePath: string;
 }
 
-/** Opens the dialog of a file input. The page learns only names; the path comes from the browser. */
+/** Opens the dialog of a file input. The page only gets names; the browser provides the path. */
 async function chooseInPage(client: CDPSession, input: FileInput): Promise<ChosenFile[]> {
   const expression = `(${openFileInput})(${JSON.stringify(input)})`;
   const forever = { timeout: 0 };

@@ -1,5 +1,5 @@
-// Where the window stands on the screen. The browser does not remember it for a window of this
-// kind, and knows no minimum size.
+// Remembers the window's position and size. The browser does neither for this kind of window, and has no
+// minimum size.
 
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { CDPSession, Page } from 'puppeteer-core';
@@ -14,12 +14,12 @@ export interface Bounds extends Size {
   top: number;
 }
 
-/** Where the window stands when it is not maximised, and whether it is. */
+/** The window's position when it is not maximised, and whether it is. */
 export interface Place extends Bounds {
   maximized: boolean;
 }
 
-/** Height of the lowest title bars. Where one is higher, enough of it can be seen to drag the window. */
+/** The height of the smallest title bars. If one is taller, enough of it is visible to drag the window. */
 const TITLE_BAR = 20;
 
 export function readPlace(file: string): Place | null {
@@ -32,7 +32,10 @@ export function readPlace(file: string): Place | null {
   }
 }
 
-/** Moves and resizes a window as little as it takes to lie inside the area, no smaller than the minimum. */
+/**
+ * Moves and resizes a window as little as possible so that it fits into the area, but not below the minimum
+ * size.
+ */
 function fitInto(area: Bounds, window: Bounds, minimum: Size): Bounds {
   const width = clamp(window.width, minimum.width, area.width);
   const height = clamp(window.height, minimum.height, area.height);
@@ -45,8 +48,8 @@ function fitInto(area: Bounds, window: Bounds, minimum: Size): Bounds {
 }
 
 /**
- * Brings the window onto the screen, and from then on writes down where it is and keeps it above the
- * minimum. Call `settled` after each resize.
+ * Moves the window into the visible area. From then on, saves its position and enforces the minimum size.
+ * Call `settled` after each resize.
  */
 export async function keepPlace(
   page: Page,
@@ -70,7 +73,7 @@ export async function keepPlace(
         availWidth,
         availHeight,
       } = screen as Screen & Partial<Record<string, number>>;
-      // Where the desktop draws the title bar around the window, it needs room above.
+      // If the desktop draws the title bar around the window, there must be room for it above.
       const above = outerHeight === innerHeight ? titleBar : 0;
       return { left: availLeft, top: availTop + above, width: availWidth, height: availHeight - above };
     }, TITLE_BAR);
@@ -97,27 +100,30 @@ export async function keepPlace(
     await client.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
   }
 
-  // A move has no event, and when the window closes it is too late to ask.
+  // Moving a window triggers no event, and when it is closed it is too late to ask for its position.
   const timer = setInterval(() => save().catch(() => {}), 3000).unref();
   page.browser().once('disconnected', () => clearInterval(timer));
   let pause: NodeJS.Timeout;
   return {
     settled() {
       clearTimeout(pause);
-      // Corrected only once the mouse has rested: earlier, we would fight with the user's hand.
+      // Corrected only when the mouse has stopped. Earlier, the correction would interfere with the user's
+      // dragging.
       pause = setTimeout(async () => {
         try {
           const { place, state } = await read();
           const tooSmall = place.width < minimum.width || place.height < minimum.height;
           if (state === 'normal' && tooSmall) await fit(await workArea(), place);
           await save();
-        } catch {} // the window has closed
+        } catch {} // the window was closed
       }, 100);
     },
   };
 }
 
-/** Centres the window, but not above where the window manager has put it: its title bar needs room. */
+/**
+ * Centres the window, but never higher than the window manager has placed it, since the title bar needs room.
+ */
 function centre(area: Bounds, { top, width, height }: Bounds): Bounds {
   return {
     left: area.left + Math.round((area.width - width) / 2),

@@ -1,5 +1,5 @@
-// The application's one window: a browser process of its own, without an open port, that shows
-// local pages and nothing else.
+// The application's only window: a separate browser process without an open port, which only shows local
+// pages.
 
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve } from 'node:path';
@@ -15,15 +15,15 @@ import { keepPlace, readPlace, type Size } from './place.ts';
 
 export interface AppWindow extends Picker {
   page: Page;
-  /** Protocol session of the page; lives as long as the window. */
+  /** The protocol session of the page. Exists as long as the window. */
   client: CDPSession;
   clipboard: Clipboard;
   /**
-   * Shows a page of the pages folder ("main/index.html"). True once its scripts have run; false when
-   * another page was asked for meanwhile or the window has closed.
+   * Loads a page of the pages folder ("main/index.html"). True when its scripts have run; false when another
+   * page was requested in the meantime, or the window was closed.
    */
   load(file: string): Promise<boolean>;
-  /** Sends an event to the loaded page's subscribers; dropped when nobody listens. */
+  /** Sends an event to the subscribers in the loaded page. Dropped if there are none. */
   send(event: string, payload: unknown): void;
   /** Restores and activates the window. */
   focus(): Promise<void>;
