@@ -2,8 +2,8 @@
 // layout and texts, but never its own colours, buttons, modals, menus or icons. If something is missing, add
 // it here.
 //
-// A region is the smallest part of a page that can be drawn separately. Change the state, then draw the smallest
-// region that shows it. Never write into elements that were drawn by a template:
+// A region is the smallest part of a page that can be drawn separately. Change the state, then draw the
+// smallest region that shows it. Never write into elements that were drawn by a template:
 //
 //   const card = region((id: string) => html`<article class="card">${state.agents.get(id)?.name}</article>`);
 //   const list = region(() => html`${repeat(ids, (id) => id, (id) => card(id))}`);
@@ -20,8 +20,8 @@
 // from `good`, `waiting`, `bad` or `accent`.
 //
 // Templates: `workButton` is busy while a request runs, and `keyField` masks a stored key. There are also
-// `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`, `choiceCards` and more. `isDone` tells the user why
-// a request was refused.
+// `tabs`, `menuButton`, `emptyState`, `stepper`, `listInput`, `choiceCards` and more. `isDone` tells the user
+// why a request was refused.
 //
 // `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
 //
@@ -44,8 +44,8 @@
 // Handlers can ignore double clicks: the second click only counts if it hits the same thing as the first
 // (`second-click.ts`).
 //
-// Before you switch the tab, move the focus or open a dialog without a click of the user, ask `isSomebodyHere`.
-// If the user asked for it a while ago, ask `hasGoneOnSince`.
+// Before you switch the tab, move the focus or open a dialog without a click of the user, ask
+// `isSomebodyHere`. If the user asked for it a while ago, ask `hasGoneOnSince`.
 //
 // Pass texts from outside as values to templates, so that they never become markup.
 
