@@ -1,6 +1,6 @@
 // The Actions queue: one list of everything from all agents that waits for the user's decision. It draws the
-// rows and handles the keyboard, but knows nothing about the kinds of drafts. Each kind is a `QueueSource`, and
-// `page.ts` lists them:
+// rows and handles the keyboard, but knows nothing about the kinds of drafts. Each kind is a `QueueSource`,
+// and `page.ts` lists them:
 //
 //   export const draftSource: QueueSource = {
 //     agents: () => the agents that get a tab, in their order,
@@ -8,8 +8,8 @@
 //     …
 //   };
 //
-// A source calls `drawQueue()` when items were added or removed, and `drawItems(key)` when one has changed. When
-// the user has decided about an item, it first calls `decided(key)`, which makes the next one current.
+// A source calls `drawQueue()` when items were added or removed, and `drawItems(key)` when one has changed.
+// When the user has decided about an item, it first calls `decided(key)`, which makes the next one current.
 
 export { contextFacts, contextSection } from './context.ts';
 export { openDraftEditor } from './editor.ts';

@@ -150,7 +150,7 @@ export function show(filter: string): void {
   view.hasMoved = false;
   view.items = new Map();
   drawQueue();
-  if (before && before !== view.current) queueRow.draw(before); // the same list keeps its drawn rows
+  if (before && before !== view.current) queueRow.draw(before); // the same list is not drawn again
   document.querySelector('.queue-rows')?.scrollTo(0, 0);
   revealTab();
   for (const listener of filterListeners) listener(view.filter);
