@@ -197,7 +197,7 @@ function teach(action: FeedbackAction, original: string, final: string | null, l
   if (!original) return;
   const { where = '' } = attempt?.subject?.found ?? {};
   const entry = { action, original, final, context: where, platform, teach: lesson };
-  tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // if it fails, only a lesson for the agent is lost
+  tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // if it fails, the agent only learns less
 }
 
 function passOver({ subject }: Attempt): void {
