@@ -21,11 +21,12 @@ export const REFUSALS =
 
 /** Polite words before and after the request. */
 export const COURTESY =
-  'please|pls|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
+  'please|pls|kindly|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
 
 export const WORDINGS: Wording[] = [
   {
-    alone: 'unsubscribe(?: me)?|stop|remove(?: me)?(?: from list)?|opt[ -]out',
+    alone:
+      'unsubscribe(?: me)?|unsub|unsubcribe|unsuscribe|stop|remove(?: me)?(?: from list)?|take me off|leave (?:me|us) alone|opt[ -]out|(?:do not|don.?t) (?:contact|follow up|write|e-?mail)',
     off: `
       remove me from (?:your|the) (?:(?:mailing|email|contact) )?list
       take me off (?:your|the|this) (?:(?:mailing|email|contact) )?list
@@ -36,12 +37,14 @@ export const WORDINGS: Wording[] = [
     anywhere: `
       unsubscribe
       opt(?:ing)?[ -]out
-      stop (?:e-?mailing|contacting|messaging|spamming|writing to|writing) (?:me|us)
-      (?<!(?:we|i|you|they|who|people|customers|clients)(?: \\p{L}+)? )(?:do not|don.?t|never) (?:ever )?(?:e-?mail|contact|message|write to|write|reach out|get in touch|bother)(?: to)? (?:me|us|again|any ?more)
+      stop (?:e-?mailing|mailing|contacting|messaging|spamming|writing to|writing) (?:me|us)
+      (?<!(?:we|i|you|they|who|people|customers|clients)(?: \\p{L}+)? )(?:do not|don.?t|never) (?:ever )?(?:e-?mail|contact|message|write to|write|reach out|get in touch|bother)(?: to)? (?:me|us|again|any ?more|this address)(?! (?:by|on|over|via) (?:my |the )?(?:\\p{L}+ )?(?:phone|mobile|number|whatsapp))
+      (?:cease|refrain from) (?:all |any |further |sending )*(?:contact|e-?mail|messag)\\p{L}*
       no (?:more|further) e-?mails
       (?<!(?:we|i|you|they|who|people|customers|clients)(?: \\p{L}+)? )(?:do not|don.?t|never|stop) send(?:ing)? (?:me |us )?(?:anymore |any |further |more |such |these |this |your )*(?:e-?mails?|messages?|mails?|spam)
       stop (?:these|this|the|your) (?:e-?mails?|messages?|mails?|spam)
-      (?:do not|don.?t) (?:want|wish) to (?:receive|get) (?:anymore |any |further |more |such |these |this |your )*(?:e-?mails?|messages?|mails?|spam)`,
+      (?:do not|don.?t) (?:want|wish) to (?:be contacted|hear from you)
+      (?:(?:do not|don.?t) (?:want|wish)|prefer not) to (?:receive|get) (?:anymore |any |further |more |such |these |this |your )*(?:e-?mails?|messages?|mails?|spam)`,
   },
   {
     // German
@@ -56,8 +59,11 @@ export const WORDINGS: Wording[] = [
       keine (?:weiteren?|werbe-?) ?(?:e-?mails?|mails?|nachrichten|werbung)
       keine (?:e-?mails?|mails|nachrichten|werbung) mehr(?! (?:\\p{L}+ ){0,3}(?:bekommen|erhalten|gesehen|gefunden))
       unterlassen sie (?:das|dies|es|solche)
+      sehen sie (?:bitte )?von (?:weiteren?|jeder) (?:kontakt|e-?mail|mail|nachricht|werbung)\\p{L}*
+      hören sie (?:bitte )?auf,? (?:mir|mich|uns)
+      widerspreche (?:ich )?(?:hiermit )?der (?:weiteren )?(?:nutzung|verwendung|verarbeitung|speicherung)
       (?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht
-      nicht (?:mehr|weiter) (?:kontaktier|(?:an)?(?:zu)?schreib|an(?:zu)?mail)\\p{L}*`,
+      nicht (?:mehr|weiter) (?:melden|kontaktier|(?:an)?(?:zu)?schreib|an(?:zu)?mail)\\p{L}*`,
   },
   {
     // French
@@ -69,6 +75,7 @@ export const WORDINGS: Wording[] = [
       (?:supprim|effac|retir)(?:er|ez) (?:mon|mes|notre|nos) (?:\\p{L}+ )?(?:adresse|données|coordonnées|e-?mail)`,
     anywhere: `
       ne (?:plus|pas) (?:me |nous |m.)(?:contacter|écrire|envoyer|adresser|importuner)
+      arrêtez de (?:me |nous |m.)(?:contacter|écrire|envoyer)
       ne (?:me |nous |m.)(?:contactez|écrivez|envoyez|adressez|importunez) (?:plus|pas)
       ne (?:veux|souhaite|désire|souhaitons) plus (?:recevoir|être contacté)`,
   },
@@ -117,6 +124,7 @@ export const WORDINGS: Wording[] = [
     anywhere: `
       geen (?:e-?)?(?:mails?|berichten) meer(?! (?:\\p{L}+ ){0,3}(?:gekregen|ontvangen|gezien))
       (?:mij|me|ons) niet (?:meer|langer) (?:te )?(?:mailen|benaderen|contacteren|schrijven)
+      neem geen contact meer
       stop met (?:mailen|schrijven|sturen)
       (?:stuur|mail|benader|contacteer) (?:mij|me|ons) niet`,
   },

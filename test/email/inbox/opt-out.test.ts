@@ -22,8 +22,15 @@ Please stop sending me emails
 Never email me again!
 I don't want to receive these emails.
 Stop these emails
+Leave me alone.
+Please refrain from contacting me again.
+Kindly remove me
+No thanks. Please don't follow up.
+unsub
 Remove my email from your database
 Bitte nicht mehr schreiben
+Kein Interesse, bitte nicht mehr melden.
+Ich widerspreche der Nutzung meiner Daten.
 Proszę więcej do mnie nie pisać
 Nie życzę sobie takich maili
 Abmelden bitte
@@ -106,6 +113,8 @@ We stop by the shop on Monday.
 How do I remove the stain?
 Is there a way for my customers to unsubscribe from the newsletter?
 Please contact me next week.
+Please don't contact me on my private number.
+I don't get your emails, please send it again.
 The bus stop is around the corner, please do not be late.
 Can it stop sending reminders once they have paid?
 I would like to unsubscribe from my current tool and use yours.
@@ -150,7 +159,7 @@ test.each<[string, string]>([
   ['clear', 'Proszę mnie usunąć z listy'],
   ['clear', 'İlgilenmiyorum, bir daha mail atmayın.'],
   ['mentioned', "No more emails back and forth, let's just book a call. Tuesday 10am?"],
-  ['mentioned', "Please don't contact us by phone, e-mail is best. And yes, we are interested."],
+  ['none', "Please don't contact us by phone, e-mail is best. And yes, we are interested."],
   ['mentioned', 'Sounds great, call me on Monday!\n\nJenny Wu\nOwner, Wu Ceramics\nUnsubscribe'],
   ['mentioned', 'Sounds great, call me on Monday!\n\nUnsubscribe'],
   [
