@@ -29,22 +29,24 @@ export interface AppWindow extends Picker {
   focus(): Promise<void>;
   close(): Promise<void>;
   isOpen(): boolean;
-  /** After a resize, maximise, restore, full screen or zoom has settled. */
+  /** Called once a resize, maximise, restore, full screen or zoom has settled. */
   onResized(listener: () => void): void;
-  /** The page is being replaced by another, and nothing more is heard of it. */
+  /** The page is about to be replaced by another one, and sends nothing more. */
   onPageLeft(listener: () => void): void;
-  /** The page's process has ended; `load` brings the window back. */
+  /** The page's process has crashed. Call `load` to show the page again. */
   onCrashed(listener: () => void): void;
-  /** `wasQuit`: the user has ended the program, not only closed its window. This differs only on macOS. */
+  /**
+   * `wasQuit`: the user quit the program, and did not only close its window. The two differ on macOS only.
+   */
   onClosed(listener: (wasQuit: boolean) => void): void;
 }
 
 export interface WindowOptions extends BridgeOptions {
   browserPath: string;
-  /** Profile folder of this window alone: no other browser may use it. */
+  /** Browser profile folder for this window only: no other browser may use it. */
   profileDir: string;
   pagesDir: string;
-  /** Size at the first start; later the window comes back where it was. */
+  /** Size at the first start. Later the window opens where it was last time. */
   size: Size;
   minimum: Size;
   /** Window class, by which a Linux desktop finds the application's icon. */
@@ -52,15 +54,15 @@ export interface WindowOptions extends BridgeOptions {
   /** Colour of the window before its first page. */
   background?: string;
   headless: boolean;
-  /** Opens a DevTools port on the window as well, for developers. */
+  /** Opens a DevTools port for the window, for developers. */
   port?: number;
   log(message: string): void;
 }
 
-/** The environment names a display that does not answer. */
+/** The environment names a display that cannot be reached. */
 export class UnreachableDisplayError extends Error {}
 
-/** How long a start may take on a busy computer. */
+/** How long the browser may take to start on a busy computer. */
 const START_MS = 120_000;
 
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
@@ -88,14 +90,14 @@ async function launch(options: WindowOptions): Promise<Browser> {
       headless: options.headless,
       defaultViewport: null,
       ignoreDefaultArgs: [
-        '--enable-automation', // puts a bar about test software above the page
+        '--enable-automation', // this option would put a bar about test software above the page
         ...(hasSharedMemory() ? ['--disable-dev-shm-usage'] : []),
       ],
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
       args: [
-        // The start page is not one of ours, which would run before the bridge is there.
+        // Our scripts are not added to the start page: they would run before the bridge exists.
         `--app=${pathToFileURL(startPage(options)).href}`,
         `--class=${options.iconClass}`,
         `--window-size=${width},${height}`,
@@ -111,8 +113,8 @@ async function launch(options: WindowOptions): Promise<Browser> {
 }
 
 /**
- * Whether /dev/shm has room, so that pages share memory there and not in the folder for temporary files: on a
- * full disk the window would end with the first click. Containers often have next to none.
+ * Whether /dev/shm has room. Pages then share memory there, and not in the folder for temporary files, where
+ * a full disk would crash the window at the first click. Containers often have almost no /dev/shm.
  */
 function hasSharedMemory(): boolean {
   try {
@@ -123,7 +125,7 @@ function hasSharedMemory(): boolean {
   }
 }
 
-/** Rewords errors of the client library, which are meant for programmers. */
+/** Rewords the errors of the client library, which are written for programmers. */
 function inOwnWords({ message }: Error, browserPath: string): Error {
   if (message.startsWith('Missing X server')) {
     return new UnreachableDisplayError(`The display ${process.env.DISPLAY} cannot be reached.`);
@@ -136,7 +138,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const { log } = options;
   const pagesDir = resolve(options.pagesDir);
   const [page] = await browser.pages();
-  // On a busy computer the start page arrives late, and would cut off anything asked of the page before.
+  // On a busy computer the start page loads late, and would interrupt any call made on the page before that.
   const started = () => location.protocol === 'file:' && document.readyState === 'complete';
   const isThere = await page.evaluate(started).catch(() => false); // one question in place of ten
   if (!isThere) await page.waitForFunction(started, { polling: 20 });
@@ -172,7 +174,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   page.on('close', async () => {
     await Promise.race([gone, pause(1000, undefined, { ref: false })]);
     if (!browser.connected) return;
-    // On macOS the browser stays without a window, unless the user quits it.
+    // On macOS the browser keeps running without a window until the user quits it.
     wasQuit = false;
     browser.close().catch(() => {});
   });
@@ -194,7 +196,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
       await page.goto(pathToFileURL(path).href, { waitUntil: 'domcontentloaded' });
       await forgetHistory(client);
     } catch (error) {
-      // When the window is being closed, its page ends before the browser does.
+      // When the window closes, its page ends a moment before the browser does.
       await Promise.race([gone, pause(1000, undefined, { ref: false })]);
       if (browser.connected) throw error;
     }
@@ -228,8 +230,8 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
 const placeFile = ({ profileDir }: WindowOptions) => join(profileDir, 'window-place.json');
 
 /**
- * Writes the page that the window opens with. It is a file, because the pages that follow are files too and
- * load sooner in the same process. An empty title would show the address.
+ * Writes the page that the window starts with. It is a file because the later pages are files too, and load
+ * faster in the same process. With an empty title, the window would show the address.
  */
 function startPage({ profileDir, background = 'white' }: WindowOptions): string {
   const file = join(profileDir, `start-${background.replace(/\W/g, '')}.html`);
@@ -237,7 +239,9 @@ function startPage({ profileDir, background = 'white' }: WindowOptions): string 
   return file;
 }
 
-/** Leaves the mouse's back button nothing to go back to. The browser may learn of a new page late. */
+/**
+ * Clears the history, so that the mouse's back button does nothing. The browser may register a new page late.
+ */
 async function forgetHistory(client: CDPSession): Promise<void> {
   for (let attempt = 0; attempt < 50; attempt++) {
     const forgotten = await client.send('Page.resetNavigationHistory').then(
@@ -253,7 +257,7 @@ function isPageOf(pagesDir: string, url: string): boolean {
   try {
     return isInside(pagesDir, fileURLToPath(url));
   } catch {
-    return false; // no file
+    return false; // there is no such file
   }
 }
 
