@@ -1,4 +1,4 @@
-// An agent's log entry, turned into one form for the activity log and the calendar.
+// Turns an agent's log entry into the common form that the activity log and the calendar use.
 
 import { agentModelLabel } from './ai-providers.ts';
 import { platformChannel, platformFacts } from './platforms.ts';
@@ -57,7 +57,7 @@ const postOrReply =
   (entry) =>
     entry.type === 'reply' ? reply(entry) : ownPost(entry);
 
-/** Outreach agents are missing here: they log drafts, and their sent messages are stored elsewhere. */
+/** No entries for outreach agents: they log drafts only, and their sent messages are stored elsewhere. */
 const READERS: Partial<Record<PlatformKey, Reader>> = {
   'twitter-post': post,
   'linkedin-post': post,
@@ -88,7 +88,7 @@ export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityE
   const channel = platformChannel(agent.platform);
   const method = methodOf(entry, agent);
   const person = thread?.findLast((node) => node.author)?.author ?? '';
-  // A Reddit reply names the subreddit that it answered in, which is no person.
+  // `repliedToUser` of a Reddit reply is the subreddit, not a person.
   const reached = agent.platform === 'reddit-reply' ? person : repliedToUser || person;
   const recipient = method === 'content' ? '' : reached;
 
@@ -123,7 +123,7 @@ function methodOf(entry: StateLogEntry, agent: Agent): ActivityMethod {
   return entry.type === 'post' || entry.type === 'github-post' ? 'content' : 'public';
 }
 
-/** One form for a person, however the name is written; empty for a place such as a subreddit. */
+/** The same key for a person however the name is written; empty for a place such as a subreddit. */
 export function normalizeRecipient(channel: string, value: unknown): string {
   const name = String(value ?? '')
     .trim()

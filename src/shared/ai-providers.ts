@@ -1,37 +1,41 @@
-// The providers of language models and the plain facts about each. `ARCHITECTURE.md` says what else a new one
-// needs; the compiler asks for all of it.
+// The providers of language models and the basic facts about each. `ARCHITECTURE.md` says what else a new
+// provider needs; the compiler reports what is missing.
 
 import type { Agent, AiProvider, AiSettings, ModelSettings } from './records/records.ts';
 
 export type MessageForm = 'chat completions' | 'messages' | 'ollama';
 
 interface CommonFacts {
-  /** Name of the provider in sentences. */
+  /** Name of the provider within a sentence. */
   name: string;
   /** Title of the provider's card in the settings. */
   title: string;
   tag: string;
-  /** The form of messages with pictures and, but for the hosted model, of requests. */
+  /** Format of messages with pictures and, except for the hosted model, of whole requests. */
   form: MessageForm;
-  /** How the provider's keys begin; null when there is none to enter. */
+  /** How the provider's keys begin; null when it needs no key. */
   keyStart: string | null;
-  /** Names shown while no model was chosen: in the log, and on pages. */
+  /** Names shown while the user has chosen no model: in the log, and on the pages. */
   usualModel: { logged: string; shown: string };
-  /** Whether a model looks at pictures. Names change with every release, so this goes by parts of them. */
+  /**
+   * Whether a model can read images. Model names change with every release, so this looks for parts of them.
+   */
   readsImages(model: string): boolean;
 }
 
-/** Facts about providers for which the user has their own account or computer. */
+/** Facts about providers that the user reaches with their own account, or runs on their own computer. */
 interface OwnFacts extends CommonFacts {
   address: string;
-  /** The user may name another address that speaks the same form; that one may need no key. */
+  /** The user may enter another address with the same API, which may need no key. */
   takesEndpoint: boolean;
-  /** Decides how long agents wait for an answer, and how much they ask at a time. */
+  /** Decides how long agents wait for an answer, and how much they ask for at once. */
   limits: 'direct' | 'routed' | 'local';
   defaultModel: string;
 }
 
-/** The maker's backend: it belongs to the user's account, and chooses the model itself. */
+/**
+ * The model behind the maker's backend. It comes with the user's account, and the backend chooses the model.
+ */
 export const HOSTED = 'tarvo-ai';
 export const HOSTED_MODEL_LABEL = '✦ Tarvo AI';
 export type OwnProvider = Exclude<AiProvider, typeof HOSTED>;
@@ -119,18 +123,18 @@ export const AI_PROVIDERS: Record<typeof HOSTED, CommonFacts> & Record<OwnProvid
   },
 };
 
-/** The provider that a stored text names, which may be empty or unknown to this version. */
+/** The provider with this stored name. The name may be empty, or unknown to this version. */
 export function providerOf(stored: string | null | undefined): AiProvider {
   return stored && Object.hasOwn(AI_PROVIDERS, stored) ? (stored as AiProvider) : 'ollama';
 }
 
-/** The settings that name a model and what it is called, of every provider. */
+/** The settings with the model's id and display name, for every provider. */
 export const MODEL_SETTINGS = Object.keys(AI_PROVIDERS)
   .filter((provider) => provider !== HOSTED)
   .flatMap((provider) => [`${provider}Model`, `${provider}ModelName`])
   .filter((name) => name !== 'ollamaModelName') as (keyof ModelSettings)[];
 
-/** The model that settings name for a provider; empty when they leave it to the provider. */
+/** The model chosen in the settings for a provider; empty when the provider chooses. */
 export function chosenModel(provider: AiProvider, settings: ModelSettings): { id: string; name: string } {
   const { [`${provider}Model`]: id = '', [`${provider}ModelName`]: name } = settings as Record<
     string,
@@ -139,14 +143,14 @@ export function chosenModel(provider: AiProvider, settings: ModelSettings): { id
   return { id, name: name || id };
 }
 
-/** The provider's own address, where the user may name another one in its place. */
+/** The provider's default address; undefined when the user cannot change it. */
 export function replaceableAddress(provider: AiProvider): string | undefined {
   return provider !== HOSTED && AI_PROVIDERS[provider].takesEndpoint
     ? AI_PROVIDERS[provider].address
     : undefined;
 }
 
-/** Whether the settings are enough to ask the provider. A server of the user's own may need no key. */
+/** Whether the settings are complete enough to call the provider. The user's own server may need no key. */
 export function hasAccess(stored: string | undefined, { apiKey, customBaseUrl }: AiSettings): boolean {
   const provider = providerOf(stored);
   const isElsewhere = customBaseUrl && replaceableAddress(provider);
@@ -160,7 +164,7 @@ export function settingsReadImages(settings: AiSettings): boolean {
   return AI_PROVIDERS[provider].readsImages((id || usual).toLowerCase());
 }
 
-/** The name under which a text's model is shown when no model has reported its own. */
+/** The model name shown for a text when the provider has not reported one. */
 export function modelLabel(provider: string | undefined, names: ModelSettings): string {
   const key = providerOf(provider);
   return chosenModel(key, names).name || AI_PROVIDERS[key].usualModel.logged;

@@ -5,7 +5,7 @@ import type { ResearchSchedule } from './requests/requests.ts';
 
 export const EMAIL_TONE = 'warm and direct';
 
-/** Fewer characters say nothing about a business, or about whom to write to. */
+/** A shorter description says too little about a business, or about whom to write to. */
 export const LEAST_DESCRIPTION = 20;
 
 export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
@@ -16,7 +16,7 @@ export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
 
 export const SEND_WINDOW = { sendWindowStart: '09:00', sendWindowEnd: '16:00' };
 
-/** Research runs at night, when nobody needs the computer. */
+/** By default, research runs at night, when nobody needs the computer. */
 export const RESEARCH_SCHEDULE: ResearchSchedule = {
   enabled: true,
   windowStart: '02:00',

@@ -1,11 +1,11 @@
-// The business profile as a campaign keeps it: later edits leave the campaign alone until the user wants them
-// there.
+// The copy of the business profile that a campaign keeps. Later edits of the profile do not change the
+// campaign until the user applies them.
 
 import { EMAIL_TONE } from './campaign-defaults.ts';
 import type { Agent } from './records/records.ts';
 import type { ContextSnapshot } from './requests/requests.ts';
 
-/** The business profile as it is now. */
+/** A copy of the business profile as it is now. */
 export function agentContextSnapshot(agent: Agent): ContextSnapshot {
   return {
     version: 1,
@@ -26,7 +26,7 @@ export function agentContextSnapshot(agent: Agent): ContextSnapshot {
   };
 }
 
-/** Whether e-mails would be written from other facts if the campaign began now. */
+/** Whether the profile has changed so much that e-mails of a new campaign would be based on other facts. */
 export function hasDrifted(snapshot: ContextSnapshot | null, agent: Agent | undefined): boolean {
   if (!snapshot?.capturedAt || !agent) return false;
   const now = agentContextSnapshot(agent);

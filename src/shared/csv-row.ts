@@ -1,7 +1,7 @@
-// Which rows of an imported list are the same contact.
+// Decides which rows of an imported list are the same contact.
 
 export interface CsvContact {
-  /** Our own row id, when the file was exported from here. */
+  /** The row id that this application wrote, when the file was exported from here. */
   externalRef?: string | null;
   contactEmail?: string | null;
   contactName?: string | null;
@@ -9,7 +9,7 @@ export interface CsvContact {
   domain?: string | null;
 }
 
-/** The key of every row without domain and name, which therefore tells no contacts apart. */
+/** The key of every row without domain and name. It is the same for all of them, so it identifies nobody. */
 export const ANONYMOUS_ROW = 'd:|n:';
 
 export function csvRowKey(row: CsvContact, emailPattern: RegExp): string {

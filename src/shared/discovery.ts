@@ -1,12 +1,12 @@
-// Where agents look, decided from their own settings and those of their neighbours on one account.
+// Where agents search, based on their own settings and on those of other agents of the same account.
 
 import { normHandle } from './handle.ts';
 import type { Agent, LinkedinSource } from './records/records.ts';
 
-/** The sources that a user may switch on or off, in rotation order. */
+/** The sources that a user can switch on or off, in the order in which runs use them. */
 export const LINKEDIN_DISCOVERY_SOURCES: readonly LinkedinSource[] = ['topics', 'people', 'connections'];
 
-/** The sources that LinkedIn outreach takes in turn; all of them when none is chosen. */
+/** The sources that LinkedIn outreach uses one after another; all of them when the user has chosen none. */
 export function linkedinSources(agent: Pick<Agent, 'linkedinDiscoverySources'>): LinkedinSource[] {
   const { linkedinDiscoverySources: stored } = agent;
   const chosen = Array.isArray(stored) ? stored.filter(isLinkedinSource) : [];
@@ -19,10 +19,10 @@ function isLinkedinSource(name: string): name is LinkedinSource {
 
 type InstagramTerms = Pick<Agent, 'instagramDiscoveryTerms' | 'dmKeywords' | 'icpProfile'>;
 
-/** What an Instagram agent looks for: the first of its lists that holds anything, never a mixture. */
+/** What an Instagram agent searches for: the first of its lists that is not empty. Lists are never mixed. */
 export const resolveInstagramDiscoveryTerms = (agent: InstagramTerms): string[] => firstTerms(agent)[1];
 
-/** The name of the list that an Instagram agent uses; empty when none holds anything. */
+/** The name of the list that an Instagram agent uses; empty when all lists are empty. */
 export const instagramDiscoveryTermsSource = (agent: InstagramTerms) => firstTerms(agent)[0];
 
 function firstTerms({ instagramDiscoveryTerms, dmKeywords, icpProfile }: InstagramTerms) {
@@ -38,7 +38,7 @@ function firstTerms({ instagramDiscoveryTerms, dmKeywords, icpProfile }: Instagr
   return ['', []] as [string, string[]];
 }
 
-/** Up to twelve phrases that differ in more than their case. */
+/** Up to twelve phrases. Phrases that differ only in upper and lower case count as one. */
 export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
   const terms = new Map<string, string>();
   for (const entry of Array.isArray(stored) ? stored : []) {
@@ -48,7 +48,7 @@ export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
   return [...terms.values()].slice(0, 12);
 }
 
-/** Makes each phrase one hashtag, without "#"; a phrase too short to lead anywhere is left out. */
+/** Turns each phrase into a hashtag without "#". Phrases that are too short to be useful are left out. */
 export function toInstagramHashtags(terms: readonly string[]): string[] {
   const tags = terms.map((term) =>
     term
@@ -56,11 +56,11 @@ export function toInstagramHashtags(terms: readonly string[]): string[] {
       .toLowerCase()
       .replace(/[^\p{L}\p{M}\p{N}]/gu, ''),
   );
-  // Two characters are a whole word in some languages; in Latin letters they could stand for anything.
+  // Two characters are a whole word in some languages. In Latin letters they could mean anything.
   return [...new Set(tags)].filter((tag) => tag.length >= (/^[\p{Script=Latin}\p{N}]*$/u.test(tag) ? 3 : 2));
 }
 
-/** The agent's own hashtags, then what the outreach agents on the same account look for. */
+/** The agent's own hashtags, then those that the outreach agents of the same account search for. */
 export function instagramCommentDiscoveryTerms(agent: Agent, agents: readonly Agent[]): string[] {
   const account = normHandle(agent.instagramHandle);
   const peers = agents.filter(

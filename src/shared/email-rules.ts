@@ -1,37 +1,40 @@
-// What mail servers and the law ask of every e-mail, for the code that sends it and the pages that show it.
+// Rules of mail servers and of the law for every e-mail, used by the code that sends and by the pages.
 
 import type { EmailAccount } from './requests/requests.ts';
 
-/** The form of an address, in upper or lower case, such as "tom.o'neill@acme.ie". */
+/** Syntax of an e-mail address such as "tom.o'neill@acme.ie", in upper or lower case. */
 export const EMAIL_SYNTAX =
   /^(?:[a-z\d._%+-]|(?<=[a-z])'(?=[a-z]))+@[a-z\d.-]+\.(?:[a-z]{2,}|xn--[a-z\d-]+)$/i;
 
 export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
 
-/** Beginnings of words for "reply" and "no more", in the languages in which agents write. */
+/** Beginnings of words that mean "reply" or "no more", in the languages that agents write in. */
 const REPLY =
   /(?<!\p{L})(?:reply|respond|antwort|antwoord|r[ée]pon[ds]|respuesta|rispo[ns]|svar|odpow|odpov|vastaa)/iu;
 const NO_MORE =
   /(?<!\p{L})(?:unsubscribe|stop|opt[ -]out|remove|abmeld|abbestell|austrag|kein|nicht mehr|d[ée]sabonn|d[ée]sinscri|ne plus|plus de|baja|no más|cancel|disiscri|non (?:più|ricevere)|afmeld|uitschrijv|geen|não|remov|avregistr|avsluta|avmeld|afmeld|inga fler|wypis|nie chc|odhl[áa]s|peruuta)/iu;
 
-/** Whether a text asks people to reply when they want no more e-mail: only replies are read here. */
+/**
+ * Whether a text tells people how to unsubscribe by replying. Only replies are processed here, so a link
+ * would do nothing.
+ */
 export const isWayOut = (text: string): boolean => REPLY.test(text) && NO_MORE.test(text);
 
-/** What stands under every e-mail of a mailbox, without the empty line before it. */
+/** The footer that is added to every e-mail of a mailbox, without the empty line above it. */
 export function emailFooter(mailbox: { signature?: string; address: string; unsubscribe?: string }): string {
   const { signature = '', address, unsubscribe = '' } = mailbox;
   const wayOut = isWayOut(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
   return [signature.trim(), address.trim(), wayOut].filter(Boolean).join('\n');
 }
 
-/** Whether mail servers speak TLS from the first byte on this port; undefined when the port does not tell. */
+/** Whether mail servers use TLS from the start on this port; undefined when the port does not tell. */
 export function tlsOfPort(port: number): boolean | undefined {
   if (port === 465) return true;
   return [25, 587, 2525, 8025].includes(port) ? false : undefined;
 }
 
-/** The folders of a mailbox that are read for answers; none: all that receive mail. */
+/** The mailbox folders in which to look for answers. Empty: all folders that receive mail. */
 export function chosenFolders(account?: Pick<EmailAccount, 'inbox_folders_json'>): string[] {
   try {
     const folders = JSON.parse(account?.inbox_folders_json || '[]');

@@ -1,19 +1,19 @@
-// Where campaigns find businesses and people, and the plain facts about each place. `ARCHITECTURE.md` says
-// what else a new one needs.
+// Where campaigns find businesses and people, and the basic facts about each source. `ARCHITECTURE.md` says
+// what else a new source needs.
 
 import type { EmailSource } from './records/records.ts';
 
 interface SourceFacts {
-  /** Name of the source where the user chooses. */
+  /** Name of the source in the list from which the user chooses. */
   label: string;
-  /** Name beside a person who was found there; the label when absent. */
+  /** Name shown next to a person who was found there. Default: `label`. */
   shortLabel?: string;
   blurb: string;
-  /** What the source suits, as a sentence for the model that recommends some of them. */
+  /** What the source is good for, as a sentence for the model that recommends sources. */
   suits: string;
 }
 
-/** All sources, in the order in which they are shown. */
+/** All sources, in display order. */
 export const EMAIL_SOURCES: Record<EmailSource, SourceFacts> = {
   'google-local': {
     label: 'Google business search',

@@ -1,4 +1,7 @@
-/** The beginning of a text, up to a whole word. A note tells where it is cut, so that nobody misreads it. */
+/**
+ * The beginning of a text, cut after a whole word. A note says that it was cut, so that no model takes it for
+ * the whole text.
+ */
 export function excerpt(text: string, most: number): string {
   if (text.length <= most) return text;
   const end = text.lastIndexOf(' ', most);

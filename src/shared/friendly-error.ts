@@ -1,8 +1,8 @@
-// What the user reads when a draft could not be written, a text did not go out, or a run ended too early.
+// Messages for the user when a draft could not be written, a text could not be sent, or a run ended early.
 
 const TAB_CLOSED = /detached frame|frame was detached|target closed|session closed|connection closed/i;
 
-/** Plain sentences for the browser's technical errors. */
+/** Plain sentences for technical errors of the browser. */
 const TROUBLES: [RegExp, string][] = [
   [
     /net::ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_\w+|ADDRESS_UNREACHABLE)/,
@@ -23,18 +23,21 @@ export function friendlyBacklogError(message: unknown): string {
   );
 }
 
-/** Why a text did not go out. */
+/** Why a text could not be sent. */
 export const friendlySendError = (message: string): string =>
   orPlain(message, 'The browser lost its page before the text went out');
 
-/** What the user reads after they have stopped a text on its way out. */
+/** Shown after the user has stopped a text that was being sent. */
 export const SENDING_STOPPED = 'Sending was stopped.';
 
-/** Why a run ended early. A run loses its page when the computer sleeps, and when the run hangs. */
+/**
+ * Why a run ended early. A run also loses its page when the computer sleeps, or when the run is stopped
+ * because it hangs.
+ */
 export const friendlyRunError = (message: string): string =>
   orPlain(message, 'The run was cut off from its browser page. The agent starts afresh at its next run.');
 
-/** Why something failed that the user waits for: an agent on trial, somebody's page, a conversation. */
+/** Why something failed that the user is waiting for: a trial of an agent, a profile, a conversation. */
 export const friendlyPageError = (message: string): string =>
   orPlain(message, 'The browser lost its page. Try again.');
 
@@ -52,7 +55,7 @@ const WITHIN: [RegExp, string][] = [
   [/Navigation timeout of \d+ ms exceeded/g, 'the page did not load in time'],
 ];
 
-/** An agent's log line, with plain words in place of the browser's errors. */
+/** An agent's log line, with the browser's errors replaced by plain words. */
 export const withoutBrowserWords = (line: string): string =>
   WITHIN.reduce(
     (left, [sign, words]) => left.replace(sign, (...[, at]) => (at === 0 ? words.replace(/^t/, 'T') : words)),

@@ -1,5 +1,5 @@
-// Values as programs outside give them. Each is brought into the form in which it is stored, or refused with
-// a sentence that names it.
+// Checks values that come from other programs. Each value is converted to the form in which it is stored, or
+// refused with a sentence that names it.
 
 import { validTime } from './day.ts';
 
@@ -10,11 +10,13 @@ export function text(value: unknown, longest = 2_000): string {
 
 interface ListRules {
   most?: number;
-  /** Brings an entry into its form. Gives an empty text to leave it out, and throws to refuse it. */
+  /**
+   * Converts an entry to its stored form. Return an empty text to drop the entry; throw to refuse the list.
+   */
   clean?(entry: string): string;
 }
 
-/** A list of texts, each of them once. */
+/** A list of texts without duplicates. */
 export function list(value: unknown, label: string, rules: ListRules = {}): string[] {
   const { most = 30, clean = (entry) => text(entry, 160) } = rules;
   if (value === null || value === undefined) return [];
@@ -52,7 +54,7 @@ export function clock(value: unknown, fallback: string, label: string): string {
 interface AddressRules {
   label?: string;
   isRequired?: boolean;
-  /** Host names; their subdomains are fine, too. */
+  /** Host names, with or without subdomain. */
   sites?: string[];
 }
 

@@ -1,6 +1,6 @@
-// Handles as people type them, brought to the one form in which they are compared.
+// Converts handles that people type into one form, so that they can be compared.
 
-/** Trimmed, without one leading at-sign, in lower case; empty for a missing one. */
+/** Trimmed, without one leading "@", in lower case; empty when there is no handle. */
 export function normHandle(handle: unknown): string {
   return String(handle ?? '')
     .trim()
@@ -10,8 +10,8 @@ export function normHandle(handle: unknown): string {
 }
 
 /**
- * Whether two names may mean one person: people write "Ada", "Ada L." or what stands in the address of their
- * profile where a site shows their name in full.
+ * Whether two names may belong to the same person. People enter "Ada", "Ada L." or the name in their
+ * profile's address, while a site shows the full name.
  */
 export function mayBeSamePerson(one: string, other: string): boolean {
   const [words, others] = [one, other].map(
@@ -24,8 +24,8 @@ export function mayBeSamePerson(one: string, other: string): boolean {
 }
 
 /**
- * The slug in the address or path of a LinkedIn profile, decoded and in lower case; undefined for
- * anything else, a bare word included.
+ * The slug in the address or path of a LinkedIn profile, decoded and in lower case. Undefined for anything
+ * else, even for a single word.
  */
 export const linkedinSlug = (address: unknown): string | undefined => slugIn(address)?.toLowerCase();
 
@@ -43,26 +43,26 @@ function slugIn(address: unknown): string | undefined {
   }
 }
 
-/** The one address of a LinkedIn profile. */
+/** The canonical address of a LinkedIn profile. */
 export function linkedinProfileUrl(slug: string): string {
   return `https://www.linkedin.com/in/${encodeURIComponent(slug)}/`;
 }
 
-/** The address of the profile that a link leads to. A link may hold an id, in which capitals count. */
+/** The address of the profile that a link leads to. The link may contain an id, which is case-sensitive. */
 export function linkedinProfileAt(address: unknown): string | undefined {
   const slug = slugIn(address);
   return slug && linkedinProfileUrl(slug);
 }
 
-/** The path of an address on a site, also without its "https://"; undefined for every other text. */
+/** The path of an address on a site, with or without "https://"; undefined for any other text. */
 function pathOn(site: RegExp, typed: string): string | undefined {
   const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `https://${typed}`);
   return url && site.test(url.hostname) ? url.pathname : undefined;
 }
 
 /**
- * Reads an account's name as people enter it: bare, with a sign before it, or as the address of its profile.
- * Empty for what names no account, such as the address of a post.
+ * Reads an account name as people enter it: the name alone, with a prefix, or as the address of the profile.
+ * Empty for anything that names no account, such as the address of a post.
  */
 const accountOn =
   (site: RegExp, form: RegExp, pages: RegExp, profile = /^\/@?([^/]+)/) =>
@@ -74,7 +74,7 @@ const accountOn =
     return form.test(name) && !(path && pages.test(name)) ? name : '';
   };
 
-/** An account on X, as it is written there. */
+/** The handle of an X account, in its original upper and lower case. */
 export const xHandle = accountOn(
   /(^|\.)(x|twitter)\.com$/,
   /^\w{1,15}$/,
@@ -94,15 +94,15 @@ const onInstagram = accountOn(
   /^\/(?:stories\/(?!highlights\/))?@?([^/]+)/i,
 );
 
-/** An account on Instagram, in lower case. */
+/** The handle of an Instagram account, in lower case. */
 export const instagramHandle = (typed: unknown): string => onInstagram(typed).toLowerCase();
 
 const REDDIT = /(^|\.)reddit\.com$/;
 
-/** The user's own account on Reddit, without "u/" before it. */
+/** The user's own Reddit account, without "u/". */
 export const redditAccount = accountOn(REDDIT, /^[\w-]{1,30}$/, /^me$/i, /^\/(?:u|user)\/([^/]+)/i);
 
-/** A name as Reddit's pages write it, without "u/" before it. */
+/** A user name as Reddit's pages write it, without "u/". */
 export function redditUserName(name: string | null | undefined): string {
   return (name ?? '')
     .trim()
@@ -110,27 +110,27 @@ export function redditUserName(name: string | null | undefined): string {
     .trim();
 }
 
-/** A community's name on Reddit without "r/" before it, also out of an address. */
+/** The name of a subreddit, without "r/". Also accepts its address. */
 export function subredditName(typed: string): string {
   const text = typed.trim();
   return (/^\/*r\/+([^/?#]*)/i.exec(pathOn(REDDIT, text) ?? text)?.[1] ?? text).trim();
 }
 
-/** LinkedIn's users are known by their name or by the slug in the address of their profile. */
+/** A LinkedIn user, given by name or by the slug in the profile's address. */
 export const linkedinName = (typed: unknown): string =>
   linkedinSlug(typed) ??
   String(typed ?? '')
     .trim()
     .replace(/^@+\s*|\/+$/g, '');
 
-/** The name of a Page or a person on Facebook, or what stands for it in their address. */
+/** A Page or a person on Facebook, given by name or by the name in the profile's address. */
 export function facebookName(typed: unknown): string {
   const text = String(typed ?? '').trim();
   const path = pathOn(/(^|\.)(facebook|fb)\.com$/, text);
   return path === undefined ? text : (/^\/([^/]+)/.exec(path)?.[1] ?? '').replace(/^profile\.php$/, '');
 }
 
-/** The full address of a web site, also when typed without its beginning; undefined for anything else. */
+/** The full address of a web site, also when it was typed without "https://"; undefined for anything else. */
 export function webAddress(typed: unknown): string | undefined {
   const text = String(typed ?? '').trim();
   const url = URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`);

@@ -2,7 +2,7 @@
 
 import type { LearnedRule, LearningMode } from './records/records.ts';
 
-/** How often a lesson must come up before it is applied as a rule. */
+/** How often a lesson must occur before it is applied as a rule. */
 export const NEEDED_HITS: Record<LearningMode, number> = { adaptive: 2, cautious: 3, off: Infinity };
 
 /** How many more examples a rule needs before it is applied. */

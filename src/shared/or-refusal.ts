@@ -1,6 +1,6 @@
 import type { IpcResult } from './requests/request.ts';
 
-/** Answers a failure of the handler as a refusal with its message, and with `more` where given. */
+/** Turns an error of the handler into a refusal with its message, plus the members of `more`. */
 export function orRefusal<Payload, Answer, More = unknown>(
   handler: (payload: Payload) => Answer,
   more?: More,
@@ -14,7 +14,7 @@ export function orRefusal<Payload, Answer, More = unknown>(
   };
 }
 
-/** The answer to a request; one that fails is refused with the message of its failure. */
+/** The answer to a request. If the request fails, the answer is a refusal with the error message. */
 export function answerTo<Answer extends IpcResult>(request: Promise<Answer>): Promise<Answer> {
   return request.catch((error) => ({ ok: false, error: messageOf(error) }) as Answer);
 }

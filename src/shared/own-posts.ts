@@ -1,4 +1,4 @@
-// Which agents answer below the user's own posts on X and Threads.
+// Which agents answer replies to the user's own posts on X and Threads.
 
 import { normHandle } from './handle.ts';
 import type { Agent, OwnedPostRecord } from './records/records.ts';
@@ -11,12 +11,12 @@ const WATCHED_SITES: Partial<Record<string, Site>> = {
   'threads-reply': 'threads',
 };
 
-/** The site on which an agent answers below the user's posts; undefined for agents that never do. */
+/** The site where an agent answers replies to the user's posts; undefined for agents that never do this. */
 export function watchedSite({ platform }: Pick<Agent, 'platform'>): Site | undefined {
   return WATCHED_SITES[platform];
 }
 
-/** The account that an agent has on a site; empty for none. */
+/** The agent's account on a site; empty when it has none. */
 export function accountOn(site: Site, agent: Pick<Agent, 'threadsHandle' | 'twitterHandle'>): string {
   return normHandle(site === 'threads' ? agent.threadsHandle : agent.twitterHandle);
 }

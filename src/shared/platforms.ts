@@ -1,4 +1,4 @@
-// The kinds of agents and the plain facts about each: a new kind is a row here and a folder of its own.
+// The kinds of agents and the basic facts about each. A new kind needs an entry here and its own folder.
 
 import type { ActivityChannel, Agent, CountField, PlatformKey } from './records/records.ts';
 
@@ -6,25 +6,25 @@ export interface PlatformFacts {
   label: string;
   channel: ActivityChannel;
   purpose: 'post' | 'reply' | 'message';
-  /** Runs only research and draft, whatever the agent's approval mode says. */
+  /** Runs only research and write drafts, even when the agent's approval mode is automatic. */
   reviewOnly?: true;
-  /** Key under which memories, corrections and learned rules are filed. */
+  /** Key under which memories, corrections and learned rules are stored. */
   learningKey: string;
-  /** Kind of agent whose state file is used; absent: the agent's own. */
+  /** The kind of agent whose state file is used. Default: this kind. */
   stateFile?: 'twitter';
-  /** The agent's own account: its setting, and what stands before it on screen. */
+  /** The agent's own account: the setting that holds it, and the prefix with which it is shown. */
   account?: { setting: AccountSetting; prefix: string };
-  /** Characters that the site takes; absent: no limit worth naming. */
+  /** Maximum number of characters on the site; undefined when the limit does not matter in practice. */
   textLimit?: number;
-  /** Characters that the site takes with X Premium. */
+  /** Maximum number of characters with X Premium. */
   premiumTextLimit?: number;
 
-  /** Limits of a day, for posts and for replies or comments; absent: the agent writes none. */
+  /** Daily limits for posts and for replies or comments; undefined for what the agent does not write. */
   posts?: DailyLimit;
   replies?: DailyLimit;
-  /** Comments go out an hour apart, as posts do. */
+  /** Comments are published an hour apart, like posts. */
   rareReplies?: true;
-  /** What the agent's card counts; two where it shows both. */
+  /** The counters shown on the agent's card: one or two. */
   today: DailyLimit[];
 }
 
@@ -38,7 +38,7 @@ type AccountSetting =
 
 export interface DailyLimit {
   label: 'posts' | 'replies' | 'comments' | 'DMs sent' | 'first touches';
-  /** Counter in the agent's state; absent: messages are counted where they are stored. */
+  /** Counter in the agent's state; undefined for messages, which are counted in the database. */
   count?: CountField;
   setting:
     | 'postLimitPerDay'
@@ -46,11 +46,11 @@ export interface DailyLimit {
     | 'commentLimitPerDay'
     | 'dailyProspectGoal'
     | 'dailyOutreachGoal';
-  /** The limit when the setting is unset or 0. */
+  /** The limit when the setting is missing or 0. */
   fallback: number;
-  /** Higher settings count as this. */
+  /** Higher settings are reduced to this. */
   ceiling?: number;
-  /** What all agents of one account may write together; the smallest of their settings counts as well. */
+  /** Limit for all agents of an account together. The lowest of their own settings applies as well. */
   ofAccount?: number;
 }
 
@@ -89,7 +89,7 @@ const REDDIT_REPLIES: DailyLimit = {
   fallback: 5,
   ceiling: 100,
 };
-/** The most messages a day from any account, whatever its user has set. */
+/** The most messages a day from any account, whatever the user has set. */
 export const MOST_MESSAGES_A_DAY = 25;
 const MESSAGES: DailyLimit = {
   label: 'DMs sent',
@@ -133,7 +133,7 @@ const REDDIT = {
 const OUTREACH = { purpose: 'message', reviewOnly: true } as const;
 
 export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
-  /** Older form of an X agent: it posts and replies. */
+  /** Older kind of X agent, which both posts and replies. */
   twitter: {
     ...X_FEED,
     ...X_TEXT,
@@ -268,16 +268,16 @@ const where = (test: (facts: PlatformFacts) => boolean): ReadonlySet<string> =>
 /** Agents of any other kind never run. */
 export const RUNNABLE_PLATFORMS = where(() => true);
 export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
-/** Public content: a run in review mode drafts through the backlog. */
+/** They write public content. In review mode, a run stores its drafts in the backlog. */
 export const MATRIX_PLATFORMS = where((facts) => facts.purpose !== 'message');
-/** Agents that can show their model a picture of each post before they answer it, or write to its author. */
+/** Agents that can show their model an image of each post before they answer it or write to its author. */
 export const SEEING_PLATFORMS = where(
   (facts) => facts.purpose === 'reply' || facts === PLATFORMS['instagram-dm'],
 );
 
 type Key = string | null | undefined;
 
-/** The facts about a kind of agent; undefined for a key that this version does not know. */
+/** The facts about a kind of agent; undefined for a kind that this version does not know. */
 export function platformFacts(key: Key): PlatformFacts | undefined {
   return RUNNABLE_PLATFORMS.has(key ?? '') ? PLATFORMS[key as PlatformKey] : undefined;
 }
@@ -288,7 +288,7 @@ export function platformLabel(key: Key): string {
 
 /**
  * Facts for kinds of agents that only a later version knows: the first word of their key names the site.
- * "github" is left out, since it names where the texts come from.
+ * "github" is left out, since it names a source of texts and not a site.
  */
 const RELATIVES = new Map<string, PlatformFacts>(
   KEYS.filter((key) => key !== 'github-twitter').map((key) => [key.split('-')[0], PLATFORMS[key]]),
@@ -298,27 +298,27 @@ function relative(key: Key): PlatformFacts | undefined {
   return platformFacts(key) ?? RELATIVES.get(key?.split('-')[0] ?? '');
 }
 
-/** The agent's own account, also of kinds that no longer run. */
+/** The agent's own account, even for kinds that no longer run. */
 export const accountFacts = (key: Key): PlatformFacts['account'] => relative(key)?.account;
 
-/** The activity channel of an agent. */
+/** The channel under which the agent's activity is listed. */
 export function platformChannel(key: Key): string {
   return relative(key)?.channel ?? (key || 'other');
 }
 
-/** The key under which what an agent learned is filed. */
+/** The key under which an agent's lessons are stored. */
 export function normalizePlatform(key: Key): string {
   if (!key) return 'twitter';
   return platformFacts(key)?.learningKey ?? /^(threads|linkedin|reddit)(?=-)/.exec(key)?.[0] ?? key;
 }
 
-/** What the agent's state file is named after. */
+/** The kind that appears in the name of the agent's state file. */
 export function stateFileKey(key: Key): string {
   const facts = platformFacts(key);
   return facts ? (facts.stateFile ?? String(key)) : 'twitter';
 }
 
-/** Characters that a text of this agent may have; undefined where there is no limit. */
+/** Maximum number of characters for a text of this agent; undefined when there is no limit. */
 export function platformCharLimitMain(
   agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,
 ): number | undefined {
@@ -326,13 +326,13 @@ export function platformCharLimitMain(
   return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
 }
 
-/** The account that the agent's settings name, as it is written there. */
+/** The account in the agent's settings, as the user wrote it. */
 export function accountOf(agent: Pick<Agent, 'platform' | AccountSetting>): string {
   const setting = platformFacts(agent.platform)?.account?.setting;
   return (setting && agent[setting]) || '';
 }
 
-/** The number that the agent may reach in a day. */
+/** How much the agent may do in a day. */
 export function dailyLimit(agent: Pick<Agent, DailyLimit['setting']>, limit: DailyLimit): number {
   return Math.min(Number(agent[limit.setting]) || limit.fallback, limit.ceiling ?? Infinity);
 }

@@ -1,11 +1,11 @@
-// For work beside the main thing: a failure in it stops nothing else, but leaves a trace.
+// For side jobs whose failure must not stop the main work, but should be visible on the console.
 
 import { messageOf } from './or-refusal.ts';
 
-/** The last failure of each kind of work: a file that stays broken is not reported again and again. */
+/** The last error of each job. The same error is printed only once. */
 const told = new Map<string, string>();
 
-/** Undefined when the work failed; `what` says on the console what is missing now. */
+/** Returns undefined when the work failed, and prints the error. `what` names what is missing now. */
 export function quietly<T>(what: string, work: () => T): T | undefined {
   try {
     return work();
@@ -15,7 +15,7 @@ export function quietly<T>(what: string, work: () => T): T | undefined {
   }
 }
 
-/** Prints a failure that is dealt with elsewhere. */
+/** Prints an error that has already been handled. */
 export function leaveTrace(what: string, error: unknown): void {
   const message = messageOf(error);
   if (told.get(what) !== message) console.warn(`[${what}] ${message}`);

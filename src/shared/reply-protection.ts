@@ -1,15 +1,18 @@
-// What can be known of an address that was written to, as "bounced", and what follows for further e-mails.
+// The states that stop further e-mails to an address, such as "bounced", and what each of them means.
 
 export interface ProtectionFacts {
-  /** Which e-mails are kept back: only follow-ups, or first e-mails as well. */
+  /** Which e-mails are stopped: only follow-ups, or first e-mails as well. */
   stops: 'follow-ups' | 'everything';
-  /** Keeps back one campaign, until the user has looked. All others hold in every campaign, for good. */
+  /**
+   * Stops only the one campaign, and only until the user has decided. All other states apply to every
+   * campaign, permanently.
+   */
   isHold?: true;
-  /** Puts the address on the suppression list. */
+  /** The address is added to the suppression list. */
   isListed?: true;
-  /** Concerns the address and not the person, who may have another one by now. */
+  /** Applies to the address and not to the person, who may have a new address. */
   ofAddressAlone?: true;
-  /** How far up such people are listed in their campaign. */
+  /** Position of such people in the list of a campaign: the highest rank comes first. */
   rank: 0 | 1 | 2;
   label: string;
   tone: 'good' | 'waiting';
@@ -37,12 +40,12 @@ type KindsWith<Fact extends keyof ProtectionFacts> = {
   [Kind in ProtectionKind]: (typeof REPLY_PROTECTIONS)[Kind] extends Record<Fact, true> ? Kind : never;
 }[ProtectionKind];
 
-/** The reasons that the suppression list can give. */
+/** The reasons that can appear in the suppression list. */
 export type SuppressionReason = KindsWith<'isListed'>;
 
 export const protectionFacts = (kind: ProtectionKind): ProtectionFacts => REPLY_PROTECTIONS[kind];
 
-/** Whether this keeps back the e-mail of a step; 0 is the first e-mail. */
+/** Whether this state stops the e-mail of a step. Step 0 is the first e-mail. */
 export const stopsStep = (kind: ProtectionKind, step: number): boolean =>
   protectionFacts(kind).stops === 'everything' || step > 0;
 

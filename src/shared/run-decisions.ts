@@ -1,9 +1,9 @@
-// What a run may do, what came of it, and when an agent that finds nothing is paused.
+// What a run may do, how it ended, and when an agent that finds nothing is paused.
 
 import { platformFacts } from './platforms.ts';
 import type { Agent, RunMode } from './records/records.ts';
 
-/** Whether an agent's runs publish. Only this may read the approval mode: review-only agents ignore it. */
+/** Whether an agent's runs publish texts. Read the approval mode only here: review-only agents ignore it. */
 export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null | undefined): RunMode {
   return platformFacts(agent?.platform)?.reviewOnly || agent?.approvalMode === 'manual'
     ? 'review'
@@ -12,7 +12,7 @@ export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null |
 
 const DEFAULT_REVIEW_DRAFT_CAP = 10;
 
-/** Unreviewed drafts at which runs stop drafting: 1 to 50. */
+/** Number of unreviewed drafts at which runs stop writing more: 1 to 50. */
 export function draftsCap(agent: Pick<Agent, 'reviewDraftCap'>): number {
   const stored: unknown = agent.reviewDraftCap ?? '';
   const cap = stored === '' ? NaN : Math.round(Number(stored));
@@ -37,7 +37,10 @@ export interface RunFacts {
   yieldState?: { sawYield?: boolean; scraped?: number };
 }
 
-/** One word for what a run did. A wall or a limit explains an empty yield, so they come first. */
+/**
+ * The result of a run in one word. A login page or a limit explains why nothing was found, so they are
+ * checked first.
+ */
 export function deriveRunOutcome(run: RunFacts): RunResult {
   const { posts = 0, replies = 0, yieldState = {} } = run;
   if (run.runError) return 'error';
@@ -48,7 +51,7 @@ export function deriveRunOutcome(run: RunFacts): RunResult {
   return Number(yieldState.scraped ?? 0) === 0 ? 'nothing_scraped' : 'nothing_selected';
 }
 
-/** Runs in a row that could not read a single post before the schedule is paused. */
+/** After so many runs in a row that could not read a single post, the schedule is paused. */
 const ZERO_YIELD_PAUSE_AFTER = 6;
 
 export interface HealthChange {
@@ -57,7 +60,7 @@ export interface HealthChange {
   streak: number;
 }
 
-/** Undefined when the run says nothing about whether the agent can still read posts. */
+/** Undefined when the run does not show whether the agent can still read posts. */
 export function nextHealthState(
   agent: Pick<Agent, 'platform' | 'zeroYieldStreak' | 'healthPausedAt'>,
   outcome: RunResult,

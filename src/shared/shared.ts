@@ -1,4 +1,5 @@
-// What both sides of the bridge know: records, requests and events, facts about the platforms.
+// What the pages and the main process have in common: records, requests and events, and facts about the
+// platforms.
 
 export * from './activity-entry.ts';
 export * from './ai-providers.ts';

@@ -1,4 +1,4 @@
-// How much a text says, how long it may be, and how long the site will find it.
+// The length of texts: how much they say, how long they may be, and how the site counts them.
 
 import { platformCharLimitMain } from './platforms.ts';
 import type { Agent } from './records/records.ts';
@@ -6,11 +6,11 @@ import { lengthOnX } from './x-length.ts';
 
 type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 
-/** X counts every link as this long. */
+/** X counts every link with this length. */
 const TCO_URL_LENGTH = 23;
 const URL_RE = /https?:\/\/\S+/gi;
 
-/** Characters that a text of this agent may have; null where there is no limit worth showing. */
+/** Maximum number of characters for a text of this agent; null when no limit needs to be shown. */
 export function platformCharLimit(agent: Writer | null | undefined): number | null {
   if (agent?.platform === 'facebook') return 8000;
   return platformCharLimitMain(agent) ?? null;
@@ -21,7 +21,7 @@ export function effectiveLength(text: string | null | undefined, agent: Writer |
   return lengthOnX(text.replace(URL_RE, 'x'.repeat(TCO_URL_LENGTH)));
 }
 
-/** Length in letters of an alphabet: a sign that stands for a syllable or a word counts as two. */
+/** Length of a text, where characters that stand for a syllable or a whole word count as two. */
 export function textWeight(text: string): number {
   return text.length + (text.match(/[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/gu)?.length ?? 0);
 }

@@ -1,8 +1,8 @@
-// Sites reformat what is typed into them, so a text is recognised by its words.
+// Compares texts by their words, since sites reformat what is typed into them.
 
 const MOST_TOKENS = 40;
 
-/** How much of the draft stands in the other text, from 0 to 1; 0 for a draft without longer words. */
+/** How many of the draft's words are in the other text, from 0 to 1; 0 for a draft without longer words. */
 export function dmTokenOverlap(draft: unknown, other: unknown): number {
   const wanted = tokens(draft);
   const present = new Set(tokens(other));

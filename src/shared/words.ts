@@ -1,4 +1,4 @@
-// Long lists of names, written as lines of text. The compiler still knows every name in them.
+// Long lists of names, written as lines of text. The compiler still knows each name.
 
 export type Words<Line extends string> = Line extends `${infer First} ${infer Others}`
   ? First | Words<Others>

@@ -1,7 +1,8 @@
-// How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count
-// once; Chinese, Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
+// The length of a text as X counts it. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts
+// count as one. Chinese, Japanese and Korean characters count as two, and so does each emoji, however it is
+// composed.
 
-/** Made on first use: it takes long, and the application and each of its pages would start later. */
+/** Created on first use: it is slow, and would delay the start of the application and of each page. */
 let letters: Intl.Segmenter | undefined;
 const EMOJI = /\p{Extended_Pictographic}\ufe0f?|\p{Regional_Indicator}{2}|\ufe0f?\u20e3/u;
 const LIGHT = [

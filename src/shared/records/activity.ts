@@ -1,4 +1,4 @@
-// What agents have done: the permanent record of actions and of runs.
+// What agents have done: the permanent record of their actions and runs.
 
 import type { Ms } from './basics.ts';
 import type { LlmUsage, ThreadNode } from './state.ts';
@@ -23,13 +23,13 @@ interface ActivityTexts {
   isTrial: boolean;
   status: ActivityStatus;
   method: ActivityMethod;
-  /** The person reached, as displayed. */
+  /** Display name of the person who was contacted. */
   recipient: string;
-  /** One form for this person, however the name is written. */
+  /** The same key for a person, however the name is written. */
   recipientKey: string;
 }
 
-/** An action as it is read from an agent's state. */
+/** An action as read from an agent's state. */
 export interface ActivityEntry extends ActivityTexts {
   targetText: string;
   targetTitle: string;
@@ -39,7 +39,7 @@ export interface ActivityEntry extends ActivityTexts {
 
 export type ActivityThreadNode = Pick<ThreadNode, 'role' | 'author' | 'text' | 'title'>;
 
-/** An action as the activity log answers it; texts are empty when there is nothing. */
+/** An action as the activity log returns it. Missing texts are empty. */
 export interface ActivityAction extends ActivityTexts {
   id: number;
   sourceId: string;
@@ -85,7 +85,7 @@ export interface RunRecord {
   public_actions: number;
   direct_actions: number;
   drafts_created: number;
-  /** Null when the run never came to look for posts. */
+  /** Null when the run ended before it looked for posts. */
   yield_scraped: number | null;
   yield_filtered: number | null;
   error: string | null;

@@ -1,5 +1,5 @@
-// An agent as `config.json` keeps it. Only id and platform are always there; readers apply the
-// defaults, and members nobody here knows are kept.
+// An agent as stored in `config.json`. Only `id` and `platform` are always present. Readers apply the
+// defaults, and unknown members are kept.
 
 import type { AutomationSchedule } from './automation.ts';
 import type { Clock, Iso, Ms, Setting } from './basics.ts';
@@ -16,7 +16,7 @@ export interface AgentIdentity {
   id: string;
   platform: PlatformKey;
   isDraft?: boolean;
-  /** An agent runs only when this is exactly true. */
+  /** An agent runs only when this is exactly `true`. */
   onboardingComplete?: boolean;
   isOutreachProfile?: boolean;
   calendarColor?: string;
@@ -24,7 +24,7 @@ export interface AgentIdentity {
 
 export type LearningMode = 'adaptive' | 'cautious' | 'off';
 
-/** What the user decides about an agent, apart from when it runs. */
+/** What the user decides about an agent, except when it runs. */
 export interface AgentSettings
   extends PersonaSettings,
     StyleSettings,
@@ -42,7 +42,7 @@ export interface AgentSettings
 export interface PersonaSettings {
   personaName?: string;
   personaBio?: string;
-  /** The voice card written from the bio. */
+  /** Description of the agent's voice, generated from the bio. */
   generatedPersona?: string;
   productDesc?: string;
   productUrl?: string;
@@ -53,7 +53,7 @@ export interface PersonaSettings {
   icpProfile?: IcpProfile | null;
 }
 
-/** The ideal customer, worked out from the user's description. */
+/** The ideal customer, derived from the user's description. */
 export interface IcpProfile {
   expandedDescription: string;
   searchKeywords: string[];
@@ -70,7 +70,7 @@ export type AgentGoal = 'build-authority' | 'drive-traffic' | 'share-updates' | 
 export type BrandMentionMode = 'off' | 'relevant' | 'aggressive';
 
 export interface StyleSettings {
-  /** One of the presets or the user's own words. */
+  /** One of the presets, or the user's own words. */
   replyTone?: string;
   agentGoal?: Setting<AgentGoal>;
   brandMentionMode?: Setting<BrandMentionMode>;
@@ -83,7 +83,7 @@ export interface StyleSettings {
   linkMode?: Setting<'earn' | 'include'>;
 }
 
-/** Handles may begin with an at-sign or "u/": normalise them before comparing. */
+/** Handles may begin with "@" or "u/": normalise them before comparing. */
 export interface AccountSettings {
   twitterHandle?: string;
   threadsHandle?: string;
@@ -105,7 +105,9 @@ export type AiProvider = 'tarvo-ai' | 'openai' | 'claude' | 'openrouter' | 'gemi
 
 type NamedModels = Exclude<AiProvider, 'tarvo-ai' | 'ollama'>;
 
-/** One model for each provider, such as `openaiModel`, and what it is called, `openaiModelName`. */
+/**
+ * For each provider, the model's id, such as `openaiModel`, and its display name, such as `openaiModelName`.
+ */
 export type ModelSettings = { [Key in NamedModels as `${Key}Model` | `${Key}ModelName`]?: string } & {
   ollamaModel?: string;
 };
@@ -114,7 +116,7 @@ export interface AiSettings extends ModelSettings {
   aiProvider?: Setting<AiProvider>;
   apiKey?: string;
   customBaseUrl?: string;
-  /** Absent: on when the chosen model reads images. */
+  /** Default: on when the chosen model can read images. */
   visionEnabled?: boolean;
 }
 
@@ -170,7 +172,7 @@ export interface TargetingSettings {
   maxInactiveDays?: number;
   minAccountAgeDays?: number;
   minCommentKarma?: number;
-  /** Can hold names that are no longer offered; `linkedinSources` gives the rotation. */
+  /** May contain names that no longer exist. Use `linkedinSources` to get the valid ones. */
   linkedinDiscoverySources?: string[];
   postUrls?: string[];
   peopleSearchUrls?: string[];
@@ -181,7 +183,7 @@ export interface TargetingSettings {
   maxPostsToMine?: number;
   commentsPerPost?: number;
   miningCooldownMs?: number;
-  /** Sources of an e-mail agent; never read for LinkedIn. */
+  /** Sources of an e-mail agent. LinkedIn agents do not use it. */
   discoverySources?: EmailSource[];
   localSearchQueries?: string[];
   listMode?: string;
@@ -212,7 +214,7 @@ export interface AgentLimits {
   dmMaxWords?: number;
 }
 
-/** Agents that work for one another, and the watch over replies to the user's own posts. */
+/** Agents that work together, and whether replies to the user's own posts are watched. */
 export interface CompanionSettings {
   linkedRedditDmAgentId?: string;
   linkedTwitterReplyAgentId?: string | null;
@@ -231,7 +233,7 @@ export interface EmailSequenceStep {
 export interface EmailTemplate {
   name: string;
   subjectHint: string;
-  /** Body with {{firstName}}, {{company}}, {{observation}} and {{cta}}. */
+  /** The body, with the placeholders {{firstName}}, {{company}}, {{observation}} and {{cta}}. */
   skeleton: string;
 }
 
@@ -252,41 +254,43 @@ export interface EmailProfileSettings {
   trackOpens?: boolean;
 }
 
-/** When an agent runs, and what holds it back. */
+/** When an agent runs, and what stops it from running. */
 export interface AgentAutomation {
-  /** Read it through `runMode`: review-only agents ignore it. */
+  /** Read this through `runMode`, since review-only agents ignore it. */
   approvalMode?: Setting<'auto' | 'manual'>;
   schedulerOn?: boolean;
   nextRunAt?: Ms | null;
   postFreqHrs?: number;
-  /** Used by a continuous cadence of exactly 24 hours. */
+  /** Used when the agent runs continuously with an interval of exactly 24 hours. */
   dailyRunTime?: Clock;
   automationSchedule?: AutomationSchedule | null;
   automationRevision?: number;
   automationMigratedAt?: Ms;
-  /** The agent was on when it was opened for editing, and goes on when that ends without a save. */
+  /**
+   * The agent was on when the user opened it for editing. It continues when the user leaves without saving.
+   */
   pausedForEditing?: boolean;
 
   rateLimitedUntil?: Ms | null;
-  /** The cadence to return to when the rate-limit pause ends. */
+  /** The interval to return to when the pause after a rate limit ends. */
   preRateLimitFreqHrs?: number;
   preRateLimitFreqMinutes?: number | null;
   zeroYieldStreak?: number;
   healthPausedAt?: Ms | null;
   healthReason?: string | null;
-  /** Why the last run did nothing; absent when it did something. */
+  /** Why the last run did nothing; undefined when it did something. */
   idleReason?: string;
-  /** Since when the user has paused the agent: texts that they approved wait as well. */
+  /** When the user paused the agent. Texts that they approved wait as well. */
   pausedAt?: Ms | null;
 }
 
-/** What the pages read of an agent's day. */
+/** The part of an agent's daily state that the pages read. */
 export interface LiveState extends AgentState, DayCounts {
   ownedPosts?: OwnedPostRecord[];
   publishedPosts?: PublishedRedditPost[];
 }
 
-/** An agent as the pages get it: its state of today and what this process's scheduler knows. */
+/** An agent as the pages get it, with today's state and what the scheduler in this process knows. */
 export interface LiveAgent extends Agent {
   state: LiveState;
   schedulerOn: boolean;

@@ -1,8 +1,8 @@
-// The recurring rule of an agent. One-time windows are kept as the runs they consist of.
+// An agent's recurring schedule. A one-time window is stored as its individual runs.
 
 import type { Clock, Ms } from './basics.ts';
 
-/** Runs at a fixed spacing inside a daily window on chosen weekdays. */
+/** Runs at a fixed interval within a daily window, on the chosen weekdays. */
 export interface AutomationSchedule {
   /** `recurring-<agentId>` */
   id: string;
@@ -10,14 +10,14 @@ export interface AutomationSchedule {
   enabled: boolean;
   /** 1 to 1440. */
   frequencyMinutes: number;
-  /** 0 (Sunday) to 6, the days on which a window starts. */
+  /** 0 (Sunday) to 6: the days on which the window starts. */
   daysOfWeek: number[];
   startTime: Clock;
-  /** An earlier end than the start means the next day. */
+  /** An end before the start time means the next day. */
   endTime: Clock;
   revision: number;
   updatedAt: Ms;
 }
 
-/** Whether runs publish or only draft for the user. */
+/** Whether runs publish their texts, or only write drafts for the user. */
 export type RunMode = 'publish' | 'review';

@@ -1,4 +1,4 @@
-// Drafts that wait for the user and what is planned for later.
+// Drafts that wait for the user, and texts and runs that are planned for later.
 
 import type { Day, Iso, Ms } from './basics.ts';
 import type { PlatformKey } from './platform-key.ts';
@@ -7,7 +7,7 @@ import type { LlmUsage, ThreadNode } from './state.ts';
 
 export type DraftType = 'post' | 'comment' | 'reply';
 
-/** A text that would be published once the user approves it. */
+/** A text that is published once the user approves it. */
 export interface PendingDraft extends DraftDetails {
   id: string;
   type: DraftType;
@@ -18,26 +18,26 @@ export interface PendingDraft extends DraftDetails {
 }
 
 interface DraftDetails {
-  /** Other versions of a post; `selectedOption` (0 when absent) is the one in `content`. */
+  /** Alternative versions of a post. `selectedOption` (default: 0) is the one in `content`. */
   options?: string[];
   selectedOption?: number;
-  /** Label of the model that wrote it. */
+  /** Name of the model that wrote it. */
   model?: string;
   title?: string;
   flairId?: string;
   flairName?: string;
   rationale?: string;
-  /** When the first attempt began that may have published the text unnoticed. */
+  /** Time of the first attempt that may have published the text without our noticing. */
   _firstAttemptAt?: Ms;
 }
 
-/** What a draft answers or is about. Which members are there depends on who wrote it. */
+/** What a draft answers or is about. Which members exist depends on the agent that wrote it. */
 export interface DraftContext {
   type?: string;
 
-  // the post answered
+  // the post that is answered
   author?: string;
-  /** Present on LinkedIn, where names are no addresses. */
+  /** Only on LinkedIn, where the name does not identify the person. */
   authorSlug?: string;
   postUrl?: string;
   tweetUrl?: string;
@@ -53,7 +53,7 @@ export interface DraftContext {
   sourceType?: string;
   isReel?: boolean;
 
-  // a post of one's own
+  // the user's own post
   topic?: string;
   sourceRef?: string;
   commitSha?: string;
@@ -66,7 +66,7 @@ export interface DraftContext {
   targetCommentIndex?: number;
   targetCommentText?: string;
   targetCommentAuthor?: string;
-  /** The comment's own page. */
+  /** Address of the comment. */
   targetCommentUrl?: string;
   postAuthor?: string;
   title?: string;
@@ -80,7 +80,7 @@ export interface DraftContext {
   researchAt?: Ms;
   rulesLoaded?: boolean;
 
-  // an answer under one of the user's own posts
+  // an answer to somebody who replied to the user's own post
   ownedPostAgentId?: string;
   ownedPostId?: string;
   ownedPostUrl?: string;
@@ -93,10 +93,10 @@ export interface DraftContext {
   automatic?: boolean;
   reviewFlag?: string;
 
-  /** Why the reply had to be read before it went out, as in "promises something". */
+  /** Why the user has to read this reply before it is published, such as "promises something". */
   unreadBecause?: string;
 
-  /** A reply that prepares a message to a prospect; `attempt` is an action id. */
+  /** The reply prepares a message to a prospect. `attempt` is the id of the action. */
   relationship?: { account: string; handle: string; agentId: string; attempt: string };
 }
 
@@ -104,11 +104,11 @@ export interface ResearchSource {
   summary: string;
   url: string;
   title: string;
-  /** The article itself was read. */
+  /** The whole article was read, not only its summary. */
   deep: boolean;
 }
 
-/** A text that will be published at a set time. */
+/** A text that is published at a set time. */
 export interface ScheduledItem extends DraftDetails {
   id: string;
   type: DraftType;
@@ -117,39 +117,39 @@ export interface ScheduledItem extends DraftDetails {
   context: DraftContext;
   scheduledAt: Ms;
   agentId?: string;
-  /** Absent counts as `pending`. */
+  /** Default: `pending`. */
   status?: 'pending' | 'executing' | 'failed';
-  /** With `failed`: why, and what the user can do. */
+  /** When `status` is `failed`: why, and what the user can do. */
   error?: string;
-  /** The reason in a word, for code that offers a remedy. */
+  /** A code for the reason, used to offer a solution. */
   reason?: string;
-  /** Why the text is late, while it will still go out. */
+  /** Why the text is late. It will still be published. */
   note?: string;
-  /** Written for the user, who has not read it yet: it goes out only when they say so. */
+  /** The user has not read this text yet. It is published only after they approve it. */
   awaitsApproval?: boolean;
   generatedAt?: Ms;
   _claimedAt?: Ms;
   _claimPid?: number;
-  /** The claim notes `_firstAttemptAt` right before the text leaves; earlier versions did not. */
+  /** `_firstAttemptAt` is written right before the text is sent. Earlier versions did not write it. */
   _entersAttempts?: true;
   _attempts?: number;
-  /** The day whose limit kept the text back. */
+  /** The day on which the daily limit delayed the text. */
   _heldOn?: Day;
-  /** The time that the user chose, when a site that wanted a rest has put the text off since. */
+  /** The time that the user chose. Set when the text was postponed because of a limit of the site. */
   _plannedFor?: Ms;
-  /** The text failed, and the user wants it sent all the same. */
+  /** The text failed, and the user wants to send it anyway. */
   _retry?: true;
 }
 
 export type ScheduledRunStatus = 'scheduled' | 'paused' | 'fired' | 'completed' | 'no-action' | 'failed';
 
-/** A run planned for one moment, by itself or as part of a one-time window. */
+/** A run planned for one moment, on its own or as part of a one-time window. */
 export interface ScheduledRun {
   id: string;
   runAt: Ms;
   createdAt: Ms;
   status: ScheduledRunStatus;
-  /** What came of the run, in a few words; absent when it found nothing. */
+  /** The result of the run in a few words; undefined when it found nothing. */
   summary?: string;
   note: string;
   firedAt?: Ms;
@@ -157,10 +157,10 @@ export interface ScheduledRun {
   posts?: number;
   replies?: number;
   error?: string;
-  /** How often the run was put off because the agent was busy. */
+  /** How often the run was postponed because the agent was busy. */
   deferrals?: number;
 
-  /** Present on runs of a window, with the window's settings beside it. */
+  /** Set for runs of a one-time window, together with the settings of the window below. */
   scheduleKind?: 'temporary';
   seriesId?: string;
   seriesStartsAt?: Ms;
@@ -182,7 +182,7 @@ interface CalendarBase {
   status: 'completed' | 'scheduled' | 'failed' | ScheduledRunStatus;
 }
 
-/** One entry of the calendar: what was done and what is planned. */
+/** An entry in the calendar: something that was done or is planned. */
 export type CalendarEvent = {
   [Kind in keyof CalendarContexts]: CalendarBase & { kind: Kind; context: CalendarContexts[Kind] };
 }[keyof CalendarContexts];
@@ -208,7 +208,7 @@ export interface CalendarContexts {
     toEmail: string;
     toName: string | null;
     company: string | null;
-    /** Why the e-mail has not left at its time. */
+    /** Why the e-mail was not sent at its time. */
     error: string | null;
   };
   'scheduled-run': { note: string; error?: string };

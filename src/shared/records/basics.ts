@@ -1,4 +1,4 @@
-// Names for the kinds of numbers and texts that records hold, so that a type says which one it is.
+// Names for the kinds of numbers and texts in records, so that a type says what a value means.
 
 /** Epoch milliseconds. */
 export type Ms = number;
@@ -6,8 +6,8 @@ export type Ms = number;
 export type Iso = string;
 /** Local calendar day, YYYY-MM-DD. */
 export type Day = string;
-/** Local 24-hour time, HH:MM. */
+/** Local time in 24-hour format, HH:MM. */
 export type Clock = string;
 
-/** An enumerated text as it is stored: empty text can stand there too and means unset. */
+/** One of a set of texts. It can also be stored as an empty text, which means unset. */
 export type Setting<T extends string> = T | '';

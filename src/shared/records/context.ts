@@ -1,5 +1,5 @@
-// What every agent is given for one run or one draft, whatever its kind: who it speaks as, and its model. The
-// settings of each kind follow from their description, in `settings/run-config.ts`.
+// What agents of every kind get for a run or a draft: who they speak as, and which model they use. The
+// settings of each kind are defined in `settings/run-config.ts`.
 
 import type { AiProvider, ModelSettings } from './agent.ts';
 import type { LlmUsage } from './state.ts';
@@ -16,7 +16,7 @@ export interface ContextPersona {
   offer?: string;
 }
 
-/** Which model answers, and how it is reached. */
+/** Which model to use, and how to reach it. */
 export interface LlmSettings extends Required<ModelSettings> {
   provider: AiProvider;
   apiKey: string;
@@ -24,26 +24,29 @@ export interface LlmSettings extends Required<ModelSettings> {
   /** Only for the hosted model. */
   tarvoAiToken?: string;
   apiBaseUrl?: string;
-  /** Called after each request to the model, with the error when there was no answer. */
+  /** Called after each request to the model. `error` is set when the request failed. */
   onModelCall?(failure?: unknown): void;
   _llmStats?: LlmUsage & { model: string };
 }
 
 export interface CommonConfig extends LlmSettings {
-  /** Absent: on when the chosen model reads images. */
+  /** Default: on when the chosen model can read images. */
   visionEnabled?: boolean;
   visionCacheDir: string;
   webResearchEnabled: boolean;
   researchGoal: string;
   safeSearch: boolean;
   includeResearchUrl: boolean;
-  /** What the user's rejections taught about choosing posts, as a block for the prompt. */
+  /** What the user's rejections taught about choosing posts, as a section of the prompt. */
   targetingContext: string;
-  /** Opens a hidden page; absent with the external browser. The browser's own type stays out of here. */
+  /**
+   * Opens a hidden page; undefined with the external browser. The type is kept general, so that this folder
+   * does not depend on the browser.
+   */
   newPage?(): Promise<unknown>;
   onStall?(label: string): void;
-  /** True once the user wants the work to end; asked between its steps. */
+  /** Returns true once the user wants to stop. Call it between the steps of the work. */
   shouldStop?(): boolean;
-  /** Kind of work, reported with a call to the hosted model. */
+  /** Kind of work, reported with each call of the hosted model. */
   purpose?: string;
 }

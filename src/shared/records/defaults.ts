@@ -1,4 +1,4 @@
-// What is kept once for all agents: the `defaults` object of `config.json`.
+// What is stored once for all agents: the `defaults` object in `config.json`.
 
 import type { AiSettings, LearningMode } from './agent.ts';
 import type { Iso } from './basics.ts';
@@ -7,7 +7,7 @@ export interface AgentDefaults {
   ai?: DefaultAiSettings | null;
   company?: CompanyProfile | null;
   integrations?: StoredIntegrations;
-  /** Earlier form with a single provider, kept in step with `integrations`. */
+  /** Older form with a single provider, updated together with `integrations`. */
   enrichment?: { provider: string; apiKeyEnc?: string; apiKey?: string; dailyCap?: number };
   linkedinSuppression?: SuppressedLinkedinProfile[];
   xSuppression?: SuppressedXProfile[];
@@ -15,7 +15,7 @@ export interface AgentDefaults {
   [more: string]: unknown;
 }
 
-/** The provider that new agents start with; replaced whole on every save. */
+/** The provider that new agents start with. Each save replaces the whole object. */
 export interface DefaultAiSettings extends AiSettings {}
 
 export interface SuppressedLinkedinProfile {
@@ -32,7 +32,7 @@ export interface SuppressedXProfile {
   addedAt: Iso;
 }
 
-/** The company as the last finished agent described it, offered to the next one. */
+/** The company as described for the agent that was set up last. It is suggested for the next one. */
 export interface CompanyProfile {
   personaName: string;
   personaBio: string;
@@ -56,7 +56,7 @@ export interface KeptSite {
   bodyText: string;
 }
 
-/** What reading a product's site gave. */
+/** What was read from a product's web site. */
 export interface ScrapedSite {
   ok: true;
   url: string;
@@ -71,7 +71,7 @@ export interface ScrapedSite {
 
 export type EnrichmentProvider = 'hunter' | 'apollo';
 
-/** Other services that the user has connected, with every default filled in. */
+/** Other services that the user has connected, with all defaults filled in. */
 export interface IntegrationSettings {
   enrichment: {
     provider: EnrichmentProvider | null;
@@ -84,12 +84,12 @@ export interface IntegrationSettings {
 
 export interface EnrichmentSetup {
   apiKeyEnc: string;
-  /** Only in files of earlier versions, until they are written again. */
+  /** Only in files of earlier versions, until they are saved again. */
   apiKey?: string;
   dailyCap: number;
 }
 
-/** The settings as they lie on disk, where any member may be missing. */
+/** The settings as stored on disk, where any member may be missing. */
 export type StoredIntegrations = Stored<IntegrationSettings>;
 
 type Stored<T> = T extends unknown[] ? T : T extends object ? { [Name in keyof T]?: Stored<T[Name]> } : T;
@@ -98,9 +98,9 @@ export interface ClayTable {
   id: string;
   name: string;
   webhookUrl: string;
-  /** Token for the table; empty when it needs none. */
+  /** Encrypted token for the table; empty when it needs none. */
   authTokenEnc: string;
-  /** Only in files of earlier versions, until they are written again. */
+  /** Only in files of earlier versions, until they are saved again. */
   authToken?: string;
 }
 

@@ -1,4 +1,4 @@
-// What a running agent reports, and the lines of the log.
+// The events that a running agent reports, and the lines of the log.
 
 import type { Ms } from './basics.ts';
 import type { StateLogEntry } from './state.ts';
@@ -10,21 +10,21 @@ export interface LogEntry {
   msg: string;
   agentId?: string;
   runId?: string;
-  /** The browser was slow or did not answer. */
+  /** The line says that the browser was slow or did not respond. */
   stall?: boolean;
   ts: Ms;
 }
 
 export type AgentStatus = 'running' | 'idle' | 'needs-login';
 
-/** What agents report while they run: the event's name and its data. */
+/** The events that agents emit while they run: name and data. */
 export interface AgentEvents {
   status: AgentStatus | { status: AgentStatus };
   log: { level: LogLevel; msg: string; stall?: true };
   action: StateLogEntry | { type: 'research'; query: string };
-  /** Items read and items that passed the filters. */
+  /** Number of posts that were read, and of those that passed the filters. */
   yield: { scraped: number; filtered: number };
-  /** The run does nothing, for example because the limit of the day is reached. */
+  /** The run does nothing, for example because the daily limit is reached. */
   'held-back': { reason: string };
   'outreach-updated':
     | { messageId: number; handle: string; status: string }

@@ -7,13 +7,15 @@ export interface AgentMemory {
   entries: MemoryEntry[];
   feedback?: FeedbackEntry[];
   rules?: LearnedRule[];
-  /** When everything was forgotten: older entries that a run still holds are not written again. */
+  /**
+   * When the user deleted everything. A run that still has older entries in memory must not save them again.
+   */
   clearedAt?: Iso;
 }
 
 export interface MemoryEntry {
   id: string;
-  /** A learning key, or a key of its own such as `reddit-post-followup`. */
+  /** A learning key, or a special key such as `reddit-post-followup`. */
   platform: string;
   type: string;
   category: 'github-update' | 'reply' | 'product-update' | 'opinion';
@@ -46,11 +48,11 @@ export interface LearnedRule {
   platform: string;
   scope: 'targeting' | 'style' | 'format';
   status: 'observed' | 'active';
-  /** Counts as 1 when missing. */
+  /** Default: 1. */
   hits?: number;
   muted: boolean;
   source: 'edit' | 'reject' | 'moderation';
   text: string;
-  /** Ids of the feedback behind the rule. */
+  /** Ids of the corrections that led to the rule. */
   evidence: string[];
 }

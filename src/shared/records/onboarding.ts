@@ -1,4 +1,4 @@
-// The working copy of the wizard that creates and edits agents, as the page sends it.
+// The draft of an agent in the set-up wizard, as the page sends it.
 
 import type { Agent, AgentAutomation, AgentIdentity, AgentSettings } from './agent.ts';
 import type { KeptSite, ScrapedSite } from './defaults.ts';
@@ -6,7 +6,7 @@ import type { KeptSite, ScrapedSite } from './defaults.ts';
 /** Fields to change, each with its new value. */
 export type AgentPatch = Partial<Agent>;
 
-/** An agent as the model proposes it; fields it did not fill are absent. */
+/** An agent as the model proposes it. Fields that the model did not fill in are missing. */
 export type AgentConfigDraft = Partial<Agent>;
 
 export interface OnboardingConfig
@@ -16,11 +16,11 @@ export interface OnboardingConfig
     WizardSteps,
     OneShotFlags,
     PassedOver {
-  /** Absent: a new agent is created. Never stored. */
+  /** Undefined for a new agent. Never stored. */
   agentId?: string;
-  /** Names of the members to merge; absent: all that were sent. Never stored. */
+  /** Names of the members to save. Default: all that were sent. Never stored. */
   _changedFields?: string[];
-  /** The voice card that the editor opened with. Never stored. */
+  /** The description of the voice when the editor was opened. Never stored. */
   _voiceBefore?: string;
   [more: string]: unknown;
 }
@@ -34,7 +34,7 @@ interface WizardSteps {
   agentGoalText?: string;
 }
 
-/** Read once when the agent is completed, never stored with it. */
+/** Read once when the set-up is finished, and never stored with the agent. */
 export interface OneShotFlags {
   resetLearning?: boolean;
   trialSkipped?: boolean;
@@ -43,7 +43,7 @@ export interface OneShotFlags {
   trialReviewCompleted?: boolean;
 }
 
-/** Posts that the user passed over while the agent was tried out. */
+/** Posts that the user skipped while trying out the agent. */
 interface PassedOver {
   trialSkipTweetIds?: string[];
   trialSkipInstagramIds?: string[];

@@ -1,4 +1,4 @@
-// The kinds of agents there are. The facts about each stand in platforms.ts.
+// The kinds of agents. The facts about each are in platforms.ts.
 
 export type XKey = 'twitter' | 'twitter-post' | 'twitter-reply' | 'github-twitter';
 export type ThreadsKey = 'threads-post' | 'threads-reply';
@@ -16,5 +16,5 @@ export type PlatformKey =
   | 'reddit-post'
   | 'email-outreach';
 
-/** Where an action took place, as the activity log files it. */
+/** Where an action took place, as shown in the activity log. */
 export type ActivityChannel = 'x' | 'threads' | 'instagram' | 'facebook' | 'linkedin' | 'reddit' | 'email';

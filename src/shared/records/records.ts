@@ -1,4 +1,4 @@
-// The records that several parts of the system read and write, one file a subject.
+// The records that several parts of the system read and write, one file per subject.
 
 export type * from './activity.ts';
 export type * from './agent.ts';

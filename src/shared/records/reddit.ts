@@ -1,14 +1,14 @@
-// What Reddit agents keep of subreddits, posts and threads.
+// What Reddit agents remember about subreddits, posts and threads.
 
 import type { Iso, Ms } from './basics.ts';
 
 export interface FlairOption {
-  /** Empty when the page gives none. */
+  /** Empty when the page shows none. */
   id: string;
   name: string;
 }
 
-/** Whether a subreddit wants links in posts, and how we know. */
+/** Whether a subreddit allows links in posts, and how we know. */
 export interface LinkPolicy {
   mode: 'required' | 'prohibited' | 'allowed';
   source: 'rules' | 'top_posts' | 'default' | 'moderation';
@@ -42,7 +42,7 @@ export interface InspirationPost extends PostExample {
   subreddit: string;
 }
 
-/** A post that went out, with the watch over its comments and its moderation. */
+/** A published post, whose comments and moderation are checked for a while. */
 export interface PublishedRedditPost {
   url: string;
   subreddit: string;
@@ -53,7 +53,7 @@ export interface PublishedRedditPost {
   nurtureStatus: 'active' | 'stopped';
   nurtureIntervalHrs: 2 | 4 | 8;
   consecutiveEmptyChecks: number;
-  /** Absent once the watch has stopped. */
+  /** Undefined once the checks have ended. */
   nextNurtureCheckAt?: Ms;
   lastNurtureCheckAt?: Ms;
   lastCommentAt?: Ms;
@@ -66,12 +66,12 @@ export interface PublishedRedditPost {
   removedAt?: Ms;
 }
 
-/** A post of the user that Reddit or its moderators took down. */
+/** A post of the user that Reddit or its moderators removed. */
 export interface RedditRemoval {
   status: string;
-  /** A word for the cause. */
+  /** A code for the reason. */
   reason: string;
-  /** The notice as Reddit worded it. */
+  /** The notice in Reddit's own words. */
   message: string;
   url: string;
   subreddit: string;
@@ -87,7 +87,7 @@ export interface AccountEligibility {
   commentKarma?: number;
 }
 
-/** A person whom a thread or an earlier conversation brought up. */
+/** A person found in a thread or in an earlier conversation. */
 export interface RedditDmCandidate {
   /** Lower case, without "u/". */
   username: string;
@@ -97,17 +97,17 @@ export interface RedditDmCandidate {
   sourceContext: string;
   source: 'thread' | 'engaged';
   sourceType?: string;
-  /** How strongly the hook speaks of the problem that the product solves. */
+  /** How clearly `hook` mentions the problem that the product solves. */
   h: number;
 }
 
-/** People whom the user asked to be found in one thread; may take days. */
+/** A search for people in one thread, requested by the user. It may take days. */
 export interface ThreadBatch {
   url: string;
   requested: number;
   researched: number;
   note: string | null;
-  /** What the messages give as their source. */
+  /** The source that the messages mention. */
   sourceType?: string;
   collected: RedditDmCandidate[];
   startedAt: Iso;

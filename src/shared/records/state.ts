@@ -1,5 +1,5 @@
-// What an agent remembers from run to run: one JSON file per agent. Besides `date` and `log`
-// every member may be missing from a file and then reads as 0, empty or null.
+// What an agent remembers between runs: one JSON file per agent. Only `date` and `log` are always present. A
+// missing member counts as 0, empty or null.
 
 import type { Day, Iso, Ms } from './basics.ts';
 import type {
@@ -13,7 +13,7 @@ import type {
 import type { OwnedPostRecord, WatchProfile } from './watched.ts';
 
 export interface AgentState {
-  /** The day of the counters. */
+  /** The day to which the counters belong. */
   date: Day;
   lastActionAt?: Iso | null;
   log: StateLogEntry[];
@@ -34,7 +34,7 @@ export interface ThreadNode {
   profileUrl?: string | null;
 }
 
-/** One action of the day. Which of the texts are there depends on the agent and the type. */
+/** One action of the day. Which texts are present depends on the agent and the type. */
 export interface StateLogEntry {
   type: string;
   at: Iso;
@@ -75,7 +75,7 @@ export interface StateLogEntry {
   [more: string]: unknown;
 }
 
-/** The counters that daily limits and agent cards read. */
+/** The counters that daily limits and agent cards use. */
 export type CountField =
   | 'tweetCount'
   | 'twitterReplyCount'
@@ -124,7 +124,7 @@ export interface ThreadsState
 
 export interface InstagramState extends AgentState, Counts<'commentCount'> {
   hashtagOffset?: number;
-  /** When the agent's rest ends; 0 for none. */
+  /** When the agent's pause ends; 0 when it is not paused. */
   quietUntil?: Ms;
   engagedPostIds?: string[];
   repliedPostIds?: Record<string, Iso>;
@@ -139,7 +139,7 @@ export interface InstagramState extends AgentState, Counts<'commentCount'> {
 export interface FacebookState extends AgentState, Counts<'commentCount'> {
   searchOffset?: number;
   groupOffset?: number;
-  /** When the agent's rest ends; 0 for none. */
+  /** When the agent's pause ends; 0 when it is not paused. */
   quietUntil?: Ms;
   engagedPostKeys?: string[];
   repliedPostKeys?: Record<string, Iso>;
@@ -177,7 +177,7 @@ export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'>
 
 export interface AccountCheck {
   at: Iso;
-  /** Whose account it was. */
+  /** The account whose data this is. */
   name?: string;
   result: AccountEligibility;
 }
@@ -188,17 +188,17 @@ export interface RedditPostState extends AgentState, Counts<'redditPostCount'> {
   lastPublishedBySubreddit?: Record<string, Ms>;
   seenCommentIds?: Record<string, Ms>;
   publishedPosts?: PublishedRedditPost[];
-  /** Comments to answer once there is room for a draft, each with the post that it stands below. */
+  /** Comments to answer as soon as another draft is allowed, each with the address of its post. */
   awaitingReply?: Record<string, string>;
-  /** How many people below each post the linked agent must still be told of. */
+  /** For each post, how many of its commenters still have to be passed to the linked agent. */
   handOffs?: Record<string, number>;
-  /** Removals of which neither the user nor the agent's memory knows yet. */
+  /** Removed posts that have not been reported yet, neither to the user nor to the agent's memory. */
   untoldRemovals?: RedditRemoval[];
   lastGenericPostAt?: Iso;
 }
 
 interface SearchesForPeople {
-  /** When searches showed nobody new, by the name of the search. */
+  /** For each search, when it last found nobody new. It is skipped for a while after that. */
   restingSources?: Record<string, Iso>;
 }
 
@@ -213,27 +213,27 @@ export interface XDmState extends AgentState, SearchesForPeople {
   securityThreats?: { tweet: string; at: Iso }[];
 }
 
-/** Somebody to write to on Instagram, and what led to them. */
+/** Somebody to write to on Instagram, and how they were found. */
 export interface InstagramCandidate {
   handle: string;
-  /** `engaged`: a comment agent of the account met them. */
+  /** `engaged`: a comment agent of the same account has commented on their post. */
   source: 'engaged' | 'watchlist-pinned' | 'watchlist' | 'topic';
-  /** Caption of the post that led to the person, or under which the user commented. */
+  /** Caption of the post that led to the person, or on which the user commented. */
   caption?: string;
   postUrl?: string;
   postedAt?: Iso | null;
-  /** What the user wrote there. */
+  /** What the user commented there. */
   comment?: string;
   hashtag?: string;
 }
 
 export interface InstagramDmState extends AgentState, SearchesForPeople {
-  /** People who were found, and not looked at yet. */
+  /** People who were found, but not checked yet. */
   found?: InstagramCandidate[];
   engagedOffset?: number;
   watchlistOffset?: number;
   topicOffset?: number;
-  /** Posts of hashtags that were read, by their ids. */
+  /** Ids of the posts under hashtags that were already read. */
   readPosts?: Record<string, Iso>;
   securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
 }
@@ -260,7 +260,7 @@ export interface LinkedinOutreachState extends AgentState, SearchesForPeople {
   lastTopicMinedAt?: Iso;
   peopleSearch?: {
     sourceOffset: number;
-    /** What each search gave, by its base address. */
+    /** The results of each search so far, by its address without the page number. */
     outcomes: Record<string, PeopleSearchOutcome>;
     titleQueries?: string[];
     constructedAt?: Iso;
@@ -269,7 +269,7 @@ export interface LinkedinOutreachState extends AgentState, SearchesForPeople {
 }
 
 export interface PeopleSearchOutcome {
-  /** Next results page to read. */
+  /** The next page of results to read. */
   page: number;
   scraped: number;
   researched: number;
@@ -279,7 +279,7 @@ export interface PeopleSearchOutcome {
   exhausted: boolean;
 }
 
-/** Cursors over Google's local results, Product Hunt, Hacker News and GitHub. */
+/** Where to continue in Google's local results, Product Hunt, Hacker News and GitHub. */
 export interface EmailSourceCursors {
   gl: number;
   ph: number;

@@ -1,8 +1,8 @@
-// What agents keep an eye on: the user's own posts and the profiles of a watchlist.
+// What agents check regularly: the user's own posts, and the profiles on a watchlist.
 
 import type { Iso, Ms } from './basics.ts';
 
-/** One of the user's posts whose replies an agent answers. */
+/** One of the user's posts, whose replies an agent answers. */
 export interface OwnedPostRecord {
   platform: 'twitter' | 'threads';
   postId: string;
@@ -14,12 +14,12 @@ export interface OwnedPostRecord {
   status: 'active' | 'stopped';
   lastNewReplyAt: Ms | null;
   lastCheckedAt: Ms | null;
-  /** Null: due at once, or stopped. */
+  /** Null when the check is due now, or when the checks have ended. */
   nextCheckAt: Ms | null;
   stoppedAt: Ms | null;
   stopReason: string | null;
   unavailableStreak: number;
-  /** What became of each reply that is settled. */
+  /** The replies that need no more attention, and what was done about each. */
   seenReplyIds: Record<string, { d: string; at: Ms }>;
   observedReplyIds: Record<string, Ms>;
   answeredAuthors: Record<string, Ms>;
@@ -70,11 +70,11 @@ export interface WatchProfile {
   lastRelevantPostAt: Iso | null;
   lastCommentedAt: Iso | null;
   consecutiveEmptyChecks: number;
-  /** Caption of the post that led to the profile, until it is qualified. */
+  /** Caption of the post that led to the profile, kept until the profile has been checked. */
   seedCaption?: string;
 }
 
-/** A profile handed to an outreach agent: from a watchlist, or one of its own curated handles. */
+/** A profile that an outreach agent was given: from a watchlist, or from its own list of handles. */
 export type WatchedHandle = Partial<Omit<WatchProfile, 'handle' | 'source'>> & {
   handle: string;
   source?: WatchProfile['source'] | 'agent-seed';

@@ -1,4 +1,4 @@
-// The agents as a whole.
+// Requests about agents as a whole.
 
 import type { Agent, AgentState, LiveAgent } from '../records/records.ts';
 import { id } from './needs.ts';

@@ -1,4 +1,4 @@
-// What agents did, in numbers and as files.
+// What agents did, as numbers and as exported files.
 
 import type { ActivityAction } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
@@ -19,7 +19,7 @@ export type ActivityCount =
 
 export interface ActivitySummary {
   totals: Record<ActivityCount, number>;
-  /** Changes against the period of the same length before; empty for all time. */
+  /** Changes from the previous period of the same length; empty when the period is "all time". */
   deltas: Partial<Record<ActivityCount, number>>;
   hasPriorData: boolean;
   series: { bucket: string; method: string; people: number; actions: number }[];
@@ -34,9 +34,9 @@ export interface AnalyticsFilter {
 
 export interface ExportDatasetInfo {
   label: string;
-  /** Key and header text of each column, in order. */
+  /** Key and header of each column, in order. */
   columns: [key: string, header: string][];
-  /** Keys of the columns without texts or people. */
+  /** Keys of the columns that contain no texts and no people. */
   metadata: string[];
 }
 

@@ -1,4 +1,4 @@
-// When agents run: schedules, runs planned once, and automation on and off for the session.
+// When agents run: schedules, single planned runs, and automation on or off for this session.
 
 import type { AutomationSchedule, ScheduledRun } from '../records/records.ts';
 import { id } from './needs.ts';
@@ -15,7 +15,7 @@ export const automationRequests = {
   'start-scheduler': answers<string>().needs(id).as('startScheduler'),
   'stop-scheduler': answers<string>().needs(id).as('stopScheduler'),
   'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
-  /** Schedules of the named agent, or of every agent. */
+  /** Schedules of the given agent, or of all agents. */
   'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>().as(
     'getAutomationCatalog',
   ),
@@ -39,7 +39,7 @@ export const automationRequests = {
   'schedule-agent-run': answers<{ agentId: string; runAt: number }, { run: ScheduledRun }>().as(
     'scheduleAgentRun',
   ),
-  /** `converted`: the run became a scheduled item. */
+  /** `converted`: the run had already become a scheduled item. */
   'cancel-scheduled-run': answers<{ agentId: string; id: string; reason?: 'converted' }>().as(
     'cancelScheduledRun',
   ),
@@ -52,6 +52,9 @@ export const automationRequests = {
     { paused: boolean; running: boolean; queued: number }
   >({ paused: false, running: false, queued: 0 }).as('getAutomationSessionState'),
   'resume-automation-session': answers<undefined>().as('resumeAutomationSession'),
-  /** The user's answer after a sleep that runs have missed. Without `runNow` the agents go on as usual. */
+  /**
+   * The user's answer when agents missed runs because the computer slept. Without `runNow`, they continue on
+   * their normal schedule.
+   */
   'wake-reset': answers<{ agentIds: string[]; runNow?: boolean }>().as('wakeReset'),
 };

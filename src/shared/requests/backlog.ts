@@ -1,15 +1,15 @@
-// Drafts waiting for review, items planned for later, and the calendar.
+// Drafts that wait for review, items planned for later, and the calendar.
 
 import type { CalendarEvent, DraftType, PendingDraft, ScheduledItem } from '../records/records.ts';
 import { anything, id, listOf, number, oneOf, optional, positive, record, text } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 
-/** What is needed of a draft or of a scheduled item to publish it or to write it anew. */
+/** The part of a draft or scheduled item that is needed to publish or rewrite it. */
 export type DraftItem = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Published {
   postUrl?: string;
-  /** An earlier attempt had gone through after all. */
+  /** An earlier attempt had published the text after all. */
   alreadyPosted?: boolean;
   skipped?: 'owner_already_replied';
 }
@@ -17,13 +17,13 @@ export interface Published {
 export interface NotPublished {
   /** A code for the reason. */
   reason: string;
-  /** With the reason `daily_limit`. */
+  /** Set when the reason is `daily_limit`. */
   count: number;
   limit: number;
   label: string;
-  /** The agents' browser was not available; the item may be tried again. */
+  /** The agents' browser was not available. The item can be tried again. */
   deferred: true;
-  /** The text was sent and never seen on the site: the user must look there before it is tried again. */
+  /** The text was sent, but did not appear on the site. The user must check there before it is sent again. */
   mayBeOut: true;
 }
 
@@ -31,7 +31,7 @@ type InAgent = { agentId: string };
 type Pending = { agentId: string; itemId: string };
 type Edited = { item: PendingDraft };
 
-/** What else can be changed on a draft besides its text. */
+/** What else can be changed in a draft besides its text. */
 type RedditFields = Partial<Pick<PendingDraft, 'title' | 'flairId' | 'flairName'>>;
 
 const inAgent = { agentId: id };
@@ -62,10 +62,10 @@ export const backlogRequests = {
   'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>()
     .needs({ ...inAgent, item: record({ id, type, content: text }) })
     .as('executeBacklogItem'),
-  /** Works while the item waits for the agents' browser; after that it is on its way. */
+  /** Works only while the item waits for the agents' browser. After that it is being sent. */
   'take-back-backlog-item': answers<Pending>().needs(pending).as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
-  /** `isBack`: the user has just deleted the item and wants it back, so nothing is checked again. */
+  /** `isBack`: the user has just deleted the item and wants to undo that, so nothing is checked again. */
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem; isBack?: true }>()
     .needs({
       ...inAgent,
@@ -73,7 +73,7 @@ export const backlogRequests = {
       isBack: anything(),
     })
     .as('saveScheduledItem'),
-  /** `approved`: the user has read a text that waited for their approval, and it may go out at its time. */
+  /** `approved`: the user has read a text that waited for approval, and it may be published at its time. */
   'update-scheduled-item': answers<
     { agentId: string; id: string; content: string; approved?: true } & RedditFields
   >()
@@ -83,16 +83,16 @@ export const backlogRequests = {
   'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>()
     .needs({ ...inAgent, id, scheduledAt: positive })
     .as('rescheduleScheduledItem'),
-  /** Spreads overdue items; `items` is absent when there were none. */
+  /** Spreads overdue items over new times. `items` is undefined when there were none. */
   'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
   'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
-  /** Tries a failed item again, at once or at a time to come. */
+  /** Tries a failed item again, now or at a given time. */
   'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>()
     .needs({ ...pending, scheduledAt: optional(positive) })
     .as('retryScheduledItem'),
   'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
-  /** Covers every agent and all time unless something narrower is asked. */
+  /** Covers all agents and all time unless the payload limits it. */
   'get-calendar-events': answersBare<
     { from?: number; to?: number; agentIds?: string[] } | undefined,
     CalendarEvent[]
@@ -115,11 +115,14 @@ export const backlogRequests = {
     })
     .as('patchPendingItem'),
   'approve-pending-item': answers<Pending>().needs(pending).as('approvePendingItem'),
-  /** Moves a draft from review into the plan in one step, so that one rejected meanwhile never goes out. */
+  /**
+   * Turns a draft into a scheduled item in one step, so that a draft rejected in the meantime is never
+   * published.
+   */
   'schedule-pending-item': answers<Pending & { scheduledAt: number }, { item: ScheduledItem }>()
     .needs({ ...pending, scheduledAt: positive })
     .internal(),
-  /** `item` is there when a planned run was turned into the draft. */
+  /** `item` is set when a planned run was turned into the draft. */
   'generate-run-draft': answers<
     { agentId: string; runId?: string; scheduledAt?: number },
     { draft: DraftItem; item?: ScheduledItem }

@@ -1,10 +1,13 @@
-// The agents' browser as the window shows it, and the logins to the platforms.
+// The agents' browser as shown in the window, and the logins to the platforms.
 
 import type { PlatformKey } from '../records/records.ts';
 import { id } from './needs.ts';
 import { answers } from './request.ts';
 
-/** Where the page has room for the browser, in CSS pixels; `vw` and `vh` measure the whole page. */
+/**
+ * The area of the page that is free for the browser, in CSS pixels. `vw` and `vh` are the size of the whole
+ * page.
+ */
 export interface BrowserBounds {
   x: number;
   y: number;
@@ -12,11 +15,11 @@ export interface BrowserBounds {
   height: number;
   vw: number;
   vh: number;
-  /** Shows only the last picture, dimmed and without input: the browser itself is free for others. */
+  /** Show only the last picture, dimmed and without input, so that the browser can be used for other work. */
   rests?: boolean;
 }
 
-/** Answers when the login is seen or the wait for it ends. */
+/** Answers when the user has logged in, or when the time for it is over. */
 const login = () => answers<undefined, { error: null }>();
 
 export const browserRequests = {
@@ -27,17 +30,17 @@ export const browserRequests = {
   'open-browser-for-threads-login': login().as('openBrowserForThreadsLogin'),
   'open-browser-for-reddit-login': login().as('openBrowserForRedditLogin'),
   'confirm-login': answers<PlatformKey>().as('confirmLogin'),
-  /** Null takes the browser off the window. */
+  /** Null removes the browser from the window. */
   'set-browser-bounds': answers<BrowserBounds | null, unknown, { legacy: true }>().as('setBrowserBounds'),
   'set-trial-browser': answers<boolean, unknown, { legacy: true }>().as('setTrialBrowser'),
-  /** An agent that needs no login answers `required` false and no platform. */
+  /** For an agent that needs no login, `required` is false and there is no platform. */
   'check-agent-login': answers<
     string,
     { platform: string | null; loggedIn: boolean | null; checkedAt?: string; required: boolean }
   >()
     .needs(id)
     .internal(),
-  /** Shows the agents' page in place of one that the user has opened. */
+  /** Shows the agents' page again, after the user has opened another one. */
   'show-agent-view': answers<undefined>().as('showAgentView'),
   'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

@@ -1,4 +1,4 @@
-// Building and changing agents with AI, and what the set-up of an agent stores.
+// Building and changing agents with AI, and saving what the user enters in the set-up.
 
 import type {
   Agent,
@@ -19,22 +19,22 @@ import type { AutomationOperation, ScheduleCatalog } from './schedules.ts';
 export interface ChatTurn {
   role: 'user' | 'assistant';
   content: string;
-  /** Answers that the assistant offered to tap. "Yes" may mean the first of them. */
+  /** Answers that the assistant offered as buttons. "Yes" may mean the first of them. */
   quickReplies?: string[];
 }
 
-/** A turn of the chat that changes an agent; nothing of it is applied yet. */
+/** One answer in the chat that changes an agent. Nothing has been applied yet. */
 export interface AgentEditTurn {
   reply: string;
   patch: AgentPatch | null;
   automationChanges: { operations: AutomationOperation[] } | null;
-  /** Whose schedules to show; an empty list means everybody's. */
+  /** The agents whose schedules to show. An empty list means all agents. */
   automationView: { agentIds: string[] } | null;
   automationCatalog: ScheduleCatalog;
   quickReplies: string[];
 }
 
-/** How an agent writes and what it looks for, worked out from a short description. */
+/** How an agent writes and what it looks for, derived from a short description. */
 export interface VoiceProfile {
   persona: string;
   productDesc: string;
@@ -57,15 +57,15 @@ export const builderRequests = {
     { reply: string; agentConfigDraft: AgentConfigDraft | null; quickReplies: string[] }
   >().as('agentBuilderChat'),
   /**
-   * The account that the user is logged in with on the agent's site, where the site tells. `warning` says
-   * what follows when `own`, the account in the agent's settings, is another.
+   * The account that the user is logged in with on the agent's site, if the site shows it. `warning` is set
+   * when this is not `own`, the account in the agent's settings.
    */
   'read-login-account': answers<
     { platform: PlatformKey; own: string },
     { account: string; warning?: string }
   >().as('readLoginAccount'),
   'agent-edit-chat': answers<{ agentId: string; history: ChatTurn[] }, AgentEditTurn>().as('agentEditChat'),
-  /** With `expectedRevision` the change is refused when the agent has changed since. */
+  /** With `expectedRevision`, the change is refused if the agent has changed in the meantime. */
   'apply-agent-patch': answers<
     { agentId: string; patch: AgentPatch; expectedRevision?: string },
     { agent: Agent; warning: string | null },

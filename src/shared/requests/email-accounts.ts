@@ -1,10 +1,10 @@
-// The mailboxes that e-mails are sent from, and the inboxes watched for replies.
+// The mailboxes that send e-mails, and the inboxes that are checked for replies.
 
 import type { EmailInboxStatus } from './events.ts';
 import { anything, id, record } from './needs.ts';
 import { answers } from './request.ts';
 
-/** A mailbox as the pages see it: its row without any secret. Switches are 0 or 1. */
+/** A mailbox as the pages get it: its database row without secrets. Switches are 0 or 1. */
 export interface EmailAccount {
   id: string;
   label: string | null;
@@ -36,14 +36,14 @@ export interface EmailAccount {
 }
 
 export interface ListedEmailAccount extends EmailAccount {
-  /** Sends allowed today, and how many of them are left. */
+  /** How many e-mails may be sent today, and how many of them are left. */
   effectiveCap: number;
   remainingToday: number;
 }
 
-/** A mailbox as the user fills it in; the SMTP password travels beside it. */
+/** A mailbox as the user enters it. The SMTP password is sent separately. */
 export interface EmailAccountForm {
-  /** Absent for a new mailbox. */
+  /** Undefined for a new mailbox. */
   id?: string;
   label?: string;
   fromName?: string;
@@ -68,7 +68,7 @@ export interface EmailAccountForm {
   googleConnectionId?: string;
 }
 
-/** A mailbox as programs outside may see it. */
+/** A mailbox as other programs may see it. */
 export interface PublicEmailAccount {
   id: string;
   label: string | null;
@@ -99,7 +99,7 @@ export interface PublicEmailAccount {
   dailyCap: number;
 }
 
-/** What a program outside may change. Anything that looks like a credential is refused. */
+/** What other programs may change. Anything that looks like a password is refused. */
 export type PublicAccountChange = Omit<
   EmailAccountForm,
   'id' | 'unsubscribeEnabled' | 'inboxPassword' | 'clearInboxPassword' | 'googleConnectionId'
@@ -107,7 +107,7 @@ export type PublicAccountChange = Omit<
 
 export interface AccountUsage {
   campaigns: { id: string; name: string }[];
-  /** E-mails not sent yet. */
+  /** E-mails that have not been sent yet. */
   draftCount: number;
 }
 
@@ -126,7 +126,9 @@ export const emailAccountRequests = {
     { account: EmailAccountForm; password?: string },
     { id: string; verified: boolean }
   >().as('saveEmailAccount'),
-  /** Tests a stored account, or the form as it stands with the stored password where none is typed. */
+  /**
+   * Tests a stored account, or the values in the form. An empty password in the form means the stored one.
+   */
   'email-verify-account': answers<
     | { accountId: string; account?: undefined; password?: undefined }
     | { account: EmailAccountForm; password?: string; accountId?: string }
@@ -141,7 +143,7 @@ export const emailAccountRequests = {
   'email-google-availability': answers<undefined, { enabled: boolean; reason: string | null }>().as(
     'googleEmailAvailability',
   ),
-  /** Without an account the connection is kept for the account that is saved next. */
+  /** Without an account id, the connection is kept for the account that is saved next. */
   'email-google-connect': answers<
     { accountId?: string },
     | { accountId: string; email: string; connectionId?: undefined }
@@ -159,7 +161,7 @@ export const emailAccountRequests = {
     { accounts: PublicEmailAccount[]; credentialPolicy: string },
     { accounts: PublicEmailAccount[] }
   >().internal(),
-  /** `imap` is null while replies are not watched. */
+  /** `imap` is null while the inbox is not checked for replies. */
   'email-mcp-configure-account': answers<
     Account & { config: PublicAccountChange },
     { account: PublicEmailAccount; tests: { smtp: boolean; imap: boolean | null } }

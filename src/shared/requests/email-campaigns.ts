@@ -1,4 +1,4 @@
-// E-mail campaigns, their research, and the business profile that they all write for.
+// E-mail campaigns, their research, and the business profile on which they are based.
 
 import type {
   Agent,
@@ -14,13 +14,13 @@ import { id, record } from './needs.ts';
 import { answers } from './request.ts';
 
 export type CampaignStatus = 'active' | 'paused' | 'archived';
-/** Found by the agent, imported from a file, or handed over by a program outside. */
+/** The people were found by the agent, imported from a file, or sent by another program. */
 export type CampaignSource = 'organic' | 'csv' | 'mcp';
 
-/** Whether a row names a person or a company. */
+/** Whether a row is a person or a company. */
 export type ListType = 'contact' | 'company';
 
-/** Which column holds what, by position. */
+/** Which column contains what, by position. */
 export interface ColumnMapping {
   company: number | null;
   website: number | null;
@@ -34,7 +34,7 @@ export interface ColumnMapping {
   location: number | null;
   /** Further columns with addresses, in the order in which they are tried. */
   moreEmails?: number[];
-  /** Further columns for the place, when city, state and country are apart. */
+  /** Further columns for the location, when city, state and country are separate. */
   morePlaces?: number[];
   signals: number[];
   confidence?: 'high' | 'medium' | 'low';
@@ -54,7 +54,7 @@ export interface ListMeta {
   source?: 'mcp';
 }
 
-/** When the agent looks for people by itself, in the computer's time. */
+/** When the agent looks for people automatically, in the computer's time zone. */
 export interface ResearchSchedule {
   enabled: boolean;
   windowStart: string;
@@ -62,11 +62,11 @@ export interface ResearchSchedule {
   timezone: 'local';
   /** Minutes between two searches: 5 to 1440. */
   intervalMinutes?: number;
-  /** People for each search: 1 to 25. */
+  /** People per search: 1 to 25. */
   batchSize?: number;
 }
 
-/** What the user chose for one campaign, over the business profile. */
+/** The user's choices for one campaign, which take precedence over the business profile. */
 export interface CampaignSettings {
   sourceMode: CampaignSource;
   icpDescription?: string;
@@ -79,28 +79,28 @@ export interface CampaignSettings {
   contactStrategy?: string;
   allowRoleAddresses?: boolean;
   contactQualityRules?: string;
-  /** The mailbox that the campaign sends from; null: any that can. */
+  /** The mailbox that the campaign sends from; null: any available one. */
   emailAccountId?: string | null;
-  /** Number of e-mails, 1 to 3, as it was saved last. */
+  /** Number of e-mails, 1 to 3, as last saved. */
   sequenceLength?: number;
-  /** Send at the recipient's local time where it can be told. */
+  /** Send at a suitable local time of the recipient, where the time zone is known. */
   recipientTimezone?: boolean;
   /** "HH:MM" */
   sendWindowStart?: string;
   sendWindowEnd?: string;
-  /** "YYYY-MM-DD": no time is suggested before it. */
+  /** "YYYY-MM-DD": no e-mail is planned before this day. */
   startDate?: string | null;
   researchSchedule?: ResearchSchedule;
-  /** People to find in a day: 1 to 100. */
+  /** People to find per day: 1 to 100. */
   dailyProspectQuota?: number;
   listType?: ListType;
-  /** When the last search by schedule began. */
+  /** When the last scheduled search began. */
   researchLastAttemptAt?: string;
-  /** When the searches of the present window began. */
+  /** When the searches of the current window began. */
   researchBeganAt?: string;
 }
 
-/** The business profile as it was when the campaign began: later edits leave the campaign alone. */
+/** The business profile at the start of the campaign. Later edits of the profile do not change it. */
 export interface ContextSnapshot {
   version: 1;
   agentId: string;
@@ -119,7 +119,7 @@ export interface ContextSnapshot {
   capturedAt: string;
 }
 
-/** A step as it is stored; `enabled` is 0 or 1. */
+/** A step as stored; `enabled` is 0 or 1. */
 export interface CampaignStep {
   id: string;
   campaign_id: string;
@@ -132,7 +132,7 @@ export interface CampaignStep {
   deleted_at: string | null;
 }
 
-/** A campaign's row with its JSON columns parsed. */
+/** A campaign's database row with its JSON columns parsed. */
 export interface EmailCampaign {
   id: string;
   agent_id: string;
@@ -156,15 +156,15 @@ export interface EmailCampaign {
 /**
  * What a campaign does next, or what it waits for. `paused`: its business profile or all automation is
  * paused; `review`: the user has to decide about `count` first e-mails; `full`: it has found enough people
- * for today; `search`: it looks for people at its next time; `searching`: it looks for people now, or works
- * through its list; `follow-up`: only follow-ups are left; `manual`: it never looks for people by itself;
- * `done`: nothing is left.
+ * for today; `search`: it searches for people at its next time; `searching`: it is searching now, or works
+ * through its list; `follow-up`: only follow-ups are left; `manual`: it never searches automatically; `done`:
+ * nothing is left.
  */
 export interface CampaignOutlook {
   kind: 'paused' | 'review' | 'full' | 'search' | 'searching' | 'follow-up' | 'manual' | 'done';
-  /** When the campaign goes on. */
+  /** When the campaign continues. */
   at?: Ms;
-  /** People who wait, or who were found today. */
+  /** Number of people who wait, or who were found today. */
   count?: number;
 }
 
@@ -175,15 +175,15 @@ export interface CampaignOverview extends EmailCampaign {
   scheduled: number;
   sent: number;
   failed: number;
-  /** People whose follow-ups wait until the user has looked at what came from them. */
+  /** People whose follow-ups are stopped until the user has read their answer. */
   held?: number;
-  /** The next send that is planned. */
+  /** The next planned e-mail. */
   next_activity: string | null;
-  /** Present for an active campaign only. */
+  /** Only for active campaigns. */
   outlook?: CampaignOutlook;
 }
 
-/** A campaign to create, or with an id the changes to one: what is absent stays. */
+/** A campaign to create or, with an id, the changes to an existing one. Missing members stay unchanged. */
 export interface CampaignInput {
   id?: string;
   name?: string;
@@ -199,7 +199,7 @@ export interface CampaignInput {
   recontactCooldownDays?: number;
 }
 
-/** A change that the user agreed on in the chat about a campaign. */
+/** A change that the user accepted in the chat about a campaign. */
 export interface CampaignPatch {
   name?: string;
   goal?: string;
@@ -219,7 +219,7 @@ export interface CampaignPatch {
   steps?: EmailSequenceStep[];
 }
 
-/** Somebody linked to a campaign. */
+/** A person in a campaign. */
 export interface CampaignProspect {
   id: string;
   email: string | null;
@@ -240,7 +240,7 @@ export interface CampaignProspect {
   updated_at: string;
   campaign_status: 'researched' | 'drafted' | 'no_email' | 'phone_only';
   campaign_updated_at: string;
-  /** When the campaign's latest e-mail to them left. */
+  /** When the campaign last sent them an e-mail. */
   last_sent_at: string | null;
   last_message_id: string | null;
   research: Record<string, unknown> | null;
@@ -248,14 +248,14 @@ export interface CampaignProspect {
 }
 
 export interface ResearchPlan {
-  /** Whom the campaign looks for; empty: as the business profile says. */
+  /** Whom the campaign looks for. Empty: as described in the business profile. */
   summary: string;
   sources: { id: EmailSource; reason: string }[];
   localSearchQueries: string[];
   contactStrategy: string;
 }
 
-/** The business profile as the form of the pages holds it. */
+/** The business profile as edited in the form. */
 export interface ProfileFields {
   businessName: string;
   businessDescription: string;
@@ -322,7 +322,7 @@ export const emailCampaignRequests = {
   'save-outreach-profile': answers<ProfileFields, { profile: Agent }>()
     .needs(record())
     .as('saveOutreachProfile'),
-  /** Refused while campaigns write for the profile. */
+  /** Refused while campaigns use the profile. */
   'delete-outreach-profile': answers<string, unknown, { campaignCount: number }>()
     .needs(id)
     .as('deleteOutreachProfile'),

@@ -1,4 +1,4 @@
-// Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
+// Drafted e-mails: review, sending, follow-ups, and addresses that must never be written to.
 
 import type { Ms } from '../records/records.ts';
 import type { ProtectionKind, SuppressionReason } from '../reply-protection.ts';
@@ -9,13 +9,13 @@ import { answers } from './request.ts';
 export type EmailStatus =
   'pending_review' | 'approved' | 'sending' | 'sent' | 'skipped' | 'failed' | 'cancelled';
 
-/** Why an address gets no more e-mail, or none for now. */
+/** Why an address gets no more e-mails, or none for now. */
 export interface ReplyProtection {
   kind: ProtectionKind;
   /** A sentence for the user. */
   reason: string;
   updated_at: string;
-  /** The address is on the list of those never written to. */
+  /** The address is on the suppression list. */
   blocked?: true;
   until_at?: string | null;
   message_id?: string | null;
@@ -23,11 +23,11 @@ export interface ReplyProtection {
 
 export interface PlannedEmail {
   scheduledAt: string;
-  /** What would keep the e-mail back at its time, as things are now. */
+  /** What would stop the e-mail at its planned time, if nothing changes until then. */
   heldBack?: string;
 }
 
-/** An e-mail as the review queue shows it. */
+/** An e-mail as shown in the review queue. */
 export interface EmailQueueItem {
   id: string;
   campaignId: string;
@@ -35,22 +35,22 @@ export interface EmailQueueItem {
   prospectId: string;
   /** Mailbox to send from; null: chosen when the e-mail is sent. */
   accountId: string | null;
-  /** The sender's address; null while no mailbox can send the e-mail. */
+  /** The sender's address; null when no mailbox can send the e-mail. */
   fromEmail: string | null;
   /** 0 is the first e-mail, 1 the first follow-up. */
   sequenceStep: number;
   parentMessageId: string | null;
   subject: string;
   bodyText: string;
-  /** What is put under the text when it is sent. */
+  /** What is added below the text when it is sent. */
   footerText: string;
   status: EmailStatus;
   error: string | null;
   createdAt: string;
   sentAt: string | null;
-  /** Set on an approved e-mail that goes out by itself. */
+  /** Set for an approved e-mail with a planned time. */
   scheduledAt: string | null;
-  /** The user has sent it, and it leaves by itself as soon as it can. */
+  /** When the user pressed "send". The e-mail goes out as soon as possible. */
   askedAt: string | null;
   to: {
     email: string | null;
@@ -89,17 +89,23 @@ export interface EmailFunnel {
   unsubscribed: number;
 }
 
-/** The e-mails to decide about: all, first ones or follow-ups; or those with a time of their own. */
+/**
+ * Which e-mails to show: all that need a decision, only first ones or follow-ups of these, or those with a
+ * planned time.
+ */
 export type EmailQueuePart = 'all' | 'new' | 'followup' | 'planned';
 
-/** How many e-mails the review queue holds, seen or not. */
+/** How many e-mails are in the review queue, whether they are shown or not. */
 export interface EmailQueueCounts {
-  /** First e-mails and follow-ups that the user has to decide about. */
+  /** First e-mails and follow-ups that need a decision from the user. */
   new: number;
   followUps: number;
-  /** Approved e-mails with a time of their own. */
+  /** Approved e-mails with a planned time. */
   planned: number;
-  /** The first two by state: not looked at yet, ready to be sent, and refused by a mail server. */
+  /**
+   * The e-mails counted in `new` and `followUps` by state: not reviewed yet, ready to send, refused by a mail
+   * server.
+   */
   pending: number;
   approved: number;
   failed: number;
@@ -113,7 +119,7 @@ export interface EmailStats extends EmailFunnel {
 }
 
 export interface SequenceOverview {
-  /** Follow-ups that fall due next, earliest first. */
+  /** The next follow-ups, earliest first. */
   upcoming: {
     prospect_id: string;
     prospect_name: string | null;
@@ -123,13 +129,13 @@ export interface SequenceOverview {
     next_prompt_hint: string | null;
     sent_at: string;
     due_date: string;
-    /** How often writing the follow-up failed; it is tried again each day. */
+    /** How often the follow-up could not be written. It is tried again every day. */
     tries: number;
   }[];
   pendingFollowUps: number;
   inSequence: number;
   nextDue: string | null;
-  /** Sends per UTC day, oldest first. */
+  /** E-mails sent per UTC day, oldest day first. */
   activity: { day: string; first_touch: number; follow_ups: number }[];
 }
 
@@ -142,7 +148,7 @@ export interface SuppressedEmail {
   updated_at: string;
 }
 
-/** An e-mail that has left, as its reader got it, but without the footer. */
+/** A sent e-mail as the recipient got it, but without the footer. */
 export interface SentEmailText {
   id: string;
   subject: string;
@@ -165,8 +171,9 @@ const texts = { subject: optional(text), bodyText: optional(text) };
 
 export const emailMessageRequests = {
   /**
-   * E-mails of the named agent or of all, 200 when there is no `limit`. With a `part` only what the user has
-   * to decide or has planned; without one, the latest that were sent or dropped come last.
+   * E-mails of the given agent or of all agents; `limit` is 200 by default. With `part`, only e-mails that
+   * need a decision or have a planned time. Without it, recently sent and discarded e-mails follow at the
+   * end.
    */
   'get-email-queue': answers<
     { agentId?: string; campaignId?: string; part?: EmailQueuePart; limit?: number },
@@ -180,20 +187,20 @@ export const emailMessageRequests = {
       limit: optional(positive),
     })
     .as('getEmailQueue'),
-  /** The ids of all drafts that nobody has approved yet, for actions on all of them. */
+  /** The ids of all drafts that are not approved yet, for actions on all of them. */
   'email-ids-to-review': answers<InCampaign, { ids: string[] }>().as('getEmailIdsToReview'),
   'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
   'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
-  /** Answers the improved text and stores nothing. */
+  /** Returns the improved text and stores nothing. */
   'email-polish-draft': answers<
     InAgent & { bodyText: string; mode?: 'grammar' | 'concise' },
     { bodyText: string }
   >().as('polishEmailDraft'),
-  /** What somebody got in a campaign, the first e-mail first. */
+  /** All e-mails that a person got in a campaign, oldest first. */
   'email-sent-to': answers<{ campaignId: string; prospectId: string }, { emails: SentEmailText[] }>().as(
     'getEmailsSentTo',
   ),
-  /** With `wantsNoMore` no campaign writes there again. */
+  /** With `wantsNoMore`, no campaign writes to the address again. */
   'email-mark-replied': answers<
     InAgent & { prospectId: string; messageId?: string; wantsNoMore?: boolean },
     { skippedDrafts: number }
@@ -209,16 +216,19 @@ export const emailMessageRequests = {
   'email-approve': answers<SomeEmails, Approved, Approved>().needs(someEmails).as('approveEmail'),
   'email-unapprove': answers<SomeEmails, Unapproved, Unapproved>().needs(someEmails).as('unapproveEmail'),
 
-  /** Answers at once; `outreach-email-progress` tells what became of it. */
+  /** Answers at once. The result follows with the event `outreach-email-progress`. */
   'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
-  /** Sends all approved e-mails without a time of their own. */
+  /** Sends all approved e-mails that have no planned time. */
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
-  /** Gives each approved e-mail a good hour for its reader, on a day when its mailbox has room. */
+  /**
+   * Plans each approved e-mail at a suitable hour for the recipient, on a day when the mailbox's limit allows
+   * it.
+   */
   'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null }>().as(
     'scheduleAllEmails',
   ),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
-  /** Suggests a good hour for the recipient, or for the user where the recipient's place is unknown. */
+  /** Suggests a suitable hour for the recipient, or for the user when the recipient's location is unknown. */
   'email-schedule-default': answers<
     { messageId: string },
     { whenMs: number; zone: string | null; basis: 'prospect' | 'user'; localLabel: string }
@@ -233,7 +243,9 @@ export const emailMessageRequests = {
     .needs({ ...oneEmail, whenMs: anything() })
     .as('rescheduleEmail'),
   'email-cancel-schedule': answers<OneEmail>().needs(oneEmail).as('cancelEmailSchedule'),
-  /** Refused without a text when nothing was held. `isNoReply`: the e-mail no longer counts as answered. */
+  /**
+   * Refused without a message when nothing was stopped. `isNoReply`: the e-mail no longer counts as answered.
+   */
   'email-release-reply-hold': answers<{ messageId: string; isNoReply?: boolean }>().as(
     'releaseEmailReplyHold',
   ),

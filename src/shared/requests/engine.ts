@@ -1,4 +1,4 @@
-// Runs that the user asks for, and what waits while a person holds the browser or writes in a text.
+// Runs that the user starts, and what has to wait while the user uses the browser or edits a text.
 
 import type { RunMode } from '../records/records.ts';
 import { id, type Need, record } from './needs.ts';
@@ -6,15 +6,15 @@ import { answers } from './request.ts';
 
 export type RunNowPayload = string | { agentId: string; waitUntilComplete?: boolean };
 
-/** A caller that waits gets `ok` at the end of the run and nothing else. */
+/** With `wait`, the answer comes at the end of the run and contains only `ok`. */
 export type RunAccepted =
   { status: 'accepted'; queued: true; agentId: string; mode: RunMode } | { status?: undefined };
 
 export interface RunRefused {
   status: 'blocked' | 'already_running' | 'already_queued';
-  /** The agent may be asked again later. */
+  /** The caller may ask again later. */
   deferred: true;
-  /** `agent_not_found`, `setup_incomplete`, `unsupported_platform`, or why the queue refuses. */
+  /** `agent_not_found`, `setup_incomplete`, `unsupported_platform`, or the queue's reason for refusing. */
   reason: string;
 }
 
@@ -23,8 +23,8 @@ const agentOrRecord: Need<RunNowPayload> = (payload, name) =>
 
 export const engineRequests = {
   'run-now': answers<RunNowPayload, RunAccepted, RunRefused>().needs(agentOrRecord).as('runNow'),
-  /** A text that may leave by itself is kept back as long as it is open in an editor. */
+  /** While a text is open in an editor, it is not sent automatically. */
   'set-text-open': answers<{ agentId: string; textId: string; isOpen: boolean }>().as('setTextOpen'),
-  /** Refused without a text when no browser session was held. */
+  /** Refused without a message when the user was not using the browser. */
   'release-user-browser': answers<undefined>().as('releaseUserBrowser'),
 };

@@ -1,8 +1,8 @@
-// How an event from the main process to the page is described. A page subscribes with the
-// method `on` plus the event's name in UpperCamelCase, unless the table names another.
+// How an event from the main process to the page is described. A page subscribes with a method named "on"
+// plus the event's name in UpperCamelCase, unless the table gives another name.
 
 export interface EventSpec<Payload, Method extends string | null | undefined> {
-  /** Subscription method; undefined: derived from the event's name; null: no page subscribes. */
+  /** Subscription method. Undefined: derived from the event's name; null: no page subscribes. */
   method: Method;
   types?: { payload: Payload };
 }

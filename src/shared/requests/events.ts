@@ -1,4 +1,4 @@
-// What the main process tells the pages without being asked.
+// Events that the main process sends to the pages.
 
 import type {
   Agent,
@@ -16,7 +16,7 @@ import type {
 import { event } from './event.ts';
 import type { UpdateStatus, Warning } from './shell.ts';
 
-/** The signed-in person as the maker's backend describes them. */
+/** The signed-in user as the maker's backend describes them. */
 export interface PageUser {
   name?: string;
   email?: string;
@@ -24,19 +24,19 @@ export interface PageUser {
   [more: string]: unknown;
 }
 
-/** An agent to edit as it is stored, or the id that a new one will get. */
+/** A stored agent to edit, or the id for a new one. */
 export type OnboardingInit = (Agent & { isNew: false }) | { agentId: string; isNew: true };
 
 export interface OutreachSendProgress {
   phase: 'queued' | 'sending' | 'sent' | 'failed' | 'idle';
-  /** Sends still waiting. */
+  /** Number of messages that still wait. */
   remaining: number;
   agentId?: string;
   messageId?: number;
   handle?: string;
-  /** With `failed`, for the user. */
+  /** When `status` is `failed`: a sentence for the user. */
   error?: string;
-  /** With `sent`: the platform did not show the message afterwards. */
+  /** When `status` is `sent`: the message did not appear on the platform afterwards. */
   unconfirmed?: boolean;
 }
 
@@ -48,19 +48,19 @@ export interface EmailSendProgress {
   email?: string;
   error?: string;
   remaining?: number;
-  /** With `waiting`: the pause before the next send. */
+  /** When `status` is `waiting`: the pause before the next message. */
   waitMs?: number;
   resumeAt?: number;
 }
 
 export interface EmailInboxStatus {
   accountId: string;
-  /** `reconnect`: Google must be connected again. */
+  /** `reconnect`: the user has to connect Google again. */
   status: 'disconnected' | 'syncing' | 'ready' | 'error' | 'reconnect';
   lastSync: string | null;
   error: string | null;
   enabled: boolean;
-  /** How many replies and bounces were just acted on. */
+  /** Number of replies and bounces that were just processed. */
   changed?: number;
 }
 
@@ -75,7 +75,7 @@ export interface EmailListProgress {
   error?: string;
 }
 
-/** What is known of a change; nothing named means "read everything again". */
+/** What is known about a change. An empty object means "read everything again". */
 type Hint<T> = Partial<T>;
 
 export const events = {
@@ -90,16 +90,18 @@ export const events = {
   log: event<LogEntry>(),
   'show-intro': event<undefined>(),
   'update-status': event<UpdateStatus>(),
-  /** All warnings that the user has not dismissed, sent whenever one is added or goes. */
+  /** All warnings that the user has not dismissed. Sent whenever one is added or removed. */
   warnings: event<Warning[]>(),
-  /** The user is asked where a file shall be saved. */
+  /** Asks the user where to save a file. */
   'choose-save-path': event<{ title: string; path: string }>(),
   'system-resume': event<{ pastDue: { id: string; personaName?: string; platform: PlatformKey }[] }>(),
   'session-expired': event<undefined>(),
   'auth-error': event<string>(),
   'onboarding-init': event<OnboardingInit>(),
-  /** `agentId` is null while the user logs in. */
-  /** `askedAt`: when the user asked for what is shown; absent when it comes by itself. */
+  /**
+   * `agentId` is null while the user logs in. `askedAt` is when the user asked to see the browser; undefined
+   * when it opens automatically.
+   */
   'show-agent-browser': event<{
     agentId: string | null;
     label: string | null;
@@ -119,7 +121,7 @@ export const events = {
     action: FeedbackEntry['action'];
     mode: LearningMode;
   }>(),
-  /** A rule made or confirmed, or the correction that was taken back. */
+  /** A rule was made or confirmed, or a correction was undone. */
   'learnings-updated': event<
     | { agentId: string; rule: LearnedRule; feedbackId: string | null; reverted?: undefined }
     | { agentId: string; reverted: string; rule?: undefined; feedbackId?: undefined }
@@ -131,7 +133,7 @@ export const events = {
     stopping?: boolean;
     queued?: boolean;
     waitingForUser?: boolean;
-    /** Why the run did nothing; sent when it ends. */
+    /** Why the run did nothing. Sent at the end of the run. */
     idleReason?: string;
     schedulerOn?: boolean;
     nextRunAt?: number | null;
@@ -150,7 +152,7 @@ export const events = {
   'goal-met': event<{ agentId: string; goal: number }>().unheard(),
 
   'reddit-post-removed': event<{ agentId: string } & RedditRemoval>(),
-  /** The watch over a post was switched by the user, or stopped by a check. */
+  /** The user switched the checks of a post on or off, or a check ended them. */
   'reddit-post-nurture-updated': event<
     | { agentId: string; postUrl: string; active: boolean; reason: 'resumed' | 'manual'; type?: undefined }
     | { agentId: string; type: 'stopped'; reason: string; url: string; subreddit: string; title: string }
@@ -167,11 +169,12 @@ export const events = {
     source: 'app' | 'mcp';
   }>(),
   /**
-   * An item that waited for the agents' browser is being sent now. With `leavesAt` it keeps a distance to the
-   * text before it. With `isWaiting` it still waits, and a new page is told so.
+   * An item that waited for the agents' browser is being sent now. With `leavesAt`, it waits until then to
+   * keep a distance from the previous text. With `isWaiting`, it still waits for the browser; this is for a
+   * page that has just loaded.
    */
   'backlog-item-turn': event<{ agentId: string; itemId: string; leavesAt?: Ms; isWaiting?: true }>(),
-  /** A draft that the user sent did not go out. */
+  /** A draft that the user sent was not published, and is in review again. */
   'backlog-item-back': event<{ agentId: string; itemId: string; error?: string; reason?: string }>(),
   'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),
   'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>(),
@@ -189,7 +192,7 @@ export const events = {
     handle: string;
     sentText: string;
     at: string;
-    /** The platform did not show it afterwards. */
+    /** It did not appear on the platform afterwards. */
     unconfirmed?: boolean;
   }>(),
 
@@ -198,7 +201,7 @@ export const events = {
       'onEmailOutreachUpdated',
     ),
   'outreach-email-progress': event<EmailSendProgress>(),
-  /** Null when the account was deleted meanwhile. */
+  /** Null when the account was deleted in the meantime. */
   'email-inbox-status': event<EmailInboxStatus | null>(),
   'supabase-sync-status': event<{ phase: 'syncing' | 'done' | 'error'; pushed: number; error?: string }>(),
   'email-deduped': event<{ agentId: string; label: string; reason: string }>(),

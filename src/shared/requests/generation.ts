@@ -1,4 +1,4 @@
-// Language models and their default settings, GitHub material, and what agents learn from corrections.
+// Language models and their default settings, material from GitHub, and what agents learn from corrections.
 
 import type { DefaultAiSettings, FeedbackEntry, LearnedRule, LearningMode } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
@@ -10,15 +10,17 @@ export interface ModelChoice {
 
 export interface OpenRouterModel extends ModelChoice {
   context_length: number;
-  /** Per token, as decimal texts. */
+  /** Price per token, as decimal texts. */
   pricing: { prompt?: string; completion?: string } | null;
 }
 
-/** A correction as it is sent; `teach` says whether the user wants it learned and is not kept. */
+/**
+ * A correction as the page sends it. `teach` says whether the agent should learn from it; it is not stored.
+ */
 export type FeedbackInput = Pick<FeedbackEntry, 'action'> &
   Partial<Omit<FeedbackEntry, 'id' | 'action'>> & { teach?: boolean };
 
-/** Why a correction was not recorded although nothing went wrong. */
+/** Why a correction was not recorded, although there was no error. */
 export type NotRecorded = 'mode_off' | 'not_opted_in' | 'opted_out' | 'no_reason_given';
 
 export interface AgentLearnings {
@@ -67,7 +69,7 @@ export const generationRequests = {
     | { recorded: false; mode: LearningMode; reason: NotRecorded },
     { recorded: false; reason: 'no_entry' }
   >().as('saveFeedback'),
-  /** Without an agent: the mode that agents without one of their own follow. */
+  /** Without an agent: the default mode, for agents that have none of their own. */
   'get-learning-mode': answers<
     { agentId?: string },
     { mode: LearningMode; isDefault?: true; inherited?: boolean; defaultMode?: LearningMode },
@@ -101,12 +103,12 @@ export const generationRequests = {
   ),
   'test-ollama': answers<string, { joke: string }>().as('testOllama'),
   'test-tarvo-ai': answers<undefined, { joke: string }>().as('testTarvoAi'),
-  /** Refused without a text when signed out. */
+  /** Refused without a message when the user is signed out. */
   'get-tarvo-ai-status': answers<undefined, { dailyCap: number; usedToday: number; model: string }>().as(
     'getTarvoAiStatus',
   ),
   'get-default-ai': answersBare<undefined, DefaultAiSettings | null>(null).as('getDefaultAi'),
-  /** Replaces the stored settings whole. */
+  /** Replaces all stored settings. */
   'set-default-ai': answers<DefaultAiSettings>().as('setDefaultAi'),
   'clear-default-ai': answers<undefined>().as('clearDefaultAi'),
 };

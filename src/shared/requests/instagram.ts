@@ -1,4 +1,4 @@
-// The people whose Instagram posts are commented on.
+// The watchlist: people on Instagram whose posts an agent comments on.
 
 import type { WatchProfile } from '../records/records.ts';
 import { id, optional, record } from './needs.ts';
@@ -19,7 +19,7 @@ export const instagramRequests = {
   'get-instagram-watchlist': answersBare<{ agentId?: string }, ListedProfile[]>([])
     .needs({ agentId: optional(id) })
     .as('getInstagramWatchlist'),
-  /** `removed` comes with `remove-many`. */
+  /** `removed` is set for `remove-many`. */
   'mutate-instagram-watchlist': answers<
     { agentId: string; feedback?: { note?: string; teach?: boolean } } & WatchlistChange,
     { removed?: number }

@@ -1,4 +1,5 @@
-// Other services that the user connects: address finders, Clay tables and a Postgres database.
+// Other services that the user connects: services that find e-mail addresses, Clay tables, and a Postgres
+// database.
 
 import type { EnrichmentProvider, SupabaseSettings } from '../records/records.ts';
 import { answers } from './request.ts';
@@ -8,11 +9,11 @@ export interface FinderView {
   keyHint: string | null;
   dailyCap: number;
   callsToday: number;
-  /** Why look-ups fail at present, such as a key that is refused; empty when nothing is known against it. */
+  /** Why searches currently fail, such as a refused key; empty when there is no known problem. */
   trouble: string;
 }
 
-/** What is connected, with every key and token left out. */
+/** What is connected, without keys and tokens. */
 export interface IntegrationsView {
   enrichment: {
     provider: EnrichmentProvider | null;
@@ -28,7 +29,7 @@ export interface IntegrationsView {
 
 export const integrationRequests = {
   'get-integrations': answers<undefined, IntegrationsView>().as('getIntegrations'),
-  /** Null switches address finding off; an absent key keeps the stored one. */
+  /** Null switches the search for addresses off. Without a key, the stored one is kept. */
   'set-enrichment-settings': answers<{
     provider: EnrichmentProvider | null;
     apiKey?: string;
@@ -59,7 +60,7 @@ export const integrationRequests = {
     autoSync?: boolean;
   }>().as('setSupabaseSettings'),
   'clear-supabase-settings': answers<undefined>().as('clearSupabaseSettings'),
-  /** Tests the typed address, or else the stored one. */
+  /** Tests the given address, or the stored one if none is given. */
   'test-supabase': answers<{ connString?: string }, { host: string }>().as('testSupabase'),
   'supabase-sync-now': answers<undefined, { pushed: number }, { pushed: number }>().as('supabaseSyncNow'),
 };

@@ -1,4 +1,4 @@
-// People imported from a file or handed over by a program outside, to be written to one by one.
+// People who were imported from a file or sent by another program, to be written to individually.
 
 import type { EmailSequenceStep, EmailTemplate } from '../records/records.ts';
 import type { CampaignStatus, ColumnMapping, ListType, ResearchSchedule } from './email-campaigns.ts';
@@ -60,12 +60,12 @@ export interface ListOverview extends ListFunnel {
 }
 
 export interface ListStatus extends ListOverview {
-  /** The list is being worked through now, beside the agent's runs. */
+  /** The list is being processed now, in addition to the agent's runs. */
   draining: boolean;
   paused: boolean;
 }
 
-/** The campaign that an import makes. */
+/** The campaign that is created by an import. */
 export interface ImportedCampaign {
   name?: string;
   listContext?: string;
@@ -81,7 +81,7 @@ export interface ImportedCampaign {
   startDate?: string | null;
 }
 
-/** A list as a program outside gets its outcome back. */
+/** A list that another program sent, with its results for that program. */
 export interface PushedList {
   campaignId: string;
   received: number;
@@ -111,7 +111,7 @@ export interface PushedList {
 }
 
 export interface CsvError {
-  /** Where the record begins, from 1; 0 for the whole file. */
+  /** Line where the record begins, counted from 1; 0 for the whole file. */
   line: number;
   msg: string;
 }
@@ -119,7 +119,7 @@ export interface CsvError {
 type OneCampaign = { agentId: string; campaignId: string };
 
 export const listRequests = {
-  /** Lets the user pick the file, and keeps what was read for the import. */
+  /** Lets the user choose the file, and remembers its content for the import. */
   'email-csv-parse': answers<
     undefined,
     {
@@ -139,7 +139,7 @@ export const listRequests = {
     { brief: string; files: { fileName: string; chars: number; truncated: boolean }[] },
     { cancelled: true }
   >().as('emailContextParse'),
-  /** A row can count in several places; `importable` are those without any problem. */
+  /** A row can have several problems. `importable` counts the rows that have none. */
   'email-csv-validate': answers<
     { filePath: string; mapping: ColumnMapping; listType: ListType },
     {
@@ -167,11 +167,11 @@ export const listRequests = {
   'email-list-status': answers<{ agentId: string }, { lists: ListStatus[] }, { lists: [] }>().as(
     'emailListStatus',
   ),
-  /** Answers at once; `email-list-progress` tells how far it is. */
+  /** Answers at once. The event `email-list-progress` reports the progress. */
   'email-list-process': answers<OneCampaign>().as('emailListProcess'),
   'email-list-pause': answers<{ campaignId: string }>().as('emailListPause'),
   'email-list-delete': answers<OneCampaign>().as('emailListDelete'),
-  /** Gives 500 rows at a time; the next ones begin at `nextCursor`. */
+  /** Returns up to 500 rows. The next ones begin at `nextCursor`. */
   'email-list-rows': answers<
     { campaignId: string; statuses?: ListRowStatus[]; cursor?: number },
     { rows: ListRow[]; nextCursor: number | null },
@@ -186,7 +186,7 @@ export const listRequests = {
   }>().as('emailListRowRetry'),
   'email-list-row-skip': answers<{ agentId: string; rowId: string }>().as('emailListRowSkip'),
 
-  /** The payload comes as the program outside sent it. */
+  /** The payload arrives exactly as the other program sent it. */
   'email-mcp-push-list': answers<
     { businessProfileId: string; people: unknown; campaignId?: string; campaign?: Record<string, unknown> },
     PushedList

@@ -1,13 +1,13 @@
-// The local management API, as the window switches it on and shows how to connect to it.
+// The local management API: switching it on, and how to connect to it.
 
 import { answers } from './request.ts';
 
 export interface McpConnectStatus {
   enabled: boolean;
   listening: boolean;
-  /** 0 while the server is not listening, also right after it was switched on. */
+  /** 0 while the server is not listening, even right after it was switched on. */
   port: number;
-  /** Command lines that make the connection known to an assistant. */
+  /** Commands that register the connection with an assistant. */
   commands: { claude: string; codex: string };
 }
 

@@ -1,4 +1,4 @@
-// The queue of direct messages: review, sending, and finding people to write to.
+// The queue of direct messages: review, sending, and searching for people to write to.
 
 import type { Iso } from '../records/basics.ts';
 import { anything, flag, id, number, optional, text } from './needs.ts';
@@ -7,11 +7,11 @@ import { answers } from './request.ts';
 export type MessageStatus = 'pending_review' | 'approved' | 'sent' | 'skipped';
 export type MessageActionType = 'direct_message' | 'connection_request' | 'dm_reply';
 
-/** A direct message as the review queue shows it. */
+/** A direct message as shown in the review queue. */
 export interface OutreachMessage {
   id: number;
   agentId: string;
-  /** Platform key of the agent that wrote it. */
+  /** Kind of agent that wrote it. */
   platform: string;
   accountKey?: string | null;
   handle: string;
@@ -19,9 +19,9 @@ export interface OutreachMessage {
   draft: string;
   finalSentText?: string | null;
   status: MessageStatus;
-  /** Why sending failed, or that a send was not confirmed. */
+  /** Why sending failed, or a note that the sent message was not confirmed. */
   lastError?: string | null;
-  /** The user has sent the message, which waits for its turn or is on its way. */
+  /** The user has sent the message, which waits for its turn or is being sent. */
   isQueued?: true;
   actionType: MessageActionType;
   /** What another agent has already written to the same person. */
@@ -42,23 +42,26 @@ export interface OutreachMessage {
   sourceContext?: string | null;
   score?: number | null;
   reasoning?: string | null;
-  /** Whether the person takes messages from strangers, when known. */
+  /** Whether the person accepts messages from strangers, if known. */
   dmOpen?: boolean | null;
-  /** What was known of the conversation when the text was written. */
+  /** What was known about the conversation when the text was written. */
   relationshipSnapshot?: Record<string, unknown> | null;
   followState?: 'waiting' | 'ready' | 'sent' | null;
   followedAt?: string | null;
   nextFollowCheckAt?: string | null;
-  /** The person's profile as it was read. */
+  /** The person's profile as read from the site. */
   prospect: Record<string, unknown>;
-  /** On X, once the agent engages with people before it writes to them. */
+  /** Only on X, when the agent interacts with people before it writes to them. */
   relationship?: XRelationship;
 }
 
 export type XRelationshipState =
   'qualified' | 'engaging' | 'follow_pending' | 'following' | 'waiting_for_follow_back' | 'ready' | 'stopped';
 
-/** How far an X account has come with a person it wants to write to. Times are epoch milliseconds. */
+/**
+ * What an X account has done so far to get to know a person before it writes to them. Times are epoch
+ * milliseconds.
+ */
 export interface XRelationship {
   account: string;
   handle: string;
@@ -84,12 +87,12 @@ export interface XRelationship {
     reason?: string;
     observedAt?: number;
   };
-  /** The reply that came before the message; null when there was none. */
+  /** The reply that preceded the message; null when there was none. */
   reply: { status?: string; confirmedAt?: number; [more: string]: unknown } | null;
   [more: string]: unknown;
 }
 
-/** What one LinkedIn agent may still do today, and what the whole account has used. */
+/** What a LinkedIn agent may still do today, and what the whole account has done. */
 export interface LinkedInSafetyStatus {
   date: string;
   pausedReason: string | null;
@@ -99,9 +102,9 @@ export interface LinkedInSafetyStatus {
   firstOutreachAt: string | null;
   sendsToday: number;
   invitationsToday: number;
-  /** Messages and invitations that may still go out today, by all limits of a day and of seven days. */
+  /** Messages and invitations that may still be sent today, considering all daily and weekly limits. */
   sendsLeft: number;
-  /** Why not even a message may go out now. */
+  /** Why not even a message can be sent now. */
   heldBack: string | null;
   sendsThisWeek: number;
   invitationsThisWeek: number;
@@ -120,7 +123,7 @@ export interface LinkedInSafetyStatus {
   [more: string]: unknown;
 }
 
-/** First touches (`total`) and invitations that an agent may make; they grow during its first days. */
+/** First messages (`total`) and invitations that an agent may send. The limits rise during its first days. */
 export interface LinkedInCaps {
   /** Day of the warm-up, from 1. */
   day: number;
@@ -154,7 +157,7 @@ export type CandidateStatus =
   | 'contacted';
 
 export interface OutreachStats {
-  /** Messages drafted today, whatever became of them. */
+  /** Messages drafted today, including those that were rejected since. */
   queuedToday: number;
   sentToday: number;
   pending: number;
@@ -165,10 +168,12 @@ export interface OutreachStats {
   pagesToday: number;
   goal: number;
   sendCap: number | null;
-  /** Absent when there is no cap. */
+  /** Undefined when there is no limit. */
   remainingSends?: number;
   linkedinSafety: LinkedInSafetyStatus | null;
-  /** LinkedIn only: people found and how far they have come; `usable` may still be written to. */
+  /**
+   * Only on LinkedIn: number of people found, by state. `usable` is the number who can still be written to.
+   */
   candidatePool?: Record<CandidateStatus | 'usable', number>;
 }
 
@@ -183,7 +188,7 @@ export interface ThreadSuggestions {
     useCount: number;
     lastUsedAt: string;
   }[];
-  /** Threads in which the user's agents commented. */
+  /** Threads in which the user's agents have commented. */
   commented: {
     url: string;
     title: string;
@@ -194,7 +199,7 @@ export interface ThreadSuggestions {
   }[];
 }
 
-/** Messages that a request on several left as they were, and why. */
+/** When a request covers several messages: those that were not changed, and why. */
 export type SkippedMessages<Id> = { id: Id; reason: string }[];
 
 type InAgent = { agentId: string };
@@ -214,7 +219,7 @@ const someMessages = {
 };
 
 export const messagingRequests = {
-  /** Messages of the named agent, or of every agent. */
+  /** Messages of the given agent, or of all agents. */
   'get-outreach-queue': answers<
     { agentId?: string },
     { messages: OutreachMessage[] },
@@ -234,12 +239,12 @@ export const messagingRequests = {
     .as('unapproveOutreach'),
   'outreach-mark-sent': answers<OneMessage, { alreadySent?: boolean }>().as('markOutreachSent'),
   'outreach-relationship-pause': answers<OneMessage & { paused: boolean }>().as('pauseXRelationship'),
-  /** `mode` and `ready` come with a LinkedIn message. */
+  /** `mode` and `ready` are set for a LinkedIn message. */
   'open-prospect-in-browser': answers<
     OneMessage & { target: 'dm' | 'profile' },
     { mode?: 'direct_message' | 'connection_request'; ready?: boolean }
   >().as('openProspectInBrowser'),
-  /** Answers at once; `outreach-send-progress` tells what became of it. */
+  /** Answers at once. The result follows with the event `outreach-send-progress`. */
   'outreach-send-now': answers<OneMessage & { requireApproval?: boolean }>()
     .needs({ ...oneMessage, requireApproval: optional(flag) })
     .as('sendOutreachNow'),

@@ -1,10 +1,10 @@
-// What a request needs to be given, checked before a service sees it: pages are built from these types,
-// programs outside are not.
+// Checks the payload of a request before a service gets it. The compiler checks the calls of our own pages,
+// but not those of other programs.
 
-/** Gives what is wrong with a value, as a sentence. */
+/** Returns a sentence that says what is wrong with a value; undefined when it is valid. */
 export interface Need<Value = unknown> {
   (value: unknown, name: string): string | undefined;
-  /** Never set: carries the type. */
+  /** Never set. Exists only for the type parameter. */
   type?(value: Value): Value;
 }
 
@@ -16,7 +16,7 @@ function need<Value>(what: string, test: (value: unknown) => boolean): Need<Valu
 }
 
 export const text = need<string>('a text', (value) => typeof value === 'string');
-/** A text that names something: an agent, a draft, an address. */
+/** A text that identifies something: an agent, a draft, an address. */
 export const id = need<string>(
   'a text that is not empty',
   (value) => typeof value === 'string' && /\S/.test(value),
@@ -32,13 +32,13 @@ export function number({ least = -Infinity, most = Infinity } = {}): Need<number
     (value) => Number.isFinite(value) && Number(value) >= least && Number(value) <= most,
   );
 }
-/** Times, and ids that the store gives. */
+/** A time, or an id from the database. */
 export const positive = number({ least: 1 });
 
 export const oneOf = <const Option extends string>(...options: Option[]): Need<Option> =>
   need(`one of ${options.join(', ')}`, (value) => options.includes(value as Option));
 
-/** Any value: the service checks it itself. */
+/** Any value. The service checks it itself. */
 export const anything =
   <Value>(): Need<Value> =>
   () =>
@@ -63,17 +63,17 @@ type MemberOf<Payload, Key> = Payload extends unknown
     : undefined
   : never;
 
-/** One need for each member of a payload, whichever variants have it. */
+/** One check for each member of a payload. With a union type, this covers the members of all variants. */
 export type Needs<Payload> = { [Key in KeyOf<Payload>]-?: Need<MemberOf<Payload, Key>> };
 
-/** A record with more members, which a service looks at itself. */
+/** An object. Members that are not listed here are checked by the service. */
 export const record =
   <Payload extends object>(needs: Partial<Needs<Payload>> = {}): Need<Payload> =>
   (value, name) =>
     need('a record', (given) => typeof given === 'object' && !Array.isArray(given))(value, name) ??
     missing(value as object, needs);
 
-/** What is wrong with a payload. */
+/** What is wrong with a payload, as a sentence. */
 export const complaint = (payload: unknown, needs: Need | Record<string, Need>): string | undefined =>
   typeof needs === 'function' ? needs(payload, 'The payload') : record(needs)(payload, 'The payload');
 

@@ -1,18 +1,18 @@
-// The two lists of people who are never written to.
+// The two lists of people who must never be written to.
 
 import type { SuppressedLinkedinProfile, SuppressedXProfile } from '../records/records.ts';
 import { answers } from './request.ts';
 
-/** `input` is a pasted block of profiles; `name` counts when it holds exactly one. */
+/** `input` is a pasted text with profiles. `name` is used only when it contains exactly one. */
 type Addition = { input: string; name?: string };
 
 interface Added<Entry> {
   added: number;
-  /** Readable, but listed before. */
+  /** Valid, but already on the list. */
   skipped: number;
-  /** Unreadable parts, as typed. */
+  /** The parts that could not be read, as typed. */
   invalid: string[];
-  /** Open drafts to these people that were withdrawn. */
+  /** Number of open drafts to these people that were withdrawn. */
   retracted: number;
   entries: Entry[];
 }

@@ -1,4 +1,4 @@
-// Watching the replies to the user's own posts on X and Threads.
+// Answering replies to the user's own posts on X and Threads.
 
 import type { NeedsYouEntry, OwnedPostCounts, OwnedPostRecord } from '../records/records.ts';
 import { id } from './needs.ts';
@@ -6,9 +6,9 @@ import { answers } from './request.ts';
 
 export interface OwnPostsStatus extends Omit<OwnedPostCounts, 'needsYou'> {
   watching: boolean;
-  /** Why nothing is watched although it should be. */
+  /** Why no post is watched although the user wants it. */
   problem: 'disabled' | 'not_set_up' | 'no_handle' | 'paused' | null;
-  /** Posts that are watched now, latest first; long texts are cut. */
+  /** The watched posts, latest first. Long texts are shortened. */
   posts: Pick<
     OwnedPostRecord,
     'postId' | 'postUrl' | 'postText' | 'publishedAt' | 'lastCheckedAt' | 'nextCheckAt' | 'counts'
@@ -23,7 +23,7 @@ export const ownPostsRequests = {
   'stop-owned-post': answers<{ agentId: string; postId: string }>()
     .needs({ agentId: id, postId: id })
     .as('stopOwnedPost'),
-  /** Refused without a text when no such reply waits. */
+  /** Refused without a message when there is no such reply. */
   'dismiss-owned-post-needs-you': answers<{ agentId: string; replyId: string }>()
     .needs({ agentId: id, replyId: id })
     .as('dismissOwnedPostNeedsYou'),

@@ -1,10 +1,10 @@
-// Getting to know people on X before writing to them.
+// Interacting with people on X before writing to them.
 
 import type { Agent } from '../records/records.ts';
 import type { MessageStatus, XRelationship } from './messaging.ts';
 import { answers } from './request.ts';
 
-/** An agent still being set up gets its companion when it is completed. */
+/** For an agent that is still being set up, the companion is created at the end of the set-up. */
 export type RelationshipSetup = { agent: Agent } & (
   | { plannedCompanion: true; created?: undefined; companion?: undefined }
   | { created: boolean; companion?: { id: string; name: string }; plannedCompanion?: undefined }
@@ -14,12 +14,12 @@ export interface OneProspectRun {
   messageId: number | null;
   status: MessageStatus | null;
   relationship: XRelationship | null;
-  /** Pages loaded today for the account, and by this run alone. */
+  /** Pages loaded today for the account, and those of this run. */
   pages: number;
   pageLoadsThisRun: number;
   sentBefore: number;
   sentAfter: number;
-  /** Why there is no draft. */
+  /** Why no draft was written. */
   reason: string | null;
 }
 

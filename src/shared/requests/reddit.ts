@@ -1,4 +1,5 @@
-// What follows a published Reddit post: watching its comments, and the agent that writes to commenters.
+// What happens after a Reddit post is published: checking its comments, and the agent that writes to the
+// commenters.
 
 import type { PublishedRedditPost } from '../records/records.ts';
 import { answers } from './request.ts';

@@ -1,13 +1,16 @@
-// How a request is described, once: its channel is the key in the table, its page method,
-// payload and answer stand beside it. Handlers, page methods and the management API take
-// their types from here.
+// How a request is described. Each is described only once: the key in the table is its channel, next to the
+// page method, the payload and the answer. Handlers, page methods and the management API derive their types
+// from here.
 
 import type { Need, Needs } from './needs.ts';
 
-/** The answer of a refusal that is expected: a sentence for the user, a code for the caller. */
+/**
+ * The answer when a request is refused for an expected reason: a sentence for the user, and a code for the
+ * caller.
+ */
 export type Refusal = { ok: false; error?: string; reason?: string; code?: string };
 
-/** The answer of most requests. `F` is what a refusal carries besides its text and code. */
+/** The answer to most requests. `F` lists additional members of a refusal. */
 export type IpcResult<T = unknown, F = unknown> = ({ ok: true } & T) | (Refusal & Partial<F>);
 
 export interface RequestSpec<
@@ -16,12 +19,15 @@ export interface RequestSpec<
   Method extends string | null,
   IsOpen extends boolean = boolean,
 > {
-  /** Name of the method on `tarvo`; null when only the management API calls the channel. */
+  /** Name of the method on `tarvo`; null when only the management API uses the channel. */
   method: Method;
-  /** What is answered while no service handles the channel. */
+  /** The answer while no service has registered for the channel. */
   neutral: unknown;
   needs?: Need | Record<string, Need>;
-  /** Never set: carries the types. `isOpen`: programs outside may ask, since it says what it needs. */
+  /**
+   * Never set. Exists only for the types. `isOpen`: other programs may use the request, since its payload is
+   * checked.
+   */
   types?: { payload: Payload; answer: Answer; isOpen: IsOpen };
 }
 
@@ -32,7 +38,7 @@ interface Naming<Payload, Answer, IsOpen extends boolean> {
 
 interface Describing<Payload, Answer>
   extends Naming<Payload, Answer, [Payload] extends [undefined] ? true : false> {
-  /** One need for each member of the payload, or one for a payload that is no record. */
+  /** A check for each member of the payload, or a single check when the payload is not an object. */
   needs(needs: Need<Payload> | Needs<Payload>): Naming<Payload, Answer, true>;
 }
 
@@ -46,12 +52,12 @@ function describe<Payload, Answer>(neutral: unknown): Describing<Payload, Answer
 
 const NOT_AVAILABLE = { ok: false, error: 'Not available yet.' };
 
-/** A request that answers `{ok: true, …T}` or a refusal, which may carry members of `F` too. */
+/** A request that answers `{ok: true, …T}` or a refusal, which may have the members of `F` too. */
 export function answers<Payload, T = unknown, F = unknown>(): Describing<Payload, IpcResult<T, F>> {
   return describe(NOT_AVAILABLE);
 }
 
-/** A request that answers plain data without `ok`; `empty` stands for "nothing there". */
+/** A request that answers plain data without `ok`. `empty` is the answer when there is nothing. */
 export function answersBare<Payload, Answer>(empty: Answer): Describing<Payload, Answer> {
   return describe(empty);
 }

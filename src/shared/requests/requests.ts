@@ -1,6 +1,6 @@
-// Everything that passes between the pages and the main process, from one table for each subject:
-// a row gives the channel, the page method, the payload and the answer. A service answers channels
-// with `Handlers`, a page calls `Tarvo`, and the bridge builds `tarvo` from the two maps below.
+// All requests and events between the pages and the main process, with one table per subject. An entry
+// defines the channel, the page method, the payload and the answer. Services implement `Handlers`, pages call
+// `Tarvo`, and the bridge builds `tarvo` from the two maps below.
 
 import { agentsRequests } from './agents.ts';
 import { analyticsRequests } from './analytics.ts';
@@ -85,15 +85,15 @@ export type Channel = keyof Requests;
 export type PayloadOf<C extends Channel> = NonNullable<Requests[C]['types']>['payload'];
 export type AnswerOf<C extends Channel> = NonNullable<Requests[C]['types']>['answer'];
 
-/** What programs outside may ask: requests that say what they need. */
+/** The channels that other programs may use: those whose payload is checked. */
 export type OpenChannel = {
   [C in Channel]: NonNullable<Requests[C]['types']>['isOpen'] extends true ? C : never;
 }[Channel];
 
-/** A payload as a program sent it: what a request needs is checked before a service sees it. */
+/** A payload as another program sent it, before it is checked. */
 export type Unchecked<Payload> = Payload extends object ? { [Key in keyof Payload]: unknown } : Payload;
 
-/** Who asks: a page of the window, or a program through the management API. */
+/** Who sent the request: a page of the window, or a program through the management API. */
 export interface Caller {
   via: 'app' | 'mcp-api';
 }
@@ -103,7 +103,7 @@ export type Handler<C extends Channel> = (
   caller: Caller,
 ) => AnswerOf<C> | Promise<AnswerOf<C>>;
 
-/** The channels that one service answers. */
+/** The channels that one service implements. */
 export type Handlers = { [C in Channel]?: Handler<C> };
 
 export type EventName = keyof Events;
@@ -115,7 +115,7 @@ export const payloadFault = (channel: Channel, payload: unknown): string | undef
   return needs && complaint(payload, needs);
 };
 
-/** A method for a payload: without argument when there is nothing to say. */
+/** The page method for a payload. It has no parameter when there is no payload. */
 type PageMethod<Payload, Answer> = [Payload] extends [undefined]
   ? () => Promise<Answer>
   : undefined extends Payload
@@ -135,21 +135,24 @@ type SubscriptionOf<E extends EventName> =
         : never
     : never;
 
-/** The object through which a page reaches the main process. Nobody unsubscribes: a page ends whole. */
+/**
+ * The object through which a page talks to the main process. There is no way to unsubscribe, since
+ * subscriptions end with the page.
+ */
 export type Tarvo = {
   [C in Channel as Requests[C]['method'] & string]: PageMethod<PayloadOf<C>, AnswerOf<C>>;
 } & {
   [E in EventName as SubscriptionOf<E>]: (callback: (payload: EventPayload<E>) => void) => void;
 };
 
-/** Page method to the channel it asks on. */
+/** Maps page methods to their channels. */
 export const methodChannels: Record<string, Channel> = Object.fromEntries(
   Object.entries(requests).flatMap(([channel, { method }]) =>
     method === null ? [] : [[method, channel as Channel]],
   ),
 );
 
-/** Subscription method to the event it listens to. */
+/** Maps subscription methods to their events. */
 export const subscriptionEvents: Record<string, EventName> = Object.fromEntries(
   Object.entries(events).flatMap(([name, { method }]) =>
     method === null ? [] : [[method ?? subscriptionName(name), name as EventName]],

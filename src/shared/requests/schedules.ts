@@ -1,9 +1,9 @@
-// Schedules as the pages and the agent editor see them: one snapshot of every agent's
-// automation, and the changes that can be proposed against it.
+// Schedules as the pages and the agent editor see them: a snapshot of the automation of all agents, and the
+// changes that can be proposed to it.
 
 import type { AutomationSchedule, PlatformKey, RunMode } from '../records/records.ts';
 
-/** A one-time stretch of repeated runs, folded from its stored occurrences. */
+/** Repeated runs within a one-time period, put together from the stored individual runs. */
 export interface TemporaryWindow {
   id: string;
   type: 'temporary';
@@ -13,13 +13,13 @@ export interface TemporaryWindow {
   frequencyMinutes: number;
   revision: number;
   updatedAt: number;
-  /** Pending occurrences, in stored order. */
+  /** Runs that have not started yet, in stored order. */
   futureRunIds: string[];
   occurrences: { id: string; runAt: number; status: string }[];
   nextRunAt: number | null;
 }
 
-/** Runs at a steady cadence without a rule; exists only while automation is on. */
+/** Runs at a constant interval without a recurring schedule. Exists only while automation is on. */
 export interface ContinuousSchedule {
   id: string;
   type: 'continuous';
@@ -43,7 +43,7 @@ export interface ScheduleCatalog {
   timezone: string;
   now: number;
   items: CatalogItem[];
-  /** Digest of `items`: differs as soon as any schedule does. */
+  /** Hash of `items`: changes when any schedule changes. */
   revision: string;
 }
 
@@ -51,7 +51,7 @@ export interface RecurringInput {
   frequencyMinutes: number;
   /** 0 is Sunday. */
   daysOfWeek: number[];
-  /** HH:MM; an end before the start lies on the next day. */
+  /** HH:MM. An end before the start is on the next day. */
   startTime: string;
   endTime: string;
   enabled?: boolean;
@@ -64,7 +64,7 @@ export interface TemporaryInput {
   enabled?: boolean;
 }
 
-/** What a save of a one-time window answers: the window and the runs made for it. */
+/** The answer after saving a one-time window: the window and the runs that were created for it. */
 export type SavedWindow = Pick<
   TemporaryWindow,
   'id' | 'type' | 'enabled' | 'startsAt' | 'endsAt' | 'frequencyMinutes' | 'revision' | 'updatedAt'
@@ -82,14 +82,17 @@ export type AutomationOperationType =
   | 'start_continuous'
   | 'pause_all';
 
-/** One change of a proposal; which members count depends on `type`. */
+/** One proposed change. Which members are used depends on `type`. */
 export interface AutomationOperation extends Partial<RecurringInput>, Partial<TemporaryInput> {
   type: AutomationOperationType;
   agentId: string;
   scheduleId?: string;
-  /** Revision of the schedule when the change was proposed; a schedule that moved on refuses it. */
+  /**
+   * Revision of the schedule when the change was proposed. The change is refused if the schedule has changed
+   * since.
+   */
   expectedRevision?: number;
-  /** The schedule; when absent, its members are read from the operation itself. */
+  /** The schedule. If missing, its members are read from the operation itself. */
   schedule?: Partial<RecurringInput> & Partial<TemporaryInput>;
   runId?: string;
 }

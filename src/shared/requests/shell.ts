@@ -1,4 +1,4 @@
-// Account, usage and updates, and the pages of the window.
+// Account, usage and updates, and opening the pages of the window.
 
 import { answers, answersBare } from './request.ts';
 
@@ -8,7 +8,7 @@ export interface UpdateStatus {
   message?: string;
 }
 
-/** What the user has to know about their data. */
+/** Something that the user has to know about their data. */
 export interface Warning {
   id: number;
   text: string;
@@ -18,11 +18,14 @@ export const shellRequests = {
   /** Warnings that the user has not dismissed, oldest first. */
   'get-warnings': answersBare<undefined, Warning[]>([]).as('getWarnings'),
   'dismiss-warning': answers<number>().as('dismissWarning'),
-  /** Answers when the browser shows the sign-in page; the outcome loads a page or sends `auth-error`. */
+  /** Answers when the browser shows the sign-in page. The result is a new page, or the event `auth-error`. */
   'google-sign-in': answers<undefined>().as('googleSignIn'),
   logout: answers<undefined>().as('logout'),
   'track-event': answers<{ event: string; properties?: Record<string, unknown> }>().as('trackEvent'),
-  /** The answer to `choose-save-path`; null when the user cancels. An existing file must be named twice. */
+  /**
+   * The answer to `choose-save-path`; null when the user cancels. To replace an existing file, it must be
+   * confirmed with `replace`.
+   */
   'answer-save-path': answers<{ path: string | null; replace?: boolean }, unknown, { reason: 'exists' }>().as(
     'answerSavePath',
   ),
@@ -40,7 +43,7 @@ export const shellRequests = {
     'installUpdateNow',
   ),
   'open-dashboard': answers<string | undefined>().as('openDashboard'),
-  /** Without an agent: the e-mail workspace. */
+  /** Without an agent, this opens the e-mail workspace. */
   'open-dashboard-outreach': answers<string>().as('openDashboardOutreach'),
   'open-dashboard-actions': answers<string>().as('openDashboardActions'),
   'open-onboarding': answers<string | undefined>().as('openOnboarding'),

@@ -1,5 +1,5 @@
-// Trying an agent out while it is set up: find something real, write for it, and publish only what
-// the user approved. Requests that write text reject when the model fails.
+// Trying an agent out during its set-up: find a real post or person, write a text for it, and publish only
+// what the user approved. Requests that write a text reject when the model fails.
 
 import type { OnboardingConfig, PendingDraft } from '../records/records.ts';
 import type { EmailQueueItem } from './email-messages.ts';
@@ -47,11 +47,11 @@ export interface TrialRedditThread {
   targetReason: string;
 }
 
-/** What to answer in a thread; a comment is found again by its author and text. */
+/** What to answer in a thread. A comment is found again by its author and text. */
 export type RedditTarget =
   { kind: 'root' } | { kind?: 'comment'; index: number; author: string; text: string };
 
-/** Why a search for a person on Instagram found nobody, and where it looked. */
+/** Why a search for a person on Instagram found nobody, and where it searched. */
 export interface FruitlessSearch {
   reason: 'no_sources' | 'no_candidates' | 'no_match';
   sources: {
@@ -67,7 +67,7 @@ type Written = { reply: string; reason: string };
 type OwnPost = { agentId: string };
 type Reply = { replyText: string; agentId: string; author?: string };
 type Comment = { postUrl: string; commentText: string; agentId: string; author?: string };
-/** A newer search took this one's place. */
+/** The user has started a newer search, which replaces this one. */
 type Superseded = { superseded: true };
 
 const NO_REPLY: Written = { reply: '', reason: '' };
@@ -103,7 +103,7 @@ export const trialRequests = {
     Ob & { caption: string; author: string; hashtag: string },
     { comment: string }
   >({ comment: '' }).as('generateTrialInstagramComment'),
-  /** A refusal has its sentence in `reason`; on Facebook too. */
+  /** If refused, the sentence for the user is in `reason`; the same on Facebook. */
   'execute-trial-instagram-comment': answers<Comment & { postId: string; hashtag?: string }>().as(
     'executeTrialInstagramComment',
   ),
@@ -122,7 +122,7 @@ export const trialRequests = {
   'find-trial-reddit-post': answers<OnboardingConfig, { post: TrialRedditThread }>().as(
     'findTrialRedditPost',
   ),
-  /** No comment text: an answer to the post itself. */
+  /** Without a comment text, this answers the post itself. */
   'generate-trial-reddit-reply': answersBare<
     Ob & { postContext: string; targetCommentText?: string },
     { reply: string }
@@ -133,7 +133,7 @@ export const trialRequests = {
       | { commentIndex: number; target?: undefined }
     )
   >().as('executeTrialRedditReply'),
-  /** `stored`: the draft waits for review. */
+  /** `stored`: the draft is ready for review. */
   'run-trial-reddit-post': answers<
     OnboardingConfig,
     { draft: PendingDraft; stored: boolean },

@@ -1,17 +1,17 @@
-// Settings that agents of most kinds have.
+// Settings that most kinds of agents have.
 
 import type { DailyLimit } from '../platforms.ts';
 import type { AskingStep, Question } from './question.ts';
 import { number, type SettingFacts } from './setting.ts';
 
-/** The limit that the agent's card counts against. */
+/** The daily limit shown on the agent's card. */
 export const perDay = (limit: DailyLimit | undefined, question?: Question): SettingFacts<number> =>
   number(limit?.fallback ?? 0, { most: limit?.ceiling, ask: question });
 
 export const keywords = (step: AskingStep, id: string, placeholder = 'e.g. founder led sales'): Question =>
   entries(step, id, 'Add keyword', placeholder);
 
-/** A list that is typed entry by entry. */
+/** A list whose entries are typed one by one. */
 export const entries = (step: AskingStep, id: string, add: string, placeholder: string): Question => ({
   step,
   id,

@@ -1,4 +1,4 @@
-// The agent behind a business profile, which writes e-mails.
+// The agent that writes e-mails for a business profile.
 
 import { EMAIL_TONE } from '../campaign-defaults.ts';
 import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';

@@ -60,7 +60,7 @@ export const facebook = asking(
   },
 );
 
-/** The one form of a group's address; empty for a text that names no group. */
+/** The canonical address of a group; empty for a text that names no group. */
 function normalizeGroupUrl(entry: string): string {
   const text = /^https?:\/\//i.test(entry) ? entry : entry.replace(/^\/+/, '');
   const id = /groups\/([^/?#]+)/i.exec(text)?.[1] ?? /^[\w.-]+$/.exec(text)?.[0] ?? '';

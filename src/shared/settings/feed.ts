@@ -1,4 +1,4 @@
-// What agents on X and on Threads can be told alike, whether they post or reply.
+// Settings that agents on X and on Threads have in common, whether they post or reply.
 
 import type { PlatformFacts } from '../platforms.ts';
 import { perDay } from './common.ts';

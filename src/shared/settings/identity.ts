@@ -1,9 +1,11 @@
-// Settings for who an agent speaks as, asked for every kind of agent.
+// Settings for who an agent speaks as, for every kind of agent.
 
 import { ask } from './question.ts';
 import { aside, persona, type SettingFacts, text } from './setting.ts';
 
-/** Settings for who speaks, on every site, with the agent's own account. Runs get name and bio separately. */
+/**
+ * Settings for who is speaking, with the agent's own account on the site. Runs get name and bio separately.
+ */
 export const identity = <Accounts extends object>(accounts: Accounts) => ({
   personaName: aside(
     ask(text(), {
@@ -41,7 +43,7 @@ export const identity = <Accounts extends object>(accounts: Accounts) => ({
   ),
 });
 
-/** The user's own account on the agent's site; `clean` reads it however it was written. */
+/** The user's own account on the agent's site. `clean` accepts it in any spelling. */
 export const account = (
   clean: (typed: string) => string,
   id: string,

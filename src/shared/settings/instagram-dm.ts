@@ -63,7 +63,7 @@ export const instagramDm = asking(
 
 const NO_PROFILE = 'Analyze your product or describe your ideal customer in more detail.';
 
-/** Whether the product was changed: what was worked out for one says nothing about another. */
+/** Whether the product was changed. What was derived from the old one is then useless. */
 const isOtherProduct = (agent: OnboardingConfig, { productUrl: before }: OnboardingConfig): boolean =>
   Boolean(before) && (webAddress(before) ?? before) !== webAddress(agent.productUrl);
 

@@ -18,7 +18,7 @@ export const INSTAGRAM_ACCOUNT = account(
   "Your brand's Instagram username.",
 );
 
-/** Agents on Instagram and Facebook get name and bio among their settings as well. */
+/** Agents on Instagram and Facebook also get name and bio with their other settings. */
 export const metaIdentity = <Accounts extends object>(accounts: Accounts) => {
   const speaker = identity(accounts);
   return {
@@ -35,7 +35,7 @@ export const metaIdentity = <Accounts extends object>(accounts: Accounts) => {
 
 export const PROFILE = 'a valid Instagram handle or profile URL';
 
-/** These profiles without the agent's own. */
+/** These profiles, without the agent's own. */
 export const otherProfiles = (handles: string[], { instagramHandle: own }: OnboardingConfig): string[] =>
   distinct(handles).filter((handle) => handle !== instagramHandle(own));
 

@@ -17,7 +17,7 @@ import {
 import { asking, type Skill } from './question.ts';
 import { aside, data, flag, list, number, text } from './setting.ts';
 
-/** Limits for all agents of an account together: Premium raises none of them. */
+/** Limits for all agents of an account together. A Premium account does not raise them. */
 const {
   invitationsPerDay: INVITES_A_DAY,
   invitationsPerWeek: INVITES_A_WEEK,
@@ -37,11 +37,12 @@ export const linkedinOutreach = asking(
     peopleSearchUrls: list(),
     peopleSearchNetwork: list(['S', 'O']),
     peopleSearchVerifiedOnly: flag(),
-    /** An empty text means people of every language. */
+    /** An empty text means people of any language. */
     peopleSearchProfileLang: data('en'),
     linkedinPremium: flag(),
     dailyOutreachGoal: number(10),
-    // When the user set only how many people to reach, lower limits of drafts and invitations do not count.
+    // When the user set only the number of people to reach, lower limits for drafts and invitations are
+    // ignored.
     dailyDraftGoal: number(8, {
       from: ({ dailyDraftGoal = 0, dailyOutreachGoal = 0 }: Agent) =>
         Math.max(dailyDraftGoal, dailyOutreachGoal) || undefined,
@@ -121,7 +122,7 @@ export const linkedinOutreach = asking(
         lead: 'A new agent does not start here.',
         text: 'It warms up over its first week before it uses the full number. The number is where it lands, not what it sends on day one. The agent card shows the day it is on and what stops sends today.',
       },
-      // Most drafts are invitations, so their limit follows the goal until the user has set it.
+      // Most drafts are invitations, so their limit is the same as the goal until the user sets it.
       brings: (goal, { connectionRequestDailyCapTouched }) =>
         connectionRequestDailyCapTouched
           ? {}

@@ -1,4 +1,4 @@
-// What all agents share that look for people and write to them, after the user's review.
+// Settings of all agents that look for people and write to them, after the user's review.
 
 import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
 import type { IcpProfile, OnboardingConfig } from '../records/records.ts';
@@ -23,7 +23,7 @@ export const MESSAGE_STYLE = { dmSignature: text(), dmExample: text() };
 
 export const LINK_MODE = choice(['earn', 'include']);
 
-/** The first question, and the last before the limits. Questions of a single site come in between. */
+/** The first question, and the last one before the limits. Questions for a single site come in between. */
 export const WHOM: Record<'productUrl' | 'icpDescription', Question> = {
   productUrl: {
     step: 'targeting',
@@ -89,18 +89,21 @@ export const PEOPLE_A_DAY: Question = {
 const CLOSING =
   'To protect your account, the agent paces its research (2–3 prospects per run, page budgets, jittered delays). Every draft requires review, and sending starts only when you choose Send now or Send all.';
 
-/** A description of so many characters is enough to search by. */
+/** A description of this length is enough to search with. */
 const MIN_NOTES = 20;
 export const saysEnough = (notes = ''): boolean => notes.trim().length >= MIN_NOTES;
 
 export const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
   Boolean(icpProfile) || saysEnough(icpDescription);
 
-/** What the user wrote about the customer. A text that came with a product's profile is not theirs. */
+/** What the user wrote about the customer. Empty when the text was generated with the product's profile. */
 export const ownNotes = ({ icpDescription = '', icpProfile }: OnboardingConfig): string =>
   icpDescription.trim() === icpProfile?.expandedDescription ? '' : icpDescription.trim();
 
-/** Tidies what the user entered. An address that was already analysed is not replaced by typing. */
+/**
+ * Tidies what the user entered. A product address that was already analysed is not replaced by what is in the
+ * field.
+ */
 export const settleWhom = (
   { productUrl, icpDescription = '', icpProfile }: OnboardingConfig,
   before: OnboardingConfig,

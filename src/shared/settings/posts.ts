@@ -1,16 +1,19 @@
-// What agents write posts about: topics, a repository, and what they look up before.
+// What agents write posts about: topics, a repository, and research before writing.
 
 import type { OnboardingConfig } from '../records/records.ts';
 import { entries } from './common.ts';
 import type { Question } from './question.ts';
 import { aside, choice, flag, text } from './setting.ts';
 
-/** A repository whose changes are written about first. */
+/** A repository whose changes are the first choice of subject. */
 export const GITHUB = {
   githubEnabled: flag(),
   githubSource: choice(['local', 'remote']),
   githubRepoPath: text(),
-  /** An address copied from git often holds a token, which belongs in a sealed field and is cut out here. */
+  /**
+   * An address copied from git often contains a token. It is removed here, since tokens belong in an
+   * encrypted field.
+   */
   githubRepoUrl: text('', { clean: (typed) => typed.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1') }),
   githubToken: text(),
 };
@@ -64,7 +67,7 @@ export const GITHUB_QUESTIONS: Record<keyof typeof GITHUB, Question> = {
   },
 };
 
-/** Settings for research before a post is written. Runs read them from the agent. */
+/** Settings for the research before a post is written. Runs read them from the agent. */
 export const RESEARCH = {
   webResearchEnabled: aside(flag()),
   researchGoal: aside(text()),
@@ -116,7 +119,7 @@ export const topics = (id: string): Question => ({
   awaiting: 'Your agent is picking out some sample topics for you…',
 });
 
-/** Added to a short list, since an agent cannot post about two things for ever. */
+/** Added to a short list, since an agent cannot write about the same two topics forever. */
 const STARTER_TOPICS = [
   'AI agents in real-world production workflows',
   'founder-led sales and early-stage GTM',

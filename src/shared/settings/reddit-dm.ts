@@ -98,7 +98,10 @@ export const redditDm = asking(
   },
 );
 
-/** The link to a Reddit thread; empty for other links. A rough check: the run brings the link into form. */
+/**
+ * The link to a Reddit thread; empty for other links. This is only a rough check, since the run normalises
+ * the link.
+ */
 export function redditThread(link: string): string {
   const post = /(^|[/.])reddit\.com\/(r\/[^/]+\/(comments|s)|comments)\//i;
   return post.test(link) || /(^|[/.])redd\.it\/[a-z0-9]/i.test(link) ? link : '';

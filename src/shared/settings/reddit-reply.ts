@@ -37,7 +37,7 @@ export const redditReply = asking(
     subreddits: SUBREDDITS,
     useGlobalSearch: flag(),
     keywords: list(),
-    /** What a comment must be about; the search phrases while there are none. */
+    /** Words that a comment must contain. Default: the search phrases. */
     triggerKeywords: list([], {
       from: ({ triggerKeywords, keywords }: Agent) =>
         withoutEmpty(triggerKeywords).length > 0 ? triggerKeywords : keywords,

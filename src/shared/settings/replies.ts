@@ -1,4 +1,4 @@
-// How agents answer other people's posts, and what for.
+// How agents answer other people's posts, and for what purpose.
 
 import type { AgentGoal, BrandMentionMode, OnboardingConfig } from '../records/records.ts';
 import type { Card, Question } from './question.ts';
@@ -7,7 +7,7 @@ import { choice, text } from './setting.ts';
 const GOALS: readonly AgentGoal[] = ['build-authority', 'drive-traffic', 'share-updates', 'community'];
 const MENTIONS: readonly BrandMentionMode[] = ['off', 'relevant', 'aggressive'];
 
-/** How an agent answers people, and what for. */
+/** How an agent answers people, and for what purpose. */
 export const REPLY_STYLE = {
   replyTone: text('helpful'),
   agentGoal: choice(GOALS),
@@ -15,7 +15,7 @@ export const REPLY_STYLE = {
   mentionPhrase: text(),
 };
 
-/** The last questions of agents that answer other people's posts. */
+/** The last questions for agents that answer other people's posts. */
 export const REPLY_STRATEGY: Record<'agentGoal' | 'brandMentionMode' | 'mentionPhrase', Question> = {
   agentGoal: {
     step: 'replies',
@@ -76,12 +76,12 @@ export const REPLY_STRATEGY: Record<'agentGoal' | 'brandMentionMode' | 'mentionP
   },
 };
 
-/** Keeps the switch in step that there was before the modes. */
+/** Updates the older on/off setting, which was used before there were modes. */
 export const settleMentions = ({ brandMentionMode }: OnboardingConfig) => ({
   productMentionEnabled: brandMentionMode !== 'off',
 });
 
-/** Tones by their stored name; `generation/prompts/voice.ts` tells models what each one means. */
+/** Tones by their stored name. `generation/prompts/voice.ts` explains each one to the model. */
 const TONES = {
   'dry-witty': 'Dry & witty',
   helpful: 'Genuinely helpful',
@@ -104,7 +104,9 @@ export const FEED_TONES = {
 const cardsOf = (texts: Partial<Record<ReplyTone, string>>) =>
   Object.entries(texts).map(([value, text]): Card => ({ value, name: TONES[value as ReplyTone], text }));
 
-/** Tones that the model proposes, and that can be chosen instead while the agent is looked at. */
+/**
+ * The tones that the model may propose for a new agent. The user can choose another of them in the preview.
+ */
 export const PROPOSED_TONES = cardsOf({
   helpful: FEED_TONES.helpful,
   'dry-witty': FEED_TONES['dry-witty'],
@@ -113,7 +115,7 @@ export const PROPOSED_TONES = cardsOf({
   professional: 'Precise, calm and brief, without jargon',
 });
 
-/** The question for a tone; a new agent begins with the first of `texts`. */
+/** The question for a tone. The first of `texts` is preset for a new agent. */
 export const tone = (id: string, label: string, texts: Partial<Record<ReplyTone, string>>): Question => ({
   step: 'replies',
   id,
@@ -128,7 +130,7 @@ export const COMMENT_TONES = {
   direct: 'Takes a clear stance, engages with the idea head-on',
 };
 
-/** Shown beside the limit of a day, which may be out of reach. */
+/** Shown next to the daily limit, which may be higher than the agent can reach. */
 export const ONE_REPLY_A_RUN =
   'Your agent writes one reply in each run. With a run every 2 hours, that is up to 12 a day on a computer that stays on, and fewer on one that sleeps at night.';
 
@@ -139,6 +141,6 @@ export const OWN_REPLIES: Question = {
   hint: "Every 20 minutes this agent opens your profile, finds your posts from the last 72 hours (including ones you wrote yourself), and answers new direct replies in your voice. Reposts of other people are ignored. It skips anyone you already answered, and it follows this agent's review setting.",
 };
 
-/** Tells where the replies to a posting agent are answered. */
+/** Tells the user which agent answers the replies to the posts of this one. */
 export const ANSWERED_ELSEWHERE =
   'Replies on your posts are answered by your Reply agent on this account. Switch on “Also answer replies on my own posts” there.';

@@ -1,6 +1,5 @@
-// What an agent of each kind is given for one run or one draft: its settings as their description says,
-// always there and within their limits, with what depends on the run or on other agents. Built afresh each
-// time; the receiver may change its copy.
+// What an agent of each kind gets for a run or a draft: all its settings, with defaults and limits applied,
+// plus what depends on the run or on other agents. It is built anew each time, so the receiver may change it.
 
 import type {
   CommonConfig,
@@ -28,7 +27,7 @@ import type { threadsReply } from './threads.ts';
 import type { xReply } from './x.ts';
 import type { xDm } from './x-dm.ts';
 
-/** The settings that runs find in their configuration, of those described. */
+/** The settings that are part of a run's configuration. */
 export type RunOf<Described> = OptionalWhereUndefined<{
   [Name in keyof Described as Described[Name] extends { run: 'no' | 'persona' } ? never : Name]: ValueOf<
     Described[Name]
@@ -46,7 +45,7 @@ export interface AgentContext<Key extends PlatformKey = PlatformKey> {
   config: ContextConfig<Key>;
 }
 
-/** The settings of one kind of agent; without a kind, only those that all share can be read. */
+/** The configuration for one kind of agent. If the kind is not known, only the common members can be read. */
 export type ContextConfig<Key extends PlatformKey = PlatformKey> = CommonConfig & PlatformConfigs[Key];
 
 export interface PlatformConfigs extends Record<XKey, XConfig>, Record<ThreadsKey, ThreadsConfig> {
@@ -63,23 +62,23 @@ export interface PlatformConfigs extends Record<XKey, XConfig>, Record<ThreadsKe
   'email-outreach': EmailOutreachConfig;
 }
 
-/** Posts and replies on a feed, shared by X and Threads. */
+/** Posting and replying in a feed, for X and Threads. */
 export interface FeedConfig extends RunOf<typeof threadsReply> {
   mode: 'post' | 'reply' | 'both';
   postIntervalMs: number;
   force: boolean;
-  /** Set when a reply under one of the user's own posts is answered. */
+  /** Set when the agent answers a reply to one of the user's own posts. */
   ownedPostContext?: {
     postText: string;
     threadContext: { author: string; text: string }[];
-    /** Nobody reads the answer before it goes out. */
+    /** The answer is published without review. */
     isUnread?: boolean;
   };
   excludeIds?: string[];
 }
 
 export interface XConfig extends FeedConfig, RunOf<typeof xReply> {
-  /** A post is only picked when its author fits the ideal customer. */
+  /** Choose only posts whose author matches the ideal customer. */
   relationshipSelection?: boolean;
 }
 
@@ -89,7 +88,7 @@ export interface InstagramConfig extends RunOf<typeof instagram> {
   agentId: string;
   force: boolean;
   maxPagesPerHour: number;
-  /** Other Instagram agents on the same account. */
+  /** Other Instagram agents of the same account. */
   instagramPeerAgents: number;
   excludeIds?: string[];
 }
@@ -116,14 +115,14 @@ export interface RedditPostConfig extends RunOf<typeof redditPost> {
   agentId: string;
 }
 
-/** Looking for prospects and drafting to them, shared by all outreach agents. */
+/** Searching for prospects and writing drafts to them, for all outreach agents. */
 export interface OutreachConfig extends RunOf<typeof OUTREACH> {
   agentId: string;
   force: boolean;
   prospectsPerCycle: number;
   minFitScore: number;
   maxPagesPerCycle: number;
-  /** How many prospects the user asked for; lifts the daily goal for this run. */
+  /** How many prospects the user asked for. Replaces the daily goal in this run. */
   prospectsOverride?: number;
 }
 
@@ -132,7 +131,7 @@ export interface DmConfig extends OutreachConfig, RunOf<typeof MESSAGES> {}
 export interface XDmConfig extends DmConfig, RunOf<typeof xDm> {
   engagedHandles: string[];
   suppressedXHandles: string[];
-  /** Names of agents, by their id. */
+  /** Names of agents by id. */
   agentNames: Record<string, string>;
 }
 
@@ -157,9 +156,9 @@ export interface EngagedInstagramUser {
 export interface RedditDmConfig extends DmConfig, RunOf<typeof redditDm> {
   engagedRedditUsers: EngagedRedditUser[];
   agentNames: Record<string, string>;
-  /** Every agent that writes to people from this account, this one included. */
+  /** All agents that write to people from this account, including this one. */
   accountAgents: string[];
-  /** One thread to find people in, how many, and the user's angle for the messages. */
+  /** A single thread in which to search for people: how many, and what the user wants the messages to say. */
   threadOverride?: string;
   threadSourceType?: string;
   batchCount?: number;
@@ -174,18 +173,18 @@ export interface EngagedRedditUser {
 }
 
 export interface LinkedinOutreachConfig extends DmConfig, RunOf<typeof linkedinOutreach> {
-  /** `posts` only in a run over posts that the user gave. */
+  /** Contains `posts` only when the user gave the posts to search. */
   discoverySources: string[];
   suppressedProfiles: string[];
   engagedLinkedInProfiles: EngagedLinkedInProfile[];
-  /** The user chose the one source of this run. */
+  /** The user chose the only source for this run. */
   explicitSourceRun?: boolean;
 }
 
 export interface EngagedLinkedInProfile {
   profileUrl: string;
   name: string;
-  /** Text of the post that was commented on. */
+  /** Text of the post on which the agent commented. */
   hook: string;
   sourceUrl: string | null;
   engagedAt: Iso;

@@ -1,38 +1,42 @@
-// How one setting of an agent is described: what kind of value it holds, what counts while nothing is
-// stored, and within which limits a run reads it.
+// How a setting of an agent is described: its type, its default value, and its limits.
 
 import type { Agent } from '../records/records.ts';
 import type { Question } from './question.ts';
 
 export interface SettingFacts<Value = unknown> {
   kind: 'text' | 'list' | 'number' | 'flag' | 'choice' | 'data';
-  /** What counts while nothing is stored. */
+  /** The default value. */
   unset: Value;
-  /** Works the value out from the whole agent, where more than the stored value decides. */
+  /** Computes the value from the whole agent, when it depends on several stored values. */
   from?(agent: Agent): unknown;
-  /** Where a run finds the value, when not in its configuration; `no`: read from the agent where needed. */
+  /** Where a run finds the value. Default: in its configuration; `no`: only in the agent itself. */
   run?: 'persona' | 'both' | 'no';
 
-  /** Limits: a run reads numbers beyond them as these. Without `least` a number below 0 counts as unset. */
+  /**
+   * Limits. A run replaces numbers outside of them by the nearest limit. Without `least`, a negative number
+   * counts as unset.
+   */
   least?: number;
   most?: number;
-  /** A stored 0 is meant, and does not count as unset. */
+  /** A stored 0 is a valid value. Otherwise it counts as unset. */
   zero?: true;
-  /** What can be chosen; anything else counts as unset. */
+  /** The allowed values. Anything else counts as unset. */
   options?: readonly string[];
-  /** Brings a text, or each entry of a list, to the form in which it is kept; empty entries are dropped. */
+  /**
+   * Converts a text, or each entry of a list, to the form in which it is stored. Empty entries are dropped.
+   */
   clean?(entry: string): string;
 
-  /** The question in the set-up; absent when nobody is asked. */
+  /** The question in the set-up; undefined when the set-up does not ask for this setting. */
   ask?: Question;
 }
 
 type More = Partial<Omit<SettingFacts, 'kind' | 'unset'>>;
 
-/** A text that the user writes. */
+/** A text written by the user. */
 export const text = (unset = '', more?: More): SettingFacts<string> => ({ kind: 'text', unset, ...more });
 
-/** Several texts, without empty ones. */
+/** A list of texts, without empty ones. */
 export const list = <Entry extends string = string>(
   unset: Entry[] = [],
   more?: More,
@@ -48,7 +52,7 @@ export const number = (unset: number, more?: More): SettingFacts<number> => ({
   ...more,
 });
 
-/** On only when it was switched on; with `true`, off only when it was switched off. */
+/** By default, on only when the user switched it on. With `true`, off only when the user switched it off. */
 export const flag = (unset = false, more?: More): SettingFacts<boolean> => ({ kind: 'flag', unset, ...more });
 
 /** One of several options. */
@@ -58,7 +62,7 @@ export const choice = <const Option extends string>(
   more?: More,
 ): SettingFacts<Option> => ({ kind: 'choice', options, unset, ...more });
 
-/** A value that counts as it is stored, empty or not. */
+/** A value that is used exactly as stored, even if it is empty. */
 export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => ({
   kind: 'data',
   unset,
@@ -67,12 +71,12 @@ export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => (
 
 /** A setting that is not part of a run's configuration. */
 export const aside = <Value>(setting: SettingFacts<Value>) => marked(setting, 'no');
-/** A setting that says who the agent speaks as. */
+/** A setting that is part of the persona: who the agent speaks as. */
 export const persona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'persona');
-/** Like `persona`, but needed among the other settings too. */
+/** Like `persona`, but also part of the run's configuration. */
 export const alsoPersona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'both');
 
-/** The type of a run's configuration follows from the mark. */
+/** Keeps `run` as a literal type, from which the type of a run's configuration is derived. */
 function marked<Value, const Run extends 'no' | 'persona' | 'both'>(
   setting: SettingFacts<Value>,
   run: Run,
@@ -80,13 +84,13 @@ function marked<Value, const Run extends 'no' | 'persona' | 'both'>(
   return { ...setting, run };
 }
 
-/** The value that counts for the agent. A list is a new one each time, for the receiver to change. */
+/** The effective value for an agent. Lists are copied, so the receiver may change them. */
 export function valueFor<Value>(setting: SettingFacts<Value>, agent: Agent, name: string): Value {
   const value = meant(setting, setting.from ? setting.from(agent) : agent[name]) ?? setting.unset;
   return (Array.isArray(value) ? [...value] : value) as Value;
 }
 
-/** The stored value; undefined when it does not count as set. Files of other versions may hold anything. */
+/** The stored value; undefined when it counts as unset. Files of other versions may contain anything. */
 function meant(setting: SettingFacts, stored: unknown): unknown {
   switch (setting.kind) {
     case 'text':
@@ -115,11 +119,11 @@ function numberOf({ least, most = Infinity, zero }: SettingFacts, stored: unknow
 const cleaned = ({ clean }: SettingFacts, stored: unknown[]) =>
   clean ? withoutEmpty(withoutEmpty(stored).map(clean)) : withoutEmpty(stored);
 
-/** "dailyProspectGoal" as "daily prospect goal", where a setting has no label. */
+/** Turns "dailyProspectGoal" into "daily prospect goal", for settings without a label. */
 export const nameInWords = (name: string): string =>
   name.replace(/[A-Z]+/g, (capitals) => ` ${capitals.toLowerCase()}`);
 
-/** The texts of a list as it is stored, trimmed. */
+/** The texts of a stored list, trimmed, without empty ones. */
 export function withoutEmpty(texts: unknown): string[] {
   return Array.isArray(texts) ? texts.map((text) => String(text ?? '').trim()).filter(Boolean) : [];
 }

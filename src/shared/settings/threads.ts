@@ -1,4 +1,4 @@
-// Agents that post and reply on Threads, which read the same settings.
+// Agents that post and reply on Threads. Both have the same settings.
 
 import { threadsHandle } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';

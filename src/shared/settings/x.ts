@@ -1,4 +1,4 @@
-// Agents that post and reply on X. They read the same settings, and each uses its own.
+// Agents that post and reply on X. Both have the same settings, and each uses some of them.
 
 import { xHandle } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
