@@ -1,11 +1,14 @@
-// Agents as a whole: listing them as they are now, copying and deleting them, and automation that was
-// paused for this session.
+// Requests about agents as a whole: list, copy and delete them, and resume automation that was paused for
+// this session.
 
 import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
-/** Whether automation waits for the user: after `--pause-automation`, or when a protection list was lost. */
+/**
+ * Whether automation is paused until the user resumes it: after a start with `--pause-automation`, or when a
+ * file with protected addresses was lost.
+ */
 export interface SessionPause {
   paused: boolean;
 }
@@ -15,7 +18,7 @@ export function agentRequests(
   automation: Automation,
   liveAgents: LiveAgents,
   session: SessionPause,
-  /** Services that keep something for each agent: they are told when one is deleted. */
+  /** Services that store data for each agent. They are told when an agent is deleted. */
   keepers: { forgetAgent(agentId: string): void }[],
 ): Handlers {
   const { store } = host;
@@ -24,7 +27,7 @@ export function agentRequests(
     'get-agents': liveAgents.all,
     'get-agent-state'(id) {
       const agent = findAgent(store, id);
-      // The id becomes part of a file's name.
+      // The id becomes part of a file name.
       if (!agent && !/^[\w.-]+$/.test(id)) return { date: todayKey(), log: [] };
       return liveAgents.stateOf(agent ?? { id, platform: 'twitter' });
     },
@@ -45,14 +48,15 @@ export function agentRequests(
         nextRunAt: null,
         automationSchedule: null,
         rateLimitedUntil: null,
-        // The copy has not searched in vain itself.
+        // The original's failed searches do not count for the copy.
         healthPausedAt: null,
         healthReason: null,
         zeroYieldStreak: 0,
         idleReason: undefined,
-        // Nobody has paused the copy. If it were paused, texts that the user approves would wait for good.
+        // The copy is not paused, even if the original is. Otherwise texts that the user approves would wait
+        // forever.
         pausedAt: null,
-        // While the original rests, it is slowed down: the copy gets its usual pace.
+        // During a pause after a rate limit, the original runs less often. The copy gets the normal interval.
         postFreqHrs: original.preRateLimitFreqHrs || original.postFreqHrs,
         preRateLimitFreqHrs: undefined,
         preRateLimitFreqMinutes: undefined,
@@ -82,7 +86,7 @@ export function agentRequests(
         session.paused = true;
         return { ok: false, error: messageOf(error) };
       }
-      // Campaigns showed that they wait for automation to resume: have them read again.
+      // The campaigns say that automation is paused, so the pages must read them again.
       host.emit('outreach-email-updated', {});
       return { ok: true };
     },

@@ -1,4 +1,4 @@
-// What the shell asks of the run engine, and what pages see of the agents' day.
+// What the shell needs from the run engine, and the state of the agents as the pages see it.
 
 import type { Engine } from '../engine/engine.ts';
 import { type Agent, type AgentState, type LiveAgent, type LiveState, todayKey } from '../shared/shared.ts';
@@ -21,7 +21,7 @@ export type Automation = Pick<
 export function createLiveAgents(store: Store, automation: Automation) {
   const known = new Map<string, { version: string; state: LiveState }>();
 
-  /** What the pages see of an agent's day, worked out again when the state file or the day has changed. */
+  /** The state of an agent as the pages see it. Cached until the state file or the date changes. */
   function stateOf(agent: Pick<Agent, 'id' | 'platform'>): LiveState {
     const version = `${todayKey()} ${agent.platform} ${fileStamp(store.getStateFile(agent.id, agent.platform))}`;
     const last = known.get(agent.id);
@@ -35,7 +35,7 @@ export function createLiveAgents(store: Store, automation: Automation) {
     stateOf,
     async all(): Promise<LiveAgent[]> {
       await inTurns(store.loadAgents(), stateOf);
-      // Read afresh, since much can have changed meanwhile.
+      // Load the agents again, since they may have changed in the meantime.
       return store.loadAgents().map((agent) => ({
         ...agent,
         state: stateOf(agent),
@@ -48,8 +48,8 @@ export function createLiveAgents(store: Store, automation: Automation) {
 export type LiveAgents = ReturnType<typeof createLiveAgents>;
 
 /**
- * What agent cards show: counts and the posts that are watched. The people and texts that an agent remembers
- * are far more, and stay here.
+ * What the agent cards show: counters and the watched posts. The people and texts that an agent remembers are
+ * much more data, and are not sent to the page.
  */
 function shownOf(state: AgentState): LiveState {
   const { ownedPosts, publishedPosts } = state as LiveState;

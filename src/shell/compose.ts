@@ -1,5 +1,5 @@
-// Makes every service of the application, before a page can ask for it, and gives each what it needs. A new
-// service is a line that makes it and a line that registers its requests.
+// Creates all services of the application before a page can call them, and gives each what it needs. A new
+// service needs two lines here: one that creates it, and one that registers its requests.
 
 import { createAgents } from '../agents/agents.ts';
 import { createBacklog, createCalendar } from '../backlog/backlog.ts';
@@ -46,12 +46,12 @@ import { createWarnings } from './warnings.ts';
 
 export interface Surroundings {
   appVersion: string;
-  /** Per-user data folder. */
+  /** The user's data folder. */
   userDataDir: string;
   env: NodeJS.ProcessEnv;
   secrets: SecretBox;
   registry: Registry;
-  /** Automation waits until the user resumes it. */
+  /** Start with automation paused, until the user resumes it. */
   pauseAutomation: boolean;
   openWindow(): Promise<AppWindow>;
   onWindowClosed(wasQuit: boolean): void;
@@ -69,7 +69,7 @@ export async function compose(surroundings: Surroundings) {
     paused: surroundings.pauseAutomation || store.getFlag('protectionLost') === true,
   };
 
-  // Services may speak to the window at any time, even before there is one.
+  // Services may send events to the window at any time, even before it exists.
   let pages: Pages | undefined;
   const emit: Host['emit'] = (event, payload) => {
     try {
@@ -304,7 +304,7 @@ export async function compose(surroundings: Surroundings) {
   return {
     host,
     warn,
-    /** Pauses automation until the user resumes it, even across restarts. */
+    /** Pauses automation until the user resumes it, even after a restart. */
     pauseUntilResumed() {
       pause.paused = true;
       quietly('that automation waits', () => store.setFlag('protectionLost', true));

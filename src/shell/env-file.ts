@@ -2,7 +2,10 @@
 
 import { readFileSync } from 'node:fs';
 
-/** Puts each `NAME=value` line of the file into the environment. Gives a sentence when it cannot be read. */
+/**
+ * Adds each `NAME=value` line of the file to the environment. Returns an error message when the file cannot
+ * be read.
+ */
 export function loadEnvFile(file: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
   let text: string;
   try {
@@ -18,7 +21,7 @@ export function loadEnvFile(file: string, env: NodeJS.ProcessEnv = process.env):
   return undefined;
 }
 
-/** PowerShell writes UTF-16, and says so in the first two bytes. */
+/** PowerShell writes UTF-16, which the first two bytes show. */
 function decoded(content: Buffer): string {
   const [first, second] = content;
   const encoding =

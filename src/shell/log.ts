@@ -1,5 +1,5 @@
-// Every line that the user may read: kept for the next page, stored with the run it belongs to, and
-// sent to the page that is open. Nothing here ever fails.
+// The log that the user can read. Each line is kept for the next page, stored with its run, and sent to the
+// open page. Nothing here may throw.
 
 import type { Activity, Engine } from '../engine/engine.ts';
 import { type Handlers, type LogEntry, quietly } from '../shared/shared.ts';
@@ -11,7 +11,7 @@ export interface LogOptions {
   emit: Host['emit'];
   activeRun: Engine['activeRun'];
   recordRunLog: Activity['recordRunLog'];
-  /** Prints each line on the console too. */
+  /** Also print each line on the console. */
   toConsole?: boolean;
 }
 
@@ -65,7 +65,10 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
   };
 }
 
-/** Log lines quote links and titles of strangers' posts, and a terminal obeys control characters. */
+/**
+ * Log lines contain links and titles of strangers' posts. Control characters are removed, since a terminal
+ * would execute them.
+ */
 function print(line: string): void {
   console.log(line.replace(/\p{Cc}+/gu, ' '));
 }

@@ -1,11 +1,11 @@
-// The program that `npm start` runs.
+// The entry point for `npm start`.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { loadEnvFile } from './env-file.ts';
 
 const root = join(import.meta.dirname, '../..');
-// The `.env` file wins over the environment, so a second application beside the first needs its own file.
+// The `.env` file takes precedence over the environment, so a second instance needs its own file.
 const trouble = loadEnvFile(process.env.TARVO_ENV_FILE ?? join(root, '.env'));
 
 // Imported only now, since modules may read the environment when they load.

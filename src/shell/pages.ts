@@ -1,5 +1,5 @@
-// The application's window and the page in it: sign-in, main or onboarding, one at a time, and what
-// each is told once it has loaded.
+// The application's window and its current page (sign-in, main or onboarding), and the data that each page
+// gets once it has loaded.
 
 import type { AppWindow } from '../platform/platform.ts';
 import type { Agent, Handlers, LogEntry, UpdateStatus } from '../shared/shared.ts';
@@ -12,13 +12,13 @@ export interface PagesOptions {
   automation: Automation;
   liveAgents: LiveAgents;
   openWindow(): Promise<AppWindow>;
-  /** Takes the agents' browser off the window. */
+  /** Removes the agents' browser from the window. */
   hideBrowserOverlay(): void;
-  /** Tells of the messages and e-mails that are on their way. */
+  /** Tells the page which messages and e-mails are being sent. */
   tellSends(): void;
   logHistory(): LogEntry[];
   updateStatus(): UpdateStatus;
-  /** The window's page is being left, and everything that was open in it is gone. */
+  /** The page is being left, so everything that was open in it is closed. */
   onPageLeft(): void;
   /** The user has closed the window. */
   onClosed(wasQuit: boolean): void;
@@ -31,9 +31,9 @@ export interface Pages {
     options?: { openOutreach?: boolean; openActions?: boolean },
   ): Promise<void>;
   openOnboarding(agentId?: string | null): Promise<void>;
-  /** Brings the window to the user, or a new one with the last page when it was closed. */
+  /** Brings the window to the front. If it was closed, opens a new one with the last page. */
   comeForward(): Promise<void>;
-  /** The window, when there is one. */
+  /** The window, if there is one. */
   window(): AppWindow | undefined;
   handlers: Handlers;
 }
@@ -42,7 +42,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
   const { automation, liveAgents } = options;
   let window: AppWindow | undefined;
   let opening: Promise<AppWindow> | undefined;
-  /** Loads the present page again, after its process has crashed. */
+  /** Loads the current page again, after its process has crashed. */
   let again: () => Promise<void> = async () => {};
 
   /** The open window, or a new one. */
@@ -66,7 +66,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     return opened;
   };
 
-  /** `greet` tells the page what it begins with; it runs once the page listens. */
+  /** `greet` sends the first data to the page. It is called once the page is listening. */
   const show = (page: string, greet: () => unknown): Promise<void> => {
     again = async () => {
       options.hideBrowserOverlay();
@@ -77,8 +77,8 @@ export function createPages(host: Host, options: PagesOptions): Pages {
   };
 
   /**
-   * Agents pause while the user edits them, and go on when the user leaves without saving or the page
-   * crashes.
+   * Agents are paused while the user edits them. They continue when the user leaves without saving, or when
+   * the page crashes.
    */
   const endEditing = () => {
     const left = changeAgents(host.store, ({ pausedForEditing }) =>
@@ -89,8 +89,8 @@ export function createPages(host: Host, options: PagesOptions): Pages {
 
   const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) => {
     endEditing();
-    // The agents are read while the page loads.
-    liveAgents.all().catch(() => {}); // the page's greeting asks for them again
+    // Starts reading the agents while the page loads.
+    liveAgents.all().catch(() => {}); // errors are reported by the second call below
     return show('main', async () => {
       const shown = again;
       const agents = await liveAgents.all();
@@ -105,7 +105,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
       });
       automation.tellRuns();
       options.tellSends();
-      // The page that was open when the session ended showed this notice, and is gone.
+      // The page that first showed this notice has been replaced.
       if (!user) host.emit('session-expired', undefined);
       if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());
       if (options.updateStatus().state !== 'idle') host.emit('update-status', options.updateStatus());
@@ -122,7 +122,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     if (agent?.schedulerOn) automation.holdForEditing(agent.id);
     const id = agent?.id ?? `agent-${Date.now()}`;
     return show('onboarding', () => {
-      // The agent is read as it is stored now: the page may have saved it before it crashed.
+      // Read the agent again, since the page may have saved it before it crashed.
       const stored = findAgent(host.store, id);
       const init = stored
         ? ({ ...stored, isNew: false } as Agent & { isNew: false })
@@ -131,7 +131,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     });
   };
 
-  /** Answers at once, without waiting for the next page: the page that asked is replaced by it. */
+  /** Answers at once and does not wait for the next page, since that page replaces the one that asked. */
   const answered = (loading: Promise<void>) => {
     loading.catch((error: Error) =>
       host.sendLog({ level: 'error', msg: `The page could not be opened: ${error.message}` }),

@@ -1,5 +1,5 @@
-// Knows which service answers which request. The window's pages and the management API ask here, and a
-// payload that lacks what the request needs never reaches a service.
+// Knows which service handles which request, for the window's pages and for the management API. A payload
+// that is not valid never reaches a service.
 
 import {
   type AnswerOf,
@@ -18,9 +18,9 @@ type AnyHandler = (payload: unknown, caller: Caller) => unknown;
 export interface Registry {
   register(handlers: Handlers): void;
   has(channel: string): boolean;
-  /** For programs: fails when nobody handles the channel. */
+  /** For other programs. Rejects when no service handles the channel. */
   invoke<C extends OpenChannel>(channel: C, payload: Unchecked<PayloadOf<C>>): Promise<AnswerOf<C>>;
-  /** For pages: a request whose service is not there gets the answer that says so. */
+  /** For pages. When no service handles the channel, the page gets the neutral answer of the request. */
   answer(channel: string, payload: unknown): Promise<unknown>;
 }
 
@@ -30,7 +30,7 @@ export function createRegistry(): Registry {
   async function ask(channel: Channel, payload: unknown, caller: Caller): Promise<unknown> {
     const error = payloadFault(channel, payload);
     if (!error) return handlers.get(channel)?.(payload, caller);
-    // Some requests answer with plain data, which has no place for an error.
+    // Some requests answer plain data, which has no member for an error.
     if (!(requests[channel].neutral as { error?: string } | null)?.error) throw new Error(error);
     return { ok: false, error };
   }

@@ -1,4 +1,4 @@
-// Asks in the page where a file shall be saved, and checks the answer here, beside the disk.
+// Asks the user on the page where to save a file, and checks the answer here, where the disk can be read.
 
 import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';
@@ -16,7 +16,7 @@ export function createSaveDialog(emit: Host['emit']): { chooseSavePath: ChooseSa
 
   return {
     chooseSavePath({ title, defaultPath }) {
-      finish(); // the page shows one question at a time
+      finish(); // the page can show only one question at a time
       emit('choose-save-path', { title, path: defaultPath });
       return new Promise((answer) => {
         asked = { defaultPath, answer };
@@ -38,7 +38,10 @@ export function createSaveDialog(emit: Host['emit']): { chooseSavePath: ChooseSa
   };
 }
 
-/** A bare name goes where the file was going to be, and a name without an ending gets the usual one. */
+/**
+ * A name without a folder is saved in the suggested folder, and a name without an extension gets the usual
+ * one.
+ */
 function complete(entered: string, defaultPath: string): string {
   const path = resolve(dirname(defaultPath), entered.trim());
   const isWhole = extname(path) !== '' || isFolder(path);

@@ -1,10 +1,10 @@
-// Small requests of the pages: opening addresses and folders, one-time flags, the default AI settings.
+// Small requests of the pages: opening addresses and folders, one-time flags, and the default AI settings.
 
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 export interface Desktop {
-  /** Opens an address in the system's browser; false when none opens. */
+  /** Opens an address in the system's browser. Returns false when that fails. */
   openAddress(url: string): Promise<boolean>;
   /** Opens a folder in the system's file manager. */
   openFolder(path: string): unknown;

@@ -1,4 +1,5 @@
-// What happens to agents after the computer has slept. One that missed a run waits for the user's answer.
+// What happens to agents after the computer has slept. If an agent missed a run, the user is asked what to
+// do.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
@@ -11,15 +12,15 @@ export async function afterSleep(
 ): Promise<void> {
   automation.releaseRuns();
   const now = Date.now();
-  // An agent that rests because the site asked for it has missed nothing.
+  // An agent that is paused because of a rate limit has missed nothing.
   const pastDue = host.store
     .loadAgents()
     .filter(
       ({ schedulerOn, nextRunAt, rateLimitedUntil }) =>
         schedulerOn && nextRunAt && nextRunAt <= now && (rateLimitedUntil ?? 0) <= now,
     );
-  // An agent with a recurring rule never runs late: its next time is inside its own hours. The others get
-  // their next time now, before anything is waited for: else the clock would start them meanwhile.
+  // An agent with a recurring schedule never runs late, since its next time must be within its hours. The
+  // others get their next time before the first `await`, or the scheduler would start them in the meantime.
   const late = pastDue.filter((agent) => !agent.automationSchedule);
   automation.missedBySleep(late.map(({ id }) => id));
   try {

@@ -1,4 +1,4 @@
-// How the application comes up and goes down.
+// Starts and ends the application.
 
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -20,17 +20,17 @@ import { openAppWindow } from './window.ts';
 
 const NAME = 'Tarvo AI';
 const LONGEST_SPAWN_MS = 1_000;
-/** A service that takes longer to end is left behind. */
+/** How long to wait for a service to end. */
 const LONGEST_GOODBYE = 5_000;
 const NO_KEYCHAIN =
   'This computer has no keychain that Tarvo AI can use: you will sign in and enter your keys again at each start.';
 
 export interface StartOptions {
   appVersion: string;
-  /** Folder of the bundled pages. */
+  /** Folder with the bundled pages. */
   pagesDir: string;
   pauseAutomation: boolean;
-  /** What went wrong before, in sentences for the user. */
+  /** Errors that occurred before the start, as sentences for the user. */
   troubles: string[];
 }
 
@@ -45,7 +45,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   if (!lock) return console.log(`${NAME} is already running.`);
 
-  /** Tells the user, or keeps the text until there are services that can. */
+  /** Shows a warning to the user, or stores it until the services exist. */
   const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));
   let isProtectionLost = false;
   process.on('warning', (warning) => {
@@ -59,10 +59,10 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   const newWindow = async () => {
     const window = await openAppWindow(registry, { userDataDir, pagesDir });
     const { reason } = findDisplay();
-    if (reason) console.log(reason); // nobody sees the window
+    if (reason) console.log(reason); // without a display, nobody sees the window
     return window;
   };
-  // The window begins to open before any service can answer its pages; the pages are loaded last.
+  // The window starts to open before any service can answer its pages, which are loaded last.
   const spawned = nextProcess();
   let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
   firstWindow.catch(() => {});
@@ -79,8 +79,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 
-  // Loading the services keeps this thread busy. Wait until the window's browser has been started, so that it
-  // comes up meanwhile.
+  // Loading the services blocks this thread. Wait until the process of the window's browser has been started,
+  // so that it can start up in the meantime.
   await Promise.race([spawned, firstWindow.catch(() => {}), wait(LONGEST_SPAWN_MS)]);
   const [secrets, { compose }] = await Promise.all([
     openSecretBox({ service: NAME, account: 'data key' }),
@@ -97,7 +97,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
       firstWindow = undefined;
       return window;
     },
-    // On macOS an application lives on without its window.
+    // On macOS, an application continues without its window.
     onWindowClosed(wasQuit) {
       if (wasQuit || process.platform !== 'darwin') return void quit();
       console.log('Agents go on working. "npm start" brings the window back, Ctrl+C ends them.');
@@ -107,9 +107,9 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   const { host, account, browser, email, engine, jobs, management, pages } = app;
 
-  // The terminal that this program prints to may be closed: that must not end the program.
+  // The terminal may be closed, and then printing fails. That must not end the program.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
-  // A fault in one service must not end what the others are doing.
+  // An error in one service must not end the others.
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
     process.on(fault, (error) => console.error('[shell]', error));
   }
@@ -124,28 +124,28 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   host.trackEvent('app_launched');
 
   const isSignedIn = await account.checkSession();
-  // After a sleep the browser's page is replaced: jobs that are due wait for that.
+  // After the computer has slept, the browser's page is replaced. Jobs that are due wait until that is done.
   startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
   if (isSignedIn) await enter(app);
   else await pages.openSignIn();
 }
 
-/** Resolves once this process has started another one. */
+/** Resolves once this process has started a child process. */
 function nextProcess(): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const onSpawn = () => {
     unsubscribe('child_process', onSpawn);
-    // The event comes right before the process is started.
+    // The event is sent right before the process starts.
     setImmediate(resolve);
   };
   subscribe('child_process', onSpawn);
   return promise;
 }
 
-/** Opens the dashboard and starts the agents, once the session is valid. */
+/** Opens the dashboard and starts the agents. The session must be valid. */
 async function enter({ host, warn, browser, engine, pages }: Application): Promise<void> {
-  // Schedulers start before the page asks for the agents: it would show them as paused until their browser is
-  // up. A full disk must not end the application.
+  // The schedulers start before the page reads the agents. Otherwise it would show them as paused until their
+  // browser has started. A full disk must not end the application.
   let runLate = () => {};
   try {
     runLate = engine.startSchedulersAfterInit();
@@ -154,7 +154,7 @@ async function enter({ host, warn, browser, engine, pages }: Application): Promi
   }
   await pages.openDashboard();
   try {
-    // The user's own Chrome opens when an agent needs it.
+    // The user's own Chrome is opened only when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
   } catch (error) {

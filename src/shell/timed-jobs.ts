@@ -1,9 +1,10 @@
-// Work that happens by the clock. Each service brings its own jobs; none may stop the others.
+// Work that is done at certain times. Each service provides its own jobs, and a job that fails does not stop
+// the others.
 
 import { Cron } from 'croner';
 import type { TimedJob } from '../engine/engine.ts';
 
-/** Each run waits until `isReady` resolves. Gives a function that ends all jobs. */
+/** Each run waits until `isReady` resolves. Returns a function that stops all jobs. */
 export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>): () => void {
   const timers = jobs.flatMap(({ name, at, firstAfter, run }) => {
     let running = false;

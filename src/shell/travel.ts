@@ -1,4 +1,4 @@
-// When the user travels to another time zone, their agents keep their hours, by the clock there.
+// When the user travels to another time zone, their agents keep their working hours, in the new local time.
 
 import type { TimedJob } from '../engine/engine.ts';
 import { followTimeZone } from '../platform/platform.ts';
@@ -25,6 +25,6 @@ export function followTheUser(
   };
 }
 
-/** Whether an agent works by the clock. The others run at a steady pace, whatever the time. */
+/** Whether an agent has working hours. The others run at a constant interval, at any time. */
 const hasHours = ({ automationSchedule, postFreqHrs, dailyRunTime }: Agent) =>
   automationSchedule || (Number(postFreqHrs) === 24 && dailyRunTime);

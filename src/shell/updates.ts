@@ -7,10 +7,10 @@ import type { Host } from '../store/store.ts';
 const IDLE_CHECK = 15_000;
 
 export interface UpdatesOptions {
-  /** A version that the page shows as ready to install, to try the page with. */
+  /** A version that the page shows as ready to install, for testing the page. */
   fakeVersion?: string;
   isIdle(): boolean;
-  /** Ends the application; what was downloaded installs then. */
+  /** Ends the application, which then installs the downloaded version. */
   quit(): void;
 }
 
@@ -39,7 +39,7 @@ export function createUpdates(
         if (status.state !== 'ready' && status.state !== 'waiting-idle')
           return { ok: false, reason: 'not-ready' };
         if (isIdle()) {
-          // Quits only after the answer, for which the page still waits.
+          // The page still waits for the answer, so quit after it was sent.
           setImmediate(quit);
           return { ok: true };
         }

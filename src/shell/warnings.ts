@@ -1,5 +1,5 @@
-// Warnings about the user's data. They show on whatever page is open until the user has read them, since few
-// people look into the log.
+// Warnings about the user's data. They are shown on every page until the user dismisses them, since few
+// people read the log.
 
 import type { Handlers, Warning } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';

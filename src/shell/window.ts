@@ -11,7 +11,10 @@ import {
 import { methodChannels, subscriptionEvents } from '../shared/shared.ts';
 import type { Registry } from './registry.ts';
 
-/** Takes longer than anything else at a start. Fails with a sentence when there is no browser to show it. */
+/**
+ * Opening the window is the slowest part of the start. Rejects with a message for the user when no browser
+ * can show it.
+ */
 export async function openAppWindow(
   registry: Registry,
   folders: { userDataDir: string; pagesDir: string },
@@ -24,7 +27,7 @@ export async function openAppWindow(
       size: { width: 1500, height: 1000 },
       minimum: { width: 860, height: 720 },
       iconClass: 'tarvo-ai',
-      background: '#0f1115', // the pages' background, so that nothing flashes
+      background: '#0f1115', // the background colour of the pages, so that nothing flashes
       headless: findDisplay().headless,
       port: Number(process.env.TARVO_WINDOW_PORT) || undefined,
       log: (message) => console.error(`[window] ${message}`),
@@ -37,7 +40,7 @@ export async function openAppWindow(
     return await open();
   } catch (error) {
     if (!(error instanceof UnreachableDisplayError)) throw error;
-    // A display that cannot be reached is as good as none, for the agents' browser too.
+    // A display that cannot be reached is treated like none, for the agents' browser too.
     delete process.env.DISPLAY;
     delete process.env.WAYLAND_DISPLAY;
     return open();

@@ -1,5 +1,5 @@
-// The user's account with the maker's backend: signing in through the system browser, the session, and
-// what is told to the maker (terms, feedback, usage).
+// The user's account with the maker's backend: sign-in through the system browser, the session, and what is
+// sent to the maker (accepted terms, feedback, usage).
 
 import { join } from 'node:path';
 import type { SecretBox } from '../../platform/platform.ts';
@@ -17,23 +17,29 @@ export interface AccountOptions {
   /** Address of the maker's backend. */
   apiBaseUrl: string;
   secrets: SecretBox;
-  /** Opens the user's own browser; false when there is none. */
+  /** Opens an address in the user's own browser. Returns false when there is none. */
   openAddress(url: string): Promise<boolean>;
-  /** The user has just signed in: go on as after a start with a valid session. */
+  /** The user has just signed in. Continue as after a start with a valid session. */
   onSignedIn(): Promise<void>;
-  /** Show the sign-in page. */
+  /** Shows the sign-in page. */
   onSignedOut(): Promise<void>;
-  /** How long the backend may take for an answer. */
+  /** How long the backend may take to answer. */
   timeoutMs?: number;
 }
 
 export interface Account {
   session: Session;
-  /** At start-up: whether the stored session still holds. Without the backend its own expiry decides. */
+  /**
+   * At the start, checks whether the stored session is still valid. If the backend cannot be reached, its
+   * expiry date decides.
+   */
   checkSession(): Promise<boolean>;
-  /** While the window asks the user to sign in, nobody could watch or stop what agents do. */
+  /**
+   * True while the window shows the sign-in page. Agents must not work then, since the user could neither
+   * watch nor stop them.
+   */
   isSignedOut(): boolean;
-  /** To be called when the backend no longer accepts the session. */
+  /** Call this when the backend no longer accepts the session. */
   sessionExpired(): void;
   trackEvent: Host['trackEvent'];
   handlers: Handlers;
@@ -59,12 +65,12 @@ export function createAccount(
     usage.forget();
   };
 
-  /** Opens a page without waiting for it; a failure must not end the program. */
+  /** Opens a page without waiting for it. A failure must not end the program. */
   const later = (step: () => Promise<void>) => {
     step().catch((error) => report(`The page could not be opened: ${messageOf(error)}`));
   };
 
-  /** True when the user is signed in now. */
+  /** Resolves to true when the user is signed in now. */
   const finishSignIn = async (answer: URLSearchParams) => {
     const token = answer.get('token');
     try {
@@ -87,7 +93,7 @@ export function createAccount(
     return true;
   };
 
-  /** Asks the backend for the signed-in user; `failed` is the error when a failure has no message. */
+  /** Asks the backend for the signed-in user. `failed` is the error message when the failure has none. */
   const ask = async <T>(signedOut: string, failed: string, call: (token: string) => Promise<T>) => {
     const token = stored.token();
     if (!token) return { ok: false as const, error: signedOut };

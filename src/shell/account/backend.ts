@@ -8,13 +8,22 @@ import { userOf } from './token.ts';
 
 export interface Backend {
   get: Session['apiGet'];
-  /** Without a token the body proves who asks. Fails with "session_expired" when the session is refused. */
+  /**
+   * Without a token, the body must identify the user. Rejects with "session_expired" when the session is
+   * refused.
+   */
   post<T = Record<string, unknown>>(path: string, body: unknown, token?: string): Promise<T>;
-  /** The user whose session it is; null when the backend refuses it. Fails when there is no verdict. */
+  /**
+   * The user of the session; null when the backend refuses it. Rejects when the backend gives no clear
+   * answer.
+   */
   validate(token: string): Promise<AccountUser | null>;
 }
 
-/** The backend's address: `API_BASE_URL`, else that of a service started for it on this computer. */
+/**
+ * The backend's address: `API_BASE_URL`, or else that of a local backend that was started for this data
+ * folder.
+ */
 export async function findBackend(env: NodeJS.ProcessEnv, dataDir: string): Promise<string> {
   const named = normalizeBaseUrl(env.API_BASE_URL);
   if (named && !URL.canParse(named))
@@ -36,10 +45,10 @@ export function createBackend(baseUrl: string, timeoutMs: number): Backend {
     async validate(token) {
       const { status, text } = await call('/auth/validate', undefined, { token });
       if (status === 401) return null;
-      // A proxy on the way may forbid the request, and answer with a page of its own.
+      // A proxy in between may refuse the request, and answer with its own page.
       const { ok, user } = parsed(text) ?? {};
       if (ok === true) return user ?? userOf(token) ?? {};
-      // A backend in trouble says nothing about the session.
+      // A server error says nothing about the session.
       if (status === 404 || status === 429 || status >= 500) {
         throw new Error(`The account service answered with status ${status}.`);
       }

@@ -1,4 +1,4 @@
-// The session token, sealed on disk. Without a keychain it lasts as long as the program runs.
+// The session token, encrypted on disk. Without a keychain it is only kept in memory, until the program ends.
 
 import { readFileSync, rmSync } from 'node:fs';
 import type { SecretBox } from '../../platform/platform.ts';
@@ -6,7 +6,7 @@ import { quietly } from '../../shared/shared.ts';
 import { writeWhole } from '../../store/store.ts';
 
 export function createSessionFile(file: string, secrets: SecretBox) {
-  /** The token; undefined until the file was read. */
+  /** The token; undefined until the file has been read. */
   let known: string | null | undefined;
 
   const remove = () => quietly('end of a session on disk', () => rmSync(file, { force: true }));
@@ -16,7 +16,7 @@ export function createSessionFile(file: string, secrets: SecretBox) {
       if (known === undefined) known = read(file, secrets);
       return known;
     },
-    /** Uses this token from now on, even when writing it to disk fails. */
+    /** Uses this token from now on, even if it cannot be written to disk. */
     keep(token: string): void {
       known = token;
       if (secrets.available) writeWhole(file, secrets.seal(token));
@@ -36,7 +36,7 @@ function read(file: string, secrets: SecretBox): string | null {
   } catch {
     return null;
   }
-  // Earlier versions wrote the token as it is; a sealed text has no dots.
+  // Earlier versions stored the token as plain text. It contains dots, which an encrypted text never does.
   if (!content.includes('.')) return secrets.open(content);
   if (secrets.available) quietly('session on disk', () => writeWhole(file, secrets.seal(content)));
   return content;

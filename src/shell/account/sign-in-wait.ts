@@ -1,5 +1,5 @@
-// Waits for the user's browser to come back from the sign-in: a server of its own for each attempt, at
-// an address that only this attempt knows.
+// Waits for the user's browser to return from the sign-in page. Each attempt has its own server, at an
+// address that nobody else knows.
 
 import { randomUUID } from 'node:crypto';
 import { browserPage } from '../../account-service/account-service.ts';
@@ -13,7 +13,10 @@ export interface SignInWait {
   end(): void;
 }
 
-/** `finish` is called once with what the backend added, and tells whether the user is signed in now. */
+/**
+ * `finish` is called once with the parameters that the backend added. It resolves to whether the user is
+ * signed in now.
+ */
 export async function waitForSignIn(
   finish: (answer: URLSearchParams) => Promise<boolean>,
 ): Promise<SignInWait> {
@@ -23,16 +26,17 @@ export async function waitForSignIn(
   const server: LoopbackServer = await serveLoopback(async ({ method, path, query }) => {
     if (method !== 'GET') return { status: 405 };
     if (path === '/callback') {
-      // Any page can send a browser here, with a token of its own choice.
+      // Any web page could send the browser here with a token of its choice, so `state` must match.
       if (query.get('state') !== state) return { status: 403 };
       outcome ??= finish(query);
       await outcome;
-      // Leads the browser away from the address with the token, which would stay in its history.
+      // Redirects the browser, so that the address with the token does not stay in its history.
       return { status: 303, headers: { location: '/done' } };
     }
     if (path !== '/done' || !outcome) return { status: 404 };
     const signedIn = await outcome;
-    // The server stays for a moment: a double click on the page before brings the browser here twice.
+    // Keeps the server open for a moment: after a double click on the previous page, the browser comes here
+    // twice.
     setTimeout(server.close, CLOSE_MS).unref();
     return outcomePage(signedIn);
   });

@@ -1,8 +1,8 @@
 import type { AccountUser } from '../../store/store.ts';
 
 /**
- * The user whom a session token names; null when it has expired or has another form. Only the backend can
- * check who made it.
+ * The user in a session token; null when it has expired or is malformed. Only the backend can check its
+ * signature.
  */
 export function userOf(token: string): AccountUser | null {
   const parts = token.split('.');

@@ -1,5 +1,5 @@
-// Usage events: a queue on disk, uploaded in batches while somebody is signed in. What the user or a
-// contact wrote never gets into it.
+// Usage events: stored in a queue on disk, and uploaded in batches while a user is signed in. They never
+// contain what the user or a contact wrote.
 
 import { randomUUID } from 'node:crypto';
 import { quietly } from '../../shared/shared.ts';
@@ -16,14 +16,14 @@ interface UsageEvent {
 
 const UPLOAD_DELAY = 1_000;
 const BATCH = 50;
-/** The oldest events are dropped when the backend cannot be reached for very long. */
+/** When the backend cannot be reached for a very long time, the oldest events are dropped. */
 const LONGEST_QUEUE = 2_000;
 
 export function createUsage(
   file: string,
   { token, backend }: { token: () => string | null; backend: Pick<Backend, 'post'> },
 ): { track: Host['trackEvent']; forget(): void } {
-  /** An upload is planned; it begins once the one under way has ended. */
+  /** An upload is planned. It starts once the current one has ended. */
   let planned = false;
   let last = Promise.resolve();
 
@@ -33,7 +33,7 @@ export function createUsage(
   };
   const save = (events: UsageEvent[]) => writeJson(file, events, { compact: true });
 
-  /** Events of a batch that failed are sent again after the next event. */
+  /** If a batch fails, its events are sent again after the next event. */
   const upload = async () => {
     planned = false;
     try {
@@ -66,7 +66,7 @@ export function createUsage(
         }, UPLOAD_DELAY).unref();
       });
     },
-    /** Drops events that were not sent yet, so that none is sent under another account. */
+    /** Drops events that were not sent yet, so that they are not sent under another account. */
     forget() {
       quietly('usage', () => queue().length > 0 && save([]));
     },
@@ -76,7 +76,7 @@ export function createUsage(
 const PERSONAL =
   /email|recipient|subject|body|content|password|secret|credential|domain|hostname|url|filename|query|goal|description|message|text/i;
 
-/** Shortens values and leaves out personal ones; undefined for what is nested too deep. */
+/** Shortens values and removes personal ones; undefined for values that are nested too deeply. */
 function cleaned(value: unknown, depth = 1): unknown {
   if (typeof value === 'string') return value.slice(0, 160);
   if (typeof value === 'boolean') return value;
