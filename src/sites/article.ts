@@ -1,8 +1,8 @@
-// Reading any page that has a text.
+// Reads the text of any web page.
 
 import type { Dom } from './page-functions.ts';
 
-/** The text that the page is about, without most of what surrounds it. */
+/** The main text of the page, without most of what is around it. */
 export function readArticle(dom: Dom): string {
   const texts = dom.findAll('article, main, [role="main"]').map(dom.textOf);
   const longest = texts.reduce((best, text) => (text.length > best.length ? text : best), '');
