@@ -1,4 +1,5 @@
-// Looking for something among the comments below a post. Sites show a few of them, and fold the others away.
+// Searches the comments below a post. Sites show only a few of them at first, and hide the others behind a
+// button.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -10,44 +11,47 @@ import { waitFor } from './polling.ts';
 import { holdsText, wordsOf } from './same-text.ts';
 
 const DRAWN_MS = 15_000;
-/** Opening more comments than this would look like a machine. */
+/** Unfolding comments more often than this would look like a machine. */
 const MOST_UNFOLDS = 6;
 const LATE_MS = 3000;
 
 export interface ShownComment {
   /** The author's name as the site shows it. */
   author: string;
-  /** The comment's words; other things that belong to it may stand beside them. */
+  /** The text of the comment, possibly with other texts that the site shows in it. */
   text: string;
   /** The site marks the comment as the user's own. */
   isOwn?: boolean;
 }
 
-/** How a site shows what people say to a post. */
+/** How a site shows the comments below a post. */
 export interface Comments {
-  /** The site shows full names. Settings may hold only a part of one, or a profile's address. */
+  /**
+   * The site shows full names, while the settings may contain only part of a name, or the address of a
+   * profile.
+   */
   hasFullNames?: true;
-  /** Whether the post is drawn, with its first comments if it has any. */
+  /** Whether the page has finished showing the post with its first comments, if it has any. */
   areDrawn(page: Page): Promise<boolean>;
-  /** The comments that the page shows now. */
+  /** Reads the comments that the page shows now. */
   read(page: Page): Promise<ShownComment[]>;
 }
 
 export interface CommentOptions {
   /** The name of the account that comments; empty when it is not known. */
   own: string;
-  /** Write nothing when there are too many comments to tell whether the user's own is among them. */
+  /** Do not write anything if there are too many comments to be sure that the user has not commented yet. */
   mustBeSure?: boolean;
 }
 
-/** Throws when the user has commented on the post by hand. */
+/** Throws when the user has already commented on the post. */
 export async function demandNoComment(
   page: Page,
   comments: Comments,
   { own, mustBeSure = false }: CommentOptions,
 ): Promise<void> {
   const { areDrawn, read } = comments;
-  // A slow page shows no comments yet, and would look as if nobody had commented.
+  // A page that loads slowly shows no comments yet, which would look as if nobody had commented.
   await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
   const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own, comments)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
@@ -56,7 +60,7 @@ export async function demandNoComment(
   }
 }
 
-/** Whether the account has written this text below the open post. Others may have written the same. */
+/** Whether the account has written this text below the open post. Other people may have written the same. */
 export async function findAmongComments(
   page: Page,
   comments: Comments,
@@ -77,18 +81,21 @@ export async function findAmongComments(
   return isKnown ? 'not-there' : 'cannot-tell';
 }
 
-/** Whether a comment may be the account's. Names are not unique: better no comment than a second one. */
+/**
+ * Whether a comment may be from the account. Names are not unique, but no comment is better than a second
+ * one.
+ */
 function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
   const isSame = (author: string) =>
     comments.hasFullNames ? mayBeSamePerson(author, own) : normHandle(author) === normHandle(own);
   return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isSame(author));
 }
 
-/** Some people are known only by the number in their profile's address, which no comment shows. */
+/** Some people are known only by the number in their profile's address, which comments do not show. */
 const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
   hasFullNames ? /\p{L}/u.test(own) : own !== '';
 
-/** Unfolds more and more comments and looks among them; undefined when there are too many. */
+/** Unfolds more and more comments until the right one is found; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
   for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
     if (await waitFor(isFound, { ms: LATE_MS })) return true;
