@@ -1,5 +1,6 @@
-// The editors of the big sites: they take every input themselves, and some of them only a part of it, or only
-// one kind. An editor is filled and looked at again until it holds the whole text and nothing else.
+// Writes into the editors of the big sites. They process all input themselves, and some accept only part of
+// it, or only one kind of input. So the text is entered and checked, in several ways if necessary, until the
+// editor contains exactly this text.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -7,10 +8,13 @@ import { deleteFocusedText, insertText, lettersOf } from './keyboard.ts';
 
 export type Editor = ElementHandle<Element>;
 
-/** All at once, like an input method; key by key; or as if pasted, without the user's clipboard. */
+/** All at once, like an input method; key by key; or as if pasted, but without the user's clipboard. */
 export type WritingWay = 'insert' | 'type' | 'paste';
 
-/** Replaces the editor's content. False when the editor does not hold the whole text in the end. */
+/**
+ * Replaces the editor's content. Resolves to false when the editor does not contain the whole text in the
+ * end.
+ */
 export async function fillEditor(
   page: Page,
   editor: Editor,
@@ -21,7 +25,7 @@ export async function fillEditor(
   await pause(500);
   const isPlain = await editor.evaluate((element) => element instanceof HTMLTextAreaElement);
   const write = {
-    // In plain text fields the key for a line break often sends.
+    // In plain text fields, the key for a line break often sends the text.
     insert: () => (isPlain ? page.keyboard.sendCharacter(text) : insertText(page, text)),
     type: () => page.keyboard.type(text, { delay: 15 }),
     paste: () => editor.evaluate(paste, text),
@@ -41,7 +45,7 @@ export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
   if (await readEditor(editor)) await deleteFocusedText(page);
 }
 
-/** False when the editor does not take the keyboard: keys would then go to wherever the user is by now. */
+/** Resolves to false when the editor does not get the focus. Keys would then go to some other element. */
 export function focusEditor(editor: Editor): Promise<boolean> {
   return editor.evaluate((element) => {
     (element as HTMLElement).focus();
@@ -49,7 +53,7 @@ export function focusEditor(editor: Editor): Promise<boolean> {
   });
 }
 
-/** The editor's text; empty as well when the editor is gone. */
+/** The editor's text; also empty when the editor no longer exists. */
 export function readEditor(editor: Editor): Promise<string> {
   return editor.evaluate((element) => {
     const text = element instanceof HTMLTextAreaElement ? element.value : element.textContent;
@@ -57,7 +61,7 @@ export function readEditor(editor: Editor): Promise<string> {
   });
 }
 
-/** Sends only the paste event: the user's clipboard stays as it is. */
+/** Only sends the paste event, so the user's clipboard does not change. */
 function paste(element: Element, text: string): void {
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
