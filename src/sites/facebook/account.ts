@@ -2,16 +2,19 @@ import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** The account that comments: a person, or the Page that they have switched to. Every page holds it. */
+/**
+ * The account that comments: a person, or the Page to which they have switched. Every page of the site
+ * contains it.
+ */
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
   const data = await readPage(page, readOwnData);
   if (!data) return undefined;
   const { NAME: name, ACCOUNT_ID: account, USER_ID: id = account } = JSON.parse(data);
-  // Strangers have the number 0 and no name.
+  // For visitors who are not logged in, the id is 0 and the name is missing.
   return name ? { name, id } : undefined;
 }
 
-/** Whether the account has this name, or the one in its profile's address. */
+/** Whether this is the name of the account, or the name in its profile's address. */
 export function isNamed({ name, id }: SiteAccount, known: string): boolean {
   const letters = (written: string) => written.toLowerCase().replace(/[^\p{L}]/gu, '');
   const [full, own] = [name, known].map(letters);

@@ -1,4 +1,4 @@
-// Addresses of the site, and what a post is known by.
+// Addresses of the site, and the keys that identify posts.
 
 import { createHash } from 'node:crypto';
 
@@ -6,16 +6,16 @@ const siteUrl = 'https://www.facebook.com/';
 
 export const homeUrl = siteUrl;
 export const reelsUrl = `${siteUrl}reels/`;
-/** A search for posts alone: the general results mix in pages and people. */
+/** Searches only for posts. The general results also contain pages and people. */
 export const searchUrl = (keyword: string) => `${siteUrl}search/posts/?q=${encodeURIComponent(keyword)}`;
-/** The group with its newest posts first. */
+/** The address of a group with its newest posts first. */
 export const groupFeedUrl = (group: string) => `${group}?sorting_setting=CHRONOLOGICAL`;
 
 const ID = '([a-z0-9._-]+)';
 const IN_PATH = new RegExp(`/(?:posts|permalink|reel|videos|stories)/${ID}`, 'i');
 const IN_QUERY = new RegExp(`[?&](?:story_)?fbid=${ID}`, 'i');
 
-/** A post's key, the same wherever and whenever the post is found. */
+/** A key for a post, which is the same wherever the post is found. */
 export function postKey({
   permalink = '',
   author = '',
@@ -33,7 +33,7 @@ export function postKey({
   return `fbh:${digest.digest('hex').slice(0, 16)}`;
 }
 
-/** Addresses of posts that take comments; stories take none. */
+/** Addresses of posts that can be commented on. Stories cannot. */
 const COMMENTABLE = [
   /\/photo\/?\?(.*&)?fbid=/i,
   /[?&](story_)?fbid=/i,
@@ -46,7 +46,7 @@ const COMMENTABLE = [
 ];
 const TELLING = ['fbid', 'story_fbid', 'set', 'id', 'v'];
 
-/** A post's address without the parts that only tell how somebody came there; undefined for others. */
+/** A post's address without tracking parameters; undefined for other addresses. */
 export function permalinkOf(address: string): string | undefined {
   const url = URL.parse(address);
   if (!url || !/(^|\.)facebook\.com$/.test(url.hostname)) return undefined;
@@ -58,7 +58,7 @@ export function permalinkOf(address: string): string | undefined {
   return url.origin + url.pathname + url.search;
 }
 
-/** Whether an address leads to a person or a page, in a group or outside. */
+/** Whether an address leads to a person or a Page, inside a group or outside. */
 export function isPerson(address: string): boolean {
   const url = URL.parse(address);
   if (!url || !/(^|\.)facebook\.com$/.test(url.hostname)) return false;

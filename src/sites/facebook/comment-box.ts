@@ -1,5 +1,5 @@
 // The box in which comments are written. Other boxes on the page look the same: those for answers to a
-// comment, for open conversations, and for the posts behind the one that was opened.
+// comment, for open conversations, and for the posts behind the opened one.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,19 +12,22 @@ const BOX_MS = 15_000;
 const OPENING_MS = 2500;
 const SEND_MS = 4000;
 
-/** Where the opened post is: some posts open above their author's profile. */
+/** Where the opened post can be. Some posts open in a dialog above their author's profile. */
 const PLACES = ['[role="dialog"]:has([role="article"])', '[role="main"]', 'body'];
 
 const find = (page: Page) => findElement(page, findBox, PLACES);
 
-/** Shows the comments, which reels and some posts hide until "Comment" is clicked. False on a slow page. */
+/**
+ * Shows the comments. Reels and some posts hide them until "Comment" is clicked. Resolves to false while the
+ * page is still loading.
+ */
 export async function openComments(page: Page): Promise<boolean> {
   return (await find(page)) !== null || actOnPage(page, clickComment, PLACES);
 }
 
 export async function openBox(page: Page): Promise<Editor> {
   await waitFor(() => openComments(page), { ms: BOX_MS });
-  // Where nobody may comment, the click can lead to another page.
+  // When comments are not allowed, the click can lead to another page.
   const box = await waitFor(() => find(page).catch(() => null), { ms: OPENING_MS });
   if (!box) throw new SendError('comment box not found', 'no-composer');
   await box.evaluate((element) => element.scrollIntoView({ block: 'center', behavior: 'instant' }));
@@ -32,13 +35,13 @@ export async function openBox(page: Page): Promise<Editor> {
   return box;
 }
 
-/** Sends the text in the box. `release` is called before each click or key that may send. */
+/** Sends the text in the box. `release` is called before each click or key that may send it. */
 export async function submit(page: Page, box: Editor, release: () => Promise<void>): Promise<void> {
   await release();
   if (await box.evaluate(clickNearest, '^post comment$', false)) return;
   if (await focusEditor(box)) await page.keyboard.press('Enter');
   if (await waitFor(async () => !(await readEditor(box)), { ms: SEND_MS })) return;
-  // In some boxes the key makes a line break, and the button has another name.
+  // In some boxes the Enter key makes a line break, and the button has another name.
   await release();
   await box.evaluate(clickNearest, '^(post comment|comment|post|send|reply)$', true);
 }
@@ -56,7 +59,7 @@ function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
   return (
     boxes.find(isComposer) ??
     boxes[0] ??
-    // Outside the post, a box must say that it is for comments.
+    // Outside of the post, a box counts only if it says that it is for comments.
     boxesIn(document).find((box) => !place?.matches('[role="dialog"]') && /comment/i.test(labelOf(box)))
   );
 }
@@ -75,7 +78,7 @@ const clickComment: Action<[places: string[]], boolean> = {
   },
 };
 
-/** Clicks the button of that name nearest to the box: other boxes have one, too. */
+/** Clicks the button with this name that is nearest to the box, since other boxes have such a button too. */
 function clickNearest(box: Element, name: string, isGuess: boolean): boolean {
   const wanted = new RegExp(name, 'i');
   const isWanted = (control: HTMLElement) => {

@@ -19,7 +19,7 @@ import { readComment, readComments } from './shown-comment.ts';
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
 
-/** Throws unless the comment is there in the end, and when the account had already commented. */
+/** Throws when the account has already commented, or when the comment does not appear in the end. */
 export async function executeComment(
   page: Page,
   url: string,
@@ -27,11 +27,11 @@ export async function executeComment(
   options: CommentOptions,
 ): Promise<void> {
   await openPost(page, url);
-  // Reels show comments only beside their box.
+  // Reels show comments only next to the comment box.
   const box = await openBox(page);
   await demandNoComment(page, comments, options);
   const text = plainCharacters(outgoing.text, { dashes: true });
-  // In this box the key for a line break sends.
+  // In this box, the key for a line break sends the text.
   const ways: WritingWay[] = text.includes('\n') ? ['paste'] : ['insert', 'type', 'paste'];
   try {
     if (!(await fillEditor(page, box, text, ways))) {
@@ -42,7 +42,7 @@ export async function executeComment(
     await submit(page, box, outgoing.release);
     if (await isConfirmed(page, box, text, shownBefore)) return;
   } catch (error) {
-    // The text must not be left for somebody else's comment.
+    // Remove the text, so that it is not sent as another comment later.
     await emptyEditor(page, box).catch(() => {});
     throw error;
   }
@@ -67,14 +67,14 @@ async function openPost(page: Page, url: string): Promise<void> {
     throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');
   }
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
-  // When a post is gone, the site may show others in its place, which can be commented on as well.
+  // When a post no longer exists, the site may show others in its place, which also have a comment box.
   if (!showsTarget(page.url(), url) && !permalinkOf(page.url())) {
     throw new SendError('this post is no longer there', 'not-ready');
   }
   await actOnPage(page, dismissQuestion).catch(() => {});
 }
 
-/** An empty box alone proves nothing: the site also lets go of comments that it swallows. */
+/** An empty box is not enough proof, because the site also empties it when it drops a comment. */
 async function isConfirmed(page: Page, box: Editor, text: string, shownBefore: number): Promise<boolean> {
   const isLeft = async () => {
     const left = await readEditor(box);
@@ -99,7 +99,7 @@ async function isConfirmed(page: Page, box: Editor, text: string, shownBefore: n
   return fate === 'posted';
 }
 
-/** Closes the questions that the site asks before it lets people go on. */
+/** Closes questions of the site that block the page. */
 const dismissQuestion: Action<[], void> = {
   run(dom) {
     dom

@@ -1,6 +1,6 @@
-// Facebook as a logged-in person uses it: what groups, searches, the home feed and reels show, and
-// commenting. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
-// what to write is decided elsewhere.
+// Facebook as a logged-in person uses it: reading groups, searches, the home feed and reels, and commenting.
+// All functions work on the given page, and neither open nor close pages. The agents decide whom to answer
+// and what to write.
 
 export { postKey } from './addresses.ts';
 export { executeComment, findComment } from './comment.ts';
@@ -13,5 +13,5 @@ export {
   readSearch,
 } from './feed.ts';
 
-/** The post, for taking its picture: it may have opened above others. */
+/** The post, for taking a screenshot of it. It may be in a dialog above other posts. */
 export const postElement = ['[role="dialog"] [role="article"]', '[role="article"]'];

@@ -1,5 +1,5 @@
-// Posts as groups, searches and the home feed list them. The site keeps only those near the view, so a list
-// is read again after every bit of scrolling.
+// Posts in groups, searches and the home feed. The site keeps only the posts near the visible area in the
+// page, so the list is read again after each scroll.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,18 +12,18 @@ import { groupFeedUrl, homeUrl, isPerson, permalinkOf, reelsUrl, searchUrl } fro
 import { isLoginPage, open } from './navigation.ts';
 
 export interface FacebookPost {
-  /** The text, as far as a list shows it. */
+  /** The text, as far as the list shows it. */
   text: string;
   permalink: string;
-  /** "someone" when the page does not tell. */
+  /** "someone" when the page does not show the author. */
   author: string;
   isReel?: boolean;
 }
 
-/** What a list shows of one post, unchanged. */
+/** The raw content of one post in a list. */
 export interface ShownPost {
   message: string;
-  /** All other texts that people wrote around the message. */
+  /** The other texts in the post that people wrote. */
   blocks: string[];
   links: { url: string; text: string }[];
 }
@@ -35,7 +35,7 @@ const MOST_REELS = 12;
 const REELS = 'a[href*="/reel/"]';
 
 export interface ReadOptions {
-  /** Whether the agent knows the post already: known posts do not count towards the number that is wanted. */
+  /** Whether the agent already knows the post. Known posts are not counted towards the wanted number. */
   isKnown?(post: FacebookPost): boolean;
 }
 
@@ -48,8 +48,8 @@ const THOROUGH: Scrolling = { steps: 8, by: 800, waitMs: 1700 };
 const BRIEF: Scrolling = { steps: 6, by: 900, waitMs: 1600 };
 
 /**
- * The newest posts of a group; none when the group cannot be read, perhaps because the user is no member.
- * Like the functions below, it returns undefined when the site wants a login first.
+ * The newest posts of a group; none when the group cannot be read, for example because the user is not a
+ * member. Like the functions below, it resolves to undefined when the site asks for a login.
  */
 export async function readGroup(
   page: Page,
@@ -100,7 +100,7 @@ export async function readReels(page: Page): Promise<FacebookPost[] | undefined>
   return [...reels.values()].slice(0, MOST_REELS);
 }
 
-/** Opens a page that everybody who is logged in can load: a failure counts like a login page. */
+/** Opens a page that every logged-in user can load. So if it does not load, this counts as a login page. */
 async function show(page: Page, url: string, drawMs: number): Promise<boolean> {
   try {
     await open(page, url, { timeout: LOAD_MS, drawMs });
@@ -150,7 +150,7 @@ const SHORTEST_MESSAGE = 25;
 const SHORTEST_TEXT = 40;
 const LONGEST_TEXT = 600;
 
-/** The post; undefined when it has no text or takes no comments. */
+/** Extracts the post from its raw content; undefined when it has no text or cannot be commented on. */
 export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
   const written = textWeight(message) < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
   const text = written
@@ -169,7 +169,10 @@ const isSentence = (text: string) =>
   text.length > SHORTEST_MESSAGE && /\s[\p{L}\p{N}_]{3,}\s/u.test(text) && !/^facebook/i.test(text);
 const isName = (text: string) => text.length >= 2 && text.length <= 60 && !/^facebook$/i.test(text);
 
-/** Whether real posts are drawn: while the site loads, it draws posts that consist of its own name. */
+/**
+ * Whether real posts are shown. While the site loads, it shows placeholder posts that contain only its own
+ * name.
+ */
 function showsPosts(dom: Dom): boolean {
   return dom
     .findAll('[role="feed"] > *, [role="article"]')
@@ -178,7 +181,7 @@ function showsPosts(dom: Dom): boolean {
 
 function readShownPosts(dom: Dom): ShownPost[] {
   const messages = '[data-ad-rendering-role="story_message"], [data-ad-comet-preview="message"]';
-  /** Comments are articles inside the article of their post. */
+  /** Comments are `article` elements inside the one of their post. */
   const isInComment = (element: Element) =>
     element.closest('[role="article"]')?.parentElement?.closest('[role="article"]') != null;
   const inside = (selector: string, post: Element) =>

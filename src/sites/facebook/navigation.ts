@@ -1,11 +1,11 @@
-// Moving about the site.
+// Moving between the pages of the site.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress } from '../../browser/browser.ts';
 import { load } from '../loading.ts';
 
-/** The site sends strangers to these pages, and people whom it wants to check. */
+/** The site sends visitors to these pages when they are not logged in, or when it wants to check them. */
 export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/recover'];
 
 export async function open(

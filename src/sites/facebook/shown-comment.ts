@@ -1,5 +1,5 @@
-// Whether a comment is below its post. The site shows a new comment at once, and only later whether it was
-// accepted.
+// Whether a comment has appeared below its post. The site shows a new comment at once, and only later whether
+// it was accepted.
 
 import type { Page } from 'puppeteer-core';
 import type { ShownComment } from '../comments.ts';
@@ -7,9 +7,9 @@ import type { Dom } from '../page-functions.ts';
 import { readSettled } from '../settled.ts';
 
 export interface CommentFate {
-  /** How often the page shows the beginning of the text, outside of the post and of every editor. */
+  /** How often the page shows the beginning of the text, outside of the post and of all editors. */
   count: number;
-  /** A comment that arrived has an address of its own. */
+  /** A comment that was accepted has its own address. */
   hasAddress: boolean;
   isRefused: boolean;
 }
@@ -21,10 +21,10 @@ export async function readComment(page: Page, text: string): Promise<CommentFate
   return { ...shown, isRefused: notices.some((notice) => REFUSED.test(notice)) };
 }
 
-/** The comments below the post that was opened. */
+/** The comments below the opened post. */
 export function readComments(page: Page): Promise<ShownComment[]> {
   return readSettled(page, (dom) => {
-    // Other posts can be shown behind the opened one.
+    // Other posts can be visible behind the opened one.
     const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
     const authors = dom.findAll('[role="article"] a[href*="comment_id="]', post);
     return authors.map((link) => ({
@@ -36,9 +36,9 @@ export function readComments(page: Page): Promise<ShownComment[]> {
 
 function readShown(dom: Dom, text: string) {
   const plain = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
-  // Long comments are shown in part.
+  // Long comments are shown only in part.
   const opening = plain(text).slice(0, 60);
-  // The post may hold the same words.
+  // The post itself may contain the same words, so it is left out.
   const post = '[data-ad-rendering-role="story_message"], [data-ad-comet-preview="message"]';
   const except = `[contenteditable]:not([contenteditable="false"]), [role="textbox"], textarea, ${post}`;
   const countIn = (element: HTMLElement) =>
