@@ -1,4 +1,4 @@
-// Google Maps: its search, and the businesses that it lists.
+// Google Maps: its search, and the businesses in the results.
 
 import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
@@ -7,16 +7,16 @@ import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts
 
 export interface MapsCard {
   name: string;
-  /** The business's page on Google Maps. */
+  /** The page of the business on Google Maps. */
   placeUrl: string;
-  /** The business's own site, or what it names as such. */
+  /** The web site of the business, or the address that it gives as its site. */
   siteUrl: string | null;
   phone: string | null;
-  /** The rating as it is shown, with the number of reviews. */
+  /** The rating as shown, with the number of reviews. */
   rating: string | null;
   /** Empty when the business has no category. */
   category: string;
-  /** The first lines of the card. */
+  /** The first lines of the result. */
   snippet: string;
 }
 
@@ -36,13 +36,13 @@ const LONGEST_CATEGORY = 60;
 export const mapsSearchUrl = (query: string) =>
   `https://www.google.com/maps/search/${encodeURIComponent(query)}`;
 
-/** The businesses that the list shows by now. */
+/** The businesses that the list shows so far. */
 export async function scrapeMapsCards(page: Page): Promise<MapsCard[]> {
   const cards = await withCdpTimeout(() => readPage(page, readCards, MOST_CARDS), READ_MS, 'read page');
   return cards.flatMap((card) => cardOf(card) ?? []);
 }
 
-/** Scrolls to the end of the list, which makes it load more. */
+/** Scrolls to the end of the list, so that it loads more. */
 export const scrollMapsList = (page: Page) =>
   withCdpTimeout(() => actOnPage(page, scrollList), READ_MS, 'scroll list');
 
@@ -93,7 +93,7 @@ function cardOf({ label, placeUrl, website, text }: ShownCard): MapsCard | undef
   };
 }
 
-/** The address behind a link, since some links lead through Google. */
+/** The target of a link. Some links go through a redirect of Google. */
 function behindRedirect(address: string | null): string | null {
   const url = URL.parse(address ?? '');
   const isGoogles = /^(.+\.)?google\.[a-z.]+$/.test(url?.hostname ?? '') && url?.pathname === '/url';
