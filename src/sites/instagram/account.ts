@@ -1,4 +1,4 @@
-// Who is logged in, read from the link to the user's profile in the site's own menu.
+// Finds out who is logged in, from the link to the user's profile in the site's menu.
 
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
@@ -13,7 +13,7 @@ export interface ProfileLink {
   text: string;
   /** The link's label for screen readers. */
   label: string;
-  /** The descriptions of the pictures in the link. */
+  /** The alternative texts of the images in the link. */
   picture: string;
 }
 
@@ -22,11 +22,11 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name } : undefined;
 }
 
-/** Whether the page belongs to this account; `actual` is empty when the page does not tell. */
+/** Whether this account is logged in. `actual` is empty when the page does not show who is. */
 export async function verifyLoggedInHandle(
   page: Page,
   expected: string,
-  /** How long to wait for the menu, which comes after the page. */
+  /** How long to wait for the menu, which appears later than the page. */
   { patienceMs = 5000 } = {},
 ): Promise<{ ok: boolean; actual: string }> {
   const look = () => readAccount(page).catch(() => undefined);
@@ -35,14 +35,17 @@ export async function verifyLoggedInHandle(
   return { ok: actual !== '' && actual === instagramHandle(expected), actual };
 }
 
-/** Signs of the user's own profile link, the surest first. Weaker ones can also fit links to other people. */
+/**
+ * Signs of the link to the user's own profile, the most reliable first. The weaker ones can also match links
+ * to other people.
+ */
 const EVIDENCE = [
   ['text', /^profile$/i],
   ['label', /profile/i],
   ['picture', /profile/i],
 ] as const;
 
-/** The handle of the account; empty when several could be meant. */
+/** The handle of the account; empty when several are possible. */
 export function extractLoggedInHandle(links: ProfileLink[]): string {
   for (const [where, words] of EVIDENCE) {
     const named = links.filter((link) => words.test(link[where])).map(({ path }) => personAt(path));

@@ -4,7 +4,7 @@ import { instagramHandle } from '../../shared/shared.ts';
 
 const siteUrl = 'https://www.instagram.com/';
 
-/** Words that stand in an address where a person's name would be. */
+/** Words that can be in an address at the position of a user name. */
 const PLACES = new Set(
   'accounts direct explore reels stories p reel about developer legal privacy web'.split(' '),
 );
@@ -18,7 +18,7 @@ export function postId(url: string | undefined): string | undefined {
   return /\/(?:p|reel|tv)\/([^/?#]+)/.exec(url ?? '')?.[1];
 }
 
-/** The person to whose profile a link leads; empty for other links. */
+/** The handle of the person to whose profile a link leads; empty for other links. */
 export function personAt(address: string): string {
   const path = URL.parse(address, siteUrl)?.pathname ?? '';
   const handle = instagramHandle(/^\/([^/]+)\/?$/.exec(path)?.[1]);

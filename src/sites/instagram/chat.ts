@@ -1,4 +1,4 @@
-// The conversation with one person: a panel docked to the page that was open, or a page of its own.
+// The conversation with one person. It is a panel in the current page, or a page of its own.
 
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
@@ -11,7 +11,7 @@ import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
 
-/** Editors for messages, not for comments or searches; the one in the docked panel has no name at all. */
+/** Editors for messages, not for comments or searches. The one in the panel has no label at all. */
 const COMPOSERS = [
   'textarea[aria-label*="Message" i]',
   'textarea[placeholder*="Message" i]',
@@ -32,7 +32,7 @@ export interface InstagramConversation extends Conversation {
   read(): Promise<InstagramChat | undefined>;
 }
 
-/** Goes to the person's profile, where every conversation begins. */
+/** Opens the person's profile, from which every conversation is started. */
 export async function openPerson(page: Page, handle: string): Promise<void> {
   await open(page, profileUrl(normHandle(handle)), DRAW_MS + Math.random() * 1500);
   if (isLoginPage(page)) throw new SendError('Instagram asks for a login. Draft kept.', 'login_required');
@@ -40,8 +40,8 @@ export async function openPerson(page: Page, handle: string): Promise<void> {
 }
 
 /**
- * Opens the conversation from the person's profile. `closed`: the person takes no messages; `unread`: the
- * page shows too little to tell. Throws when the site opens somebody else's conversation.
+ * Opens the conversation from the person's profile. `closed`: the person accepts no messages; `unread`: the
+ * page shows too little to decide. Throws when the site opens a conversation with somebody else.
  */
 export async function openConversation(
   page: Page,
@@ -52,7 +52,7 @@ export async function openConversation(
     return shown.includes(normHandle(handle)) ? 'closed' : 'unread';
   }
   const conversation = conversationWith(page, handle);
-  // The panel may come late: after a quick look, the person would seem to take no messages.
+  // The panel may appear late. If we did not wait, it would seem that the person accepts no messages.
   const isOpen = await waitFor(() => conversation.read(), { ms: PANEL_MS, everyMs: 750 });
   return isOpen ? { conversation, chat: await settledView(page, conversation) } : 'unread';
 }
@@ -66,7 +66,7 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
       const { hasComposer, written, bubbles, links, url, notices } = panel;
       if (!hasComposer) return undefined;
       const named = links.map(personAt).filter(Boolean);
-      // A panel without a name was opened from the profile below it.
+      // If the panel does not show a name, it belongs to the profile on the page below it.
       const people = named.length > 0 ? named : [personAt(url)];
       if (people.some((other) => other !== person)) {
         throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
@@ -94,7 +94,7 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
   };
 }
 
-/** Clicks with real input, so that the editor which opens takes the keyboard. */
+/** Sends a real mouse click, so that the editor which opens gets the focus. */
 async function clickMessage(page: Page): Promise<boolean> {
   const control = await findElement(page, messageControl);
   await control?.click();
@@ -116,16 +116,16 @@ const findComposer = (dom: Dom, composers: string) => dom.findAll(composers).fin
 interface Panel {
   hasComposer: boolean;
   written: string;
-  /** The newest last. */
+  /** Oldest first. */
   bubbles: Bubble[];
-  /** The links in the conversation's head. */
+  /** The links in the header of the conversation. */
   links: string[];
   url: string;
-  /** The site's notices above the page. */
+  /** Notices that the site shows above the page. */
   notices: string;
 }
 
-/** The user's messages are on the right, those of others on the left. Nothing else tells them apart. */
+/** The user's messages are on the right, and those of others on the left. Nothing else distinguishes them. */
 function readPanel(dom: Dom, composers: string): Panel {
   const url = location.href;
   const main = dom.find('main');
@@ -160,13 +160,13 @@ function readPanel(dom: Dom, composers: string): Panel {
     .filter((one) => dom.isVisible(one) && !one.closest(EDITOR) && !dom.find(EDITOR, one))
     .map((one) => ({ text: dom.textOf(one), direction: sideOf(one), area: areaOf(one) }))
     .filter(({ text, area }) => text && text.length <= 1600 && area > 20 && !LABEL.test(text));
-  // Leave out elements whose text is only a part of a smaller one's.
+  // Leave out elements that contain only part of the text of a smaller element.
   const whole = found.filter(
     ({ text, area }) =>
       !found.some((other) => other.area < area && other.text !== text && other.text.includes(text)),
   );
   const bubbles = whole
-    // Leave out elements that repeat the same bubble.
+    // Leave out elements that repeat the same message.
     .filter(({ text, direction }, index) => {
       const before = whole[index - 1];
       return before?.text !== text || before.direction !== direction;

@@ -26,7 +26,7 @@ const BOXES = ['…', '...'].flatMap((dots) =>
 );
 const CONFIRM_MS = 12_000;
 
-/** Throws unless the comment is there in the end, and when the account had already commented. */
+/** Throws when the account has already commented, or when the comment does not appear in the end. */
 export async function executeComment(
   page: Page,
   url: string,
@@ -43,14 +43,14 @@ export async function executeComment(
       throw new SendError('comment text never registered in the box (input not accepted)', 'not-inserted');
     }
     await pause(600);
-    // The button works once the site has taken notice of the text.
+    // The button is enabled once the site has noticed the text.
     const button = await waitFor(() => findElement(page, findSubmit), { ms: 3000 });
     await outgoing.release();
     if (button) await button.evaluate((element) => (element as HTMLElement).click());
     else if (await focusEditor(box)) await page.keyboard.press('Enter');
     await confirm(page, box, text, options.own);
   } catch (error) {
-    // The text must not be left for somebody else's comment.
+    // Remove the text, so that it is not sent as another comment later.
     await emptyEditor(page, box).catch(() => {});
     throw error;
   }
@@ -66,12 +66,12 @@ export async function findComment(page: Page, url: string, text: string, own: st
 const findBox = (page: Page) => findElement(page, findFirst, BOXES);
 
 const comments: Comments = {
-  // The box for comments is drawn together with the comments.
+  // The comment box appears together with the comments.
   areDrawn: (page) => findBox(page).then((box) => box !== null),
   read: (page) => readPage(page, readComments),
 };
 
-/** Each comment has its own time, and its author is the person named nearest to that. */
+/** Each comment has a time. Its author is the person whose name is nearest to it. */
 function readComments(dom: Dom): ShownComment[] {
   const nameIn = (element: Element) =>
     (dom.findAll('a[href]', element) as HTMLAnchorElement[]).flatMap(
@@ -101,7 +101,7 @@ async function show(page: Page, url: string): Promise<void> {
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
 }
 
-/** Opens the box and returns the new one that the site puts in place of the clicked one. */
+/** Clicks the comment box, and returns the new one with which the site replaces it. */
 async function openBox(page: Page): Promise<Editor> {
   let box = await findBox(page);
   if (!box) {
@@ -119,7 +119,7 @@ async function openBox(page: Page): Promise<Editor> {
   return opened;
 }
 
-/** An empty box alone proves nothing: the site also lets go of comments that it swallows. */
+/** An empty box is not enough proof, because the site also empties it when it drops a comment. */
 async function confirm(page: Page, box: Editor, text: string, own: string): Promise<void> {
   const isLeft = async () => {
     const left = await readEditor(box);

@@ -1,19 +1,19 @@
-// What a conversation with one person says about the two, decided from its messages alone: who has written,
-// whether a first message still fits, and whether anything has changed since somebody looked.
+// What the messages with a person tell us: who has written, whether a first message still makes sense, and
+// whether anything is new since the last look.
 
 import { createHash } from 'node:crypto';
 import type { ConversationState } from '../../outreach/outreach.ts';
 
 export interface Bubble {
-  /** The message with single spaces. */
+  /** The message, with each run of white space replaced by one space. */
   text: string;
-  /** `outbound`: written by the account that is logged in. */
+  /** `outbound`: written by the logged-in account. */
   direction: 'outbound' | 'inbound' | 'unknown';
 }
 
 export interface ConversationFacts {
   state: Exclude<ConversationState, 'unknown'>;
-  /** Stays the same as long as nobody writes. */
+  /** Changes only when somebody writes. */
   fingerprint: string;
   /** The other person's latest message; empty if the user has written as well. */
   latestInboundText: string;

@@ -1,15 +1,15 @@
-// The pictures of a hashtag or a profile, each of which leads to a post.
+// The grid of pictures of a hashtag or a profile. Each picture links to a post.
 
 import type { Dom } from '../page-functions.ts';
 
 export interface GridPost {
   id: string;
   url: string;
-  /** The person keeps the post on top of their profile, however old it is. */
+  /** The person has pinned the post to the top of their profile, so it may be old. */
   pinned: boolean;
 }
 
-/** The posts in the order of the page, each once. */
+/** The posts in the order of the page, without duplicates. */
 export function readGrid(dom: Dom): GridPost[] {
   const posts = new Map<string, GridPost>();
   for (const link of dom.findAll('a[href*="/p/"], a[href*="/reel/"]') as HTMLAnchorElement[]) {

@@ -1,6 +1,6 @@
-// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, commenting, and writing to
-// people. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
-// what to write is decided elsewhere.
+// Instagram as a logged-in person uses it: reading hashtags, profiles and posts, commenting, and writing to
+// people. All functions work on the given page, and neither open nor close pages. The agents decide whom to
+// answer and what to write.
 
 export { verifyLoggedInHandle } from './account.ts';
 export { postId, profileUrl } from './addresses.ts';
@@ -13,5 +13,5 @@ export { type InstagramPost, readPost } from './post.ts';
 export { type InstagramProfile, readProfile } from './profile.ts';
 export { readFurtherPosts, readTag } from './tag.ts';
 
-/** The post, for taking its picture. */
+/** The post, for taking a screenshot of it. */
 export const postElement = 'article';

@@ -1,4 +1,4 @@
-// Moving about the site.
+// Moving between the pages of the site.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,8 +12,8 @@ const CHALLENGES = ['/challenge', '/checkpoint'];
 export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
 
 /**
- * Opens a page of the site and gives it time to draw. Throws `RateLimitError` also when the site checks
- * whether a person is there: in both cases the account should rest.
+ * Opens a page of the site and gives it time to load. Throws a `RateLimitError` for a rate limit, and also
+ * when the site checks whether the user is human: in both cases the account should pause.
  */
 export async function open(page: Page, url: string, drawMs: number): Promise<void> {
   await load(page, url, 'instagram');
@@ -25,18 +25,21 @@ export async function open(page: Page, url: string, drawMs: number): Promise<voi
 
 export const openHome = (page: Page) => open(page, homeUrl, 3000);
 
-/** The site leads strangers to its login page. */
+/** The site redirects to its login page when nobody is logged in. */
 export function isLoginPage(page: Page): boolean {
   return isLoginAddress(page.url(), LOGIN);
 }
 
-/** Whether the site cannot be reached: the browser shows its own error page a moment after a failed load. */
+/** Whether the site cannot be reached. The browser shows its own error page a moment after a failed load. */
 export async function isUnreachable(page: Page): Promise<boolean> {
   const look = async () => page.url().startsWith('chrome-error:');
   return (await waitFor(look, { ms: 1000, everyMs: 250 })) === true;
 }
 
-/** Undefined when a page cannot be read. Throws only the error that says the account should rest. */
+/**
+ * Resolves to undefined when a page cannot be read. Only a `RateLimitError` is thrown, since the account
+ * should pause then.
+ */
 export async function orNothing<T>(read: () => Promise<T>): Promise<T | undefined> {
   try {
     return await read();

@@ -1,4 +1,5 @@
-// What the page of one post shows. The site tells it in several places, which come and go.
+// Reads the page of one post. The site has the same facts in several places, and not all of them are always
+// there.
 
 import type { Page } from 'puppeteer-core';
 import type { Iso } from '../../shared/shared.ts';
@@ -10,27 +11,27 @@ import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramPost {
   caption: string;
-  /** Empty when the page does not name the author. */
+  /** Empty when the page does not show the author. */
   author: string;
   postedAt: Iso | null;
   likes: number | null;
   comments: number | null;
 }
 
-/** What the page tells about its post, unchanged. */
+/** The raw facts that the page contains about its post. */
 export interface PostFacts {
   url: string;
-  /** The links in the post itself, its author's first. */
+  /** The links in the post itself. The first one leads to its author. */
   links: string[];
   description: string;
   title: string;
-  /** Descriptions for search engines, as JSON. */
+  /** Structured data for search engines, as JSON. */
   data: string[];
-  /** Times that the page shows or names, the likeliest first. */
+  /** Times that the page shows or contains, the most likely one first. */
   times: string[];
 }
 
-/** The post; undefined when it cannot be read, or only after a login. */
+/** The post; undefined when it cannot be read, or when the site asks for a login. */
 export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
   return orNothing(async () => {
     await open(page, url, 2000);
@@ -65,7 +66,7 @@ export function understand({ url, links, description, title, data, times }: Post
 
 const TIME_KEYS = ['uploadDate', 'datePublished', 'dateCreated', 'taken_at_timestamp', 'takenAtTimestamp'];
 
-/** Finds the time in a description. The site sometimes nests the post under others. */
+/** Finds the time in the structured data. The post is sometimes nested inside other objects. */
 function timeIn(json: string): Iso | undefined {
   const search = (value: unknown): Iso | undefined => {
     if (typeof value !== 'object' || value === null) return undefined;
@@ -79,7 +80,7 @@ function timeIn(json: string): Iso | undefined {
   }
 }
 
-/** Reads a time that is given in seconds since 1970, or as a date in text. */
+/** Reads a time that is given in seconds since 1970, or as a text. */
 function asTime(value: unknown): Iso | undefined {
   const seconds = /^\d{10}$/.test(String(value)) ? Number(value) : Number.NaN;
   const time = seconds > 1e9 ? seconds * 1000 : typeof value === 'string' ? Date.parse(value) : Number.NaN;
@@ -96,7 +97,7 @@ function firstOf<T, Result>(values: T[], read: (value: T) => Result | undefined)
 
 function readFacts(dom: Dom): Omit<PostFacts, 'url'> {
   const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
-  // Comments have times as well: the post is older than all of them.
+  // Comments have times as well. The earliest time is that of the post.
   const shown = dom
     .findAll('article time[datetime]')
     .map((time) => time.getAttribute('datetime') ?? '')

@@ -1,4 +1,4 @@
-// What the page of a person shows.
+// Reads the profile page of a person.
 
 import type { Page } from 'puppeteer-core';
 import { instagramHandle } from '../../shared/shared.ts';
@@ -21,24 +21,25 @@ export interface InstagramProfile {
   isPrivate: boolean;
   /** The account no longer exists. */
   isGone: boolean;
-  /** The latest posts, below those that are pinned. */
+  /** The latest posts, after the pinned ones. */
   grid: GridPost[];
 }
 
 const GRID_MS = 8000;
 
-/** The profile; undefined when it cannot be read, `login` when the site wants one first. */
+/** The profile; undefined when it cannot be read, `login` when the site asks for a login. */
 export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
   return orNothing(async () => {
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
     const read = async (): Promise<InstagramProfile> => {
       const profile = describe(await readSettled(page, readFacts));
-      // People may write the same words about themselves, but they have followers.
+      // People may write the same words in their bio, but then the page shows followers.
       const isGone = profile.isGone && profile.followers === null;
       return { ...profile, isGone, grid: await readSettled(page, readGrid) };
     };
-    // The person is drawn late, and the grid later: without the grid, nothing would seem new.
+    // The profile appears late, and the grid even later. Without the grid, it would seem that there are no
+    // new posts.
     const drawn = async () => {
       const profile = await read();
       const { isGone, isPrivate, name, posts, grid } = profile;
@@ -46,7 +47,7 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
       return (isGone || isPrivate || hasNone || grid.length > 0) && profile;
     };
     const profile = (await waitFor(drawn, { ms: GRID_MS })) ?? (await read());
-    // The user may have clicked on somebody else meanwhile.
+    // The user may have clicked on another profile in the meantime.
     return personAt(page.url()) === instagramHandle(handle) ? profile : undefined;
   });
 }

@@ -10,19 +10,19 @@ import { isLoginPage, open, orNothing } from './navigation.ts';
 const MOST_POSTS = 20;
 const GRID_MS = 8000;
 
-/** The first posts of a hashtag; none when it cannot be read, undefined when the site wants a login first. */
+/** The first posts of a hashtag; none when it cannot be read, undefined when the site asks for a login. */
 export async function readTag(page: Page, tag: string): Promise<GridPost[] | undefined> {
   const posts = await orNothing(async () => {
     await open(page, tagUrl(tag), 3500);
     if (isLoginPage(page)) return 'login';
-    // The grid is drawn late; without it the hashtag would seem to have no posts.
+    // The grid appears late. Without it, the hashtag would seem to have no posts.
     await waitFor(async () => (await readPage(page, readGrid).catch(() => [])).length > 0, { ms: GRID_MS });
     return readSettled(page, readGrid);
   });
   return posts === 'login' ? undefined : (posts ?? []).slice(0, MOST_POSTS);
 }
 
-/** The posts of the hashtag that is open, with those further down; none when the page cannot be read. */
+/** The posts of the open hashtag, including those further down; none when the page cannot be read. */
 export async function readFurtherPosts(page: Page): Promise<GridPost[]> {
   const posts = await orNothing(async () => {
     await actOnPage(page, scrollOn);
