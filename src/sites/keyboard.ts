@@ -1,11 +1,13 @@
-// Keys that edit and send.
+// Keys for editing and sending.
 
 import type { KeyInput, Page } from 'puppeteer-core';
 
-/** The key that this system uses for shortcuts. */
+/** The modifier key for shortcuts on this system. */
 const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
 
-/** Releases the key even after a failure: otherwise all later text on this page would act as shortcuts. */
+/**
+ * Releases the key even after an error. Otherwise all text typed later on this page would act as shortcuts.
+ */
 export async function pressShortcut(page: Page, key: KeyInput, command?: string): Promise<void> {
   await page.keyboard.down(MOD_KEY);
   try {
@@ -15,7 +17,10 @@ export async function pressShortcut(page: Page, key: KeyInput, command?: string)
   }
 }
 
-/** Empties the editor that has the keyboard. The shortcut itself would type a letter in some editors. */
+/**
+ * Empties the focused editor. It does not send the shortcut itself, since that would type a letter in some
+ * editors.
+ */
 export async function deleteFocusedText(page: Page): Promise<void> {
   const session = await page.createCDPSession();
   try {
@@ -29,8 +34,8 @@ export async function deleteFocusedText(page: Page): Promise<void> {
 }
 
 /**
- * Puts a text in at once, as an input method does, so that the page takes notice of it. Line breaks come
- * from their key: editors that build paragraphs themselves know no others.
+ * Inserts a text at once, like an input method, so that the page notices it. Line breaks are sent as keys,
+ * since editors that build their own paragraphs accept nothing else.
  */
 export async function insertText(
   page: Page,
@@ -41,7 +46,8 @@ export async function insertText(
   try {
     for (const [index, line] of text.split('\n').entries()) {
       if (index > 0) await nextLine();
-      // After a name that is still open, Enter would take the site's suggestion.
+      // When a line ends in a name such as "@ada", Enter would accept the site's suggestion. A space closes
+      // the list.
       const closed = /(^|\s)[@#$]\w+$/.test(line) ? `${line} ` : line;
       if (line) await session.send('Input.insertText', { text: closed });
     }
@@ -50,11 +56,14 @@ export async function insertText(
   }
 }
 
-/** Replaces typographic signs by those on a keyboard; dashes too, where an editor stumbles over them. */
+/**
+ * Replaces typographic characters by those on a keyboard. Dashes are replaced too, since some editors cannot
+ * handle them.
+ */
 export function plainCharacters(text: string, { dashes = false } = {}): string {
   const plain = text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
   return dashes ? plain.replaceAll('—', '--').replaceAll('–', '-') : plain;
 }
 
-/** Letters and digits alone, for comparing texts: editors change spaces and signs. */
+/** Only the letters and digits, for comparing texts: editors change spaces and punctuation. */
 export const lettersOf = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, '');
