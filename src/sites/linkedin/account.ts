@@ -1,19 +1,21 @@
-// Who is logged in. The site shows full names with titles, while agents know people by name or by the address
-// of their profile.
+// Finds out who is logged in. The site shows full names with titles, while the settings of agents contain a
+// name or the address of a profile.
 
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { linkedinSlug } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** The account. `id` is the slug in the profile's address, which few pages show. */
+/** The account. `id` is the slug in the profile's address, which only a few pages show. */
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
   const { name, profile } = await readPage(page, readOwnName);
   const id = linkedinSlug(profile);
   return name ? { name, ...(id && { id }) } : undefined;
 }
 
-/** Whether the account has this name or slug. When the page shows no slug, a given slug proves nothing. */
+/**
+ * Whether this is the name or the slug of the account. If the page shows no slug, a given slug never matches.
+ */
 export function isPerson({ name, id }: SiteAccount, known: string): boolean {
   const own = simple(known);
   if (!own || plainSlug(known) === id) return true;
@@ -22,7 +24,7 @@ export function isPerson({ name, id }: SiteAccount, known: string): boolean {
   return !id && !/\s/.test(own);
 }
 
-/** A name or a slug in the form used for comparing: addresses hold slugs encoded. */
+/** A name or a slug in a form that can be compared. Slugs in addresses are URL-encoded. */
 function simple(name: string): string {
   const text = name.trim().replace(/^@/, '').toLowerCase();
   try {
@@ -32,7 +34,7 @@ function simple(name: string): string {
   }
 }
 
-/** The form used for comparing, from a slug or from an address that holds one. */
+/** A slug, or the slug in an address, in a form that can be compared. */
 export const plainSlug = (written: string): string => linkedinSlug(written) ?? simple(written);
 
 function readOwnName(dom: Dom): { name: string; profile: string } {
