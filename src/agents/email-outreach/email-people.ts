@@ -90,7 +90,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
         return id;
       }),
     announce: (emit, messageId) => emit('outreach-email-updated', { messageId, status: 'pending_review' }),
-    hasDraftedSince: (at) => emails.hasDraftedSince(agentId, at),
+    hasDraftedSince: (at) => emails.draftedSince(agentId, at) > 0,
     waiting: () => emails.toReview(agentId),
   };
 }

@@ -1,12 +1,13 @@
 // What a campaign will do next and what it is waiting for, so that users need not guess why no drafts appear.
 
 import { type Agent, type CampaignOutlook, draftsCap, type Ms } from '../../shared/shared.ts';
+import { isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { searchHours } from './search-hours.ts';
 import { dailyQuota, mostUnreviewed } from './settings-reader.ts';
 
 export interface OutlookServices {
-  db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'listRowFunnel' | 'nextFollowUp'>;
+  db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'draftedSince' | 'listRowFunnel' | 'nextFollowUp'>;
   /** The user has paused all automation. */
   isPaused(): boolean;
   /**
@@ -38,7 +39,11 @@ export function campaignOutlook(
   const quota = dailyQuota(settings?.dailyProspectQuota ?? profile.dailyDraftGoal);
   const waiting = db.toReview(agentId, id);
   if (waiting >= mostUnreviewed(quota, draftsCap(profile))) return { kind: 'review', count: waiting };
-  const { isOpen, next } = searchHours(campaign, now);
+  const { isOpen, next } = searchHours(
+    campaign,
+    now,
+    (since) => db.draftedSince(agentId, isoTime(since), id) >= quota,
+  );
   const found = db.draftedToday(agentId, id);
   if (found >= quota)
     return { kind: 'full', count: found, at: Math.max(next, new Date(now).setHours(24, 0, 0, 0)) };

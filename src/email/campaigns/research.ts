@@ -6,7 +6,7 @@ import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
 import { type CampaignSettings, MINUTE, type Ms, RESEARCH_SCHEDULE } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
-import { searchHours } from './search-hours.ts';
+import { type SearchHours, searchHours } from './search-hours.ts';
 import { dailyQuota, minutesBetween, peopleAtOnce } from './settings-reader.ts';
 import { startingSettings } from './starting-settings.ts';
 
@@ -20,14 +20,26 @@ export interface ResearchServices {
 }
 
 const BETWEEN_FOLLOW_UPS = 30 * MINUTE;
+/** The job runs every minute, so after a gap like this the computer was off. */
+const ASLEEP = 10 * MINUTE;
 
 export function campaignResearch(host: Host, services: ResearchServices): TimedJob {
   const { db, enqueueAgentRun, busyReason, isPaused } = services;
 
+  let awakeSince = 0;
+  let lastLook = 0;
+
+  function hoursOf(campaign: StoredCampaign, now: Ms): SearchHours {
+    const { id, agent_id: agentId, settings } = campaign;
+    const quota = dailyQuota(settings?.dailyProspectQuota);
+    const hasEnough = (since: Ms) => db.draftedSince(agentId, isoTime(since), id) >= quota;
+    return searchHours(campaign, now, hasEnough, awakeSince);
+  }
+
   function isDue(campaign: StoredCampaign, now: Ms): boolean {
     const { id, agent_id, settings } = campaign;
     const schedule = settings?.researchSchedule ?? RESEARCH_SCHEDULE;
-    if (schedule.enabled === false || !searchHours(campaign, now).isOpen) return false;
+    if (schedule.enabled === false || !hoursOf(campaign, now).isOpen) return false;
     if (now < lastAttempt(settings) + minutesBetween(schedule.intervalMinutes) * MINUTE) return false;
     return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
   }
@@ -55,8 +67,10 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
     name: 'research',
     at: '* * * * *',
     run() {
-      if (isPaused()) return;
       const now = Date.now();
+      if (now - lastLook > ASLEEP) awakeSince = now;
+      lastLook = now;
+      if (isPaused()) return;
       const active = db.activeCampaigns();
       const due = active.filter((campaign) => isDue(campaign, now));
       // The campaign that has waited longest comes first. Others of the same profile wait until it is free.
@@ -68,7 +82,7 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
         // A campaign that an agent created by itself has no settings until somebody opens it.
         const settings = campaign.settings ?? startingSettings(profile, campaign);
         // Stored before the run, so that a failing one is not repeated every minute.
-        const researchBeganAt = isoTime(searchHours(campaign, now).began);
+        const researchBeganAt = isoTime(hoursOf(campaign, now).began);
         const researchLastAttemptAt = isoTime(now);
         db.updateCampaign(id, { settings: { ...settings, researchBeganAt, researchLastAttemptAt } });
         host.trackEvent('outreach_campaign_research_scheduled', {

@@ -1,8 +1,9 @@
 // Decides when a campaign looks for people: during the hours of its schedule, in the computer's time. Many
 // computers are off then, so a missed search is made up for when the computer is on again.
 
-import { DAY, HOUR, type Ms, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
+import { DAY, HOUR, MINUTE, type Ms, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
+import { minutesBetween } from './settings-reader.ts';
 
 type Searching = Pick<StoredCampaign, 'settings' | 'launched_at'>;
 type Window = { start: Ms; end: Ms };
@@ -10,7 +11,7 @@ type Window = { start: Ms; end: Ms };
 export interface SearchHours {
   /** Whether the campaign may look for people now. */
   isOpen: boolean;
-  /** When the first search of the current window began, or will begin. */
+  /** When the computer began to search, without a longer rest since, or would begin now. */
   began: Ms;
   /** When the next window begins. */
   next: Ms;
@@ -19,16 +20,29 @@ export interface SearchHours {
 /** A first search that is late by less than this still counts as part of its window. */
 const ON_TIME = HOUR;
 
-export function searchHours({ settings, launched_at: launched }: Searching, now: Ms): SearchHours {
+/**
+ * `hasEnough` says whether the campaign has found its number of people since then. `awakeSince`: when the
+ * computer last woke up, if that is known. Many wake for a moment at night, which is no night of searching.
+ */
+export function searchHours(
+  { settings, launched_at: launched }: Searching,
+  now: Ms,
+  hasEnough: (since: Ms) => boolean,
+  awakeSince: Ms = 0,
+): SearchHours {
   const window = latestWindow(now, settings?.researchSchedule ?? RESEARCH_SCHEDULE);
   if (!window) return { isOpen: true, began: now, next: now };
   const { start, end } = window;
+  const length = end - start;
+  const pause = ON_TIME + minutesBetween(settings?.researchSchedule?.intervalMinutes) * MINUTE;
   const last = timeOf(settings?.researchLastAttemptAt);
-  const first = timeOf(settings?.researchBeganAt);
-  const began = first >= start ? first : last >= start ? start : now;
-  const hasMissed = timeOf(launched) < start && began > start + ON_TIME;
+  const first = Math.max(start, timeOf(settings?.researchBeganAt));
+  const isGoingOn = last >= Math.max(start, awakeSince) && now - last <= pause;
+  const began = isGoingOn ? first : now;
+  const isUsed = () => last - first >= length - pause || hasEnough(start);
+  const isMadeUpFor = timeOf(launched) < start && began > start + ON_TIME && (isGoingOn || !isUsed());
   return {
-    isOpen: now < end || (hasMissed && now < began + (end - start)),
+    isOpen: now < end || (isMadeUpFor && now < began + length),
     began,
     next: sameTime(start, 1),
   };

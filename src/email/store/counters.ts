@@ -24,6 +24,17 @@ export function createCounters({ getDb }: Connection) {
     return row ?? { agent_id: agentId, date, discovered: 0, drafted: 0, pages_visited: 0 };
   };
 
+  /** How many people were found and written to. Follow-ups do not count. */
+  const draftedSince = (agentId: string, at: Iso, campaignId: string | null = null): number =>
+    getDb().get<{ n: number }>(
+      `SELECT count(*) n FROM messages
+       WHERE agent_id = ? AND created_at >= ? AND campaign_id = coalesce(?, campaign_id) AND sequence_step = 0
+         AND deleted_at IS NULL`,
+      agentId,
+      at,
+      campaignId,
+    )?.n ?? 0;
+
   return {
     getDaily,
 
@@ -40,30 +51,11 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
-    /** Whether anybody was written a first e-mail since then. */
-    hasDraftedSince: (agentId: string, at: Iso): boolean =>
-      Boolean(
-        getDb().get(
-          'SELECT 1 FROM messages WHERE agent_id = ? AND created_at > ? AND sequence_step = 0 LIMIT 1',
-          agentId,
-          at,
-        ),
-      ),
+    /** The people whom a campaign found today. */
+    draftedToday: (agentId: string, campaignId: string): number =>
+      draftedSince(agentId, localDay().from, campaignId),
 
-    /** The people whom a campaign found today. Follow-ups do not count. */
-    draftedToday(agentId: string, campaignId: string): number {
-      const { from, to } = localDay();
-      const row = getDb().get<{ n: number }>(
-        `SELECT count(*) n FROM messages
-         WHERE agent_id = ? AND created_at >= ? AND created_at < ? AND campaign_id = ? AND sequence_step = 0
-           AND deleted_at IS NULL`,
-        agentId,
-        from,
-        to,
-        campaignId,
-      );
-      return row?.n ?? 0;
-    },
+    draftedSince,
 
     bumpAccountSent(accountId: string): void {
       getDb().run(

@@ -13,7 +13,7 @@ vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
 
 /** A Monday. */
 const BEGIN = Date.parse('2026-03-02T00:00:00');
-const STEP = 30 * MINUTE;
+const STEP = 10 * MINUTE;
 const BY_DAY = 13;
 
 test.each([

@@ -143,7 +143,7 @@ test.each([
     settings: { sourceMode: 'organic' as const, researchSchedule },
     launched_at: `2026-03-02T${time}`,
   };
-  expect(searchHours(campaign, now).isOpen).toBe(expected);
+  expect(searchHours(campaign, now, () => false).isOpen).toBe(expected);
 });
 
 test('a night in which the computer was off is made up for once it is on, and no other', () => {
@@ -157,11 +157,37 @@ test('a night in which the computer was off is made up for once it is on, and no
   expect(times(pass('08:30', '18:00', '2026-03-03'))).toEqual([10, '08:30', '13:00']);
   expect(pass('18:00', '23:59', '2026-03-03')).toEqual([]);
   expect(times(pass('00:00', '18:00', '2026-03-04'))).toEqual([10, '02:00', '06:30']);
+  // A laptop that wakes up for a moment now and then has not searched that night.
+  for (const [from, to] of [
+    ['02:10', '02:12'],
+    ['03:10', '03:11'],
+    ['05:40', '05:41'],
+  ]) {
+    expect(pass(from, to, '2026-03-06')).toHaveLength(1);
+  }
+  expect(times(pass('09:00', '18:00', '2026-03-06'))).toEqual([10, '09:00', '13:30']);
+  // One that is closed again at noon goes on afterwards.
+  expect(pass('09:00', '10:00', '2026-03-09')).toHaveLength(2);
+  expect(times(pass('14:00', '23:00', '2026-03-09'))).toEqual([10, '14:00', '18:30']);
   // The drafts of the day end it as they do at night.
   at('2026-03-05T08:00:00');
   for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
   expect(pass('08:30', '18:00', '2026-03-05')).toEqual([]);
   expect(db.getCampaign(campaignId)?.status).toBe('active');
+});
+
+test('an evening that brought enough people is not made up for on the next morning', () => {
+  const { pass, db, campaignId, draft } = night();
+  db.updateCampaign(campaignId, {
+    settings: schedule({ windowStart: '20:00', windowEnd: '23:00' }),
+  });
+  db.getDb().run('UPDATE campaigns SET launched_at = ?', '2026-03-01T12:00:00.000Z');
+  expect(pass('20:00', '20:30')).toHaveLength(1);
+  for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
+  expect(pass('20:30', '23:59')).toEqual([]);
+  expect(pass('00:00', '20:00', '2026-03-03')).toEqual([]);
+  expect(pass('20:00', '20:30', '2026-03-03')).toHaveLength(1);
+  expect(pass('08:00', '08:30', '2026-03-04')).toHaveLength(1);
 });
 
 test('each campaign says what it does next, or what it waits for', () => {
