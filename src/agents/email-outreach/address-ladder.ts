@@ -27,14 +27,13 @@ export type { Person } from './candidate.ts';
 
 export interface Choice {
   verified: VerifiedEmail | null;
-  /** The person who runs the business or stands behind it; somebody else may read the address. */
+  /** `db` counts the paid look-ups. */
   person: Person | null;
 }
 
-/** `db` keeps count of what is looked up for the user's money. */
 export type Looking = ResearchContext & { db: EmailStore };
 
-/** `contacts` are the business's own. What is learned on the way is added to the candidate's research. */
+/** `contacts` are the business's own. What is found out on the way is added to the candidate's research. */
 export async function chooseAddress(
   candidate: ProspectCandidate,
   contacts: SiteContacts,
@@ -64,7 +63,10 @@ export async function chooseAddress(
   return { verified, person };
 }
 
-/** Fathers and daughters can share "j.huber": the words beside an address count before what it is made of. */
+/**
+ * Father and daughter can share "j.huber", so the words next to an address count more than the address
+ * itself.
+ */
 export const isReadBy = ({ email, reader }: EmailCandidate, { name }: Person): boolean =>
   reader ? isSamePerson(reader, name) : isNamedAfter(email, name);
 
@@ -73,7 +75,7 @@ export const theirsFirst = (emails: EmailCandidate[], person: Person | null): Em
     ? emails.toSorted((one, other) => Number(isReadBy(other, person)) - Number(isReadBy(one, person)))
     : emails;
 
-/** The first address that is worth a try; guesses come last. */
+/** The first address that passes the checks. Guessed ones come last. */
 export async function firstVerified(
   candidates: EmailCandidate[],
   context: ResearchContext,
@@ -96,7 +98,7 @@ export async function firstVerified(
 
 const isGuess = ({ method }: EmailCandidate) => method === 'pattern' || method === 'pattern-name';
 
-/** Sources also name people by what they call themselves on a site, which is no name to write to. */
+/** Sources may give a user name in place of a real name. That is no name to greet somebody with. */
 const namedPerson = ({ name, title }: ProspectCandidate): Person | null =>
   name && isName(name) ? { name, role: title ?? null } : null;
 

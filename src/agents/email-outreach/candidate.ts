@@ -29,7 +29,7 @@ export interface ProspectCandidate {
   evidence: string;
   phone?: string | null;
   location?: string | null;
-  /** A GitHub owner's public address. */
+  /** The public address of a GitHub account. */
   knownEmail?: string | null;
   /** Only from Product Hunt: a link that leads to the product's own site. */
   phOutbound?: string | null;
@@ -42,7 +42,7 @@ export interface CandidateResearch {
   personEvidence?: { url: string | null; text: string }[];
   linkedinUrl?: string;
   personObservations?: string[];
-  /** What stands beside the address on the site: often whose it is. */
+  /** The words next to the address on the site, which often tell whose address it is. */
   besideEmail?: string;
   /** Why this address, as a sentence for the user. */
   emailChoice?: string;
@@ -53,9 +53,9 @@ export interface CandidateResearch {
 export interface Person {
   name: string;
   role: string | null;
-  /** Only other people say so, not the business itself. */
+  /** Only other people say so, not the business's own site. */
   isHearsay?: boolean;
-  /** What says so on the business's own site. */
+  /** The sentence on the business's own site that names the person. */
   words?: string;
 }
 
@@ -69,7 +69,8 @@ export interface SiteContacts {
   /** The person who runs the company, as its site says. */
   owner?: Person | null;
   /**
-   * The day on which pages did not load that may show a person's address: they are read again the next day.
+   * The day on which some pages that may show a person's address did not load. They are read again the next
+   * day.
    */
   missedOn?: string;
 }
@@ -79,26 +80,32 @@ export interface ResearchContext {
   config: EmailConfig;
   chat: LlmChat;
   emit: EmitAgentEvent;
-  /** The web search that the whole application shares, so that it keeps one pace. */
+  /** The whole application shares one web search, so that its requests stay at a human pace. */
   search: WebSearch;
-  /** A page as it was sent. Rejects when it does not come, or leads into the user's own network. */
+  /**
+   * The unchanged source of a page. Rejects when the page does not load, or when it is inside the user's own
+   * network.
+   */
   httpsGetText(url: string, headers?: Record<string, string>, redirects?: number): Promise<string>;
-  /** Null when there is nothing young enough; an empty text says that somebody looked in vain. */
+  /** Null when there is no entry, or only an older one. An empty text is a remembered "nothing found". */
   cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
   cacheSet(key: string, value: unknown): void;
   /**
-   * Called when a site, a service or the model did not answer. Somebody who was not found then may be found
-   * another day, so nothing final is noted about them.
+   * Called when a site, a service or the model did not answer. Nothing final is noted about a business then,
+   * since a later look may find what is missing.
    */
   unanswered(why?: string): void;
 }
 
 export interface DiscoveryContext extends ResearchContext {
-  /** The campaign's cursors: each source moves its own. */
+  /** The campaign's cursors. Each source moves only its own. */
   state: EmailOutreachState & { perSourceOffsets: EmailSourceCursors };
   budget: { pagesLeft: number };
   /** Counts a page that was loaded. */
   bumpPages(): void;
-  /** False for a candidate that the agent has met already. To be asked last. */
+  /**
+   * False for a candidate that the agent already knows. Call it as the last check, since it marks the
+   * candidate as known.
+   */
   accept(candidate: ProspectCandidate): boolean;
 }

@@ -1,6 +1,6 @@
-// One business after the other: has it been written to, does it fit, who reads its mail, and what is there to
-// say? What costs nothing is asked first. What does not answer today says nothing about anybody: they come
-// again another day.
+// Checks one business after the other: whether it was written to before, whether it fits, who reads its mail,
+// and what to write. Free checks come first. When a site or service does not answer today, the business is
+// tried again on another day.
 
 import { say } from '../common/common.ts';
 import {
@@ -125,7 +125,7 @@ export async function qualifyAndDraftOne(
   const found = { candidate, contacts, words, scored };
   if (!verified) {
     if (contacts.missedOn) context.unanswered();
-    // Somebody who will be looked at again is not listed yet: they would be there twice.
+    // Somebody who will be looked at again is not stored yet, or they would be stored twice.
     if (isCertain || wasUnread(work, handleOf(candidate))) {
       const prospectId = emails.upsertProspect(prospectOf(found, person));
       const phone = candidate.phone || contacts.phone;
@@ -147,7 +147,7 @@ export async function qualifyAndDraftOne(
   return draftAndQueue(work, { ...found, verified, reader });
 }
 
-/** Some candidates' sites are known only now: another source may have led there before. */
+/** Some candidates' sites only become known here. Another source may have led to the same site before. */
 function judgedBySite(work: CampaignWork, candidate: ProspectCandidate): 'next' | undefined {
   const site = `domain:${candidate.domain}`;
   if (isPostponed(work, site)) return 'next';
@@ -168,11 +168,14 @@ export interface Found {
 interface Addressee {
   verified: VerifiedEmail;
   reader: Person | null;
-  /** Entered together with the draft, or not at all. */
+  /** Runs in the same transaction that stores the draft. */
   alsoEnter?(messageId: string): void;
 }
 
-/** Drafts an e-mail to somebody who fits, for the user to review. Gives its id, or how the run goes on. */
+/**
+ * Drafts an e-mail to somebody who fits, for the user to review. Gives its id, or `next` or `stop` for the
+ * run.
+ */
 export async function draftAndQueue(
   work: CampaignWork,
   { verified, reader, alsoEnter, ...found }: Found & Addressee,
@@ -208,7 +211,7 @@ export async function draftAndQueue(
       }),
   );
   if (typeof written === 'string') return written;
-  // The model takes its time: the campaign may rest by now, and the person may have asked for no more e-mail.
+  // The model took a while: meanwhile the campaign may have been paused, or the person may have opted out.
   if (config.shouldStop?.()) return 'stop';
   const known = objectionTo(work, { email, reader, candidate });
   if (known) {
@@ -241,7 +244,7 @@ export async function draftAndQueue(
   });
 }
 
-/** `person`: who reads the address; without one, who runs the business. */
+/** `person` is who reads the address, or who runs the business if that is unknown. */
 function prospectOf({ candidate, contacts, words, scored }: Found, person: Person | null) {
   const { company, domain, location, source, sourceUrl, evidence, research } = candidate;
   const { score, reasoning, observation } = scored;
@@ -260,7 +263,7 @@ function prospectOf({ candidate, contacts, words, scored }: Found, person: Perso
   };
 }
 
-/** What a person says in public about their work, where the user wants that to be read. */
+/** Adds what a person says on their public profile about their work, if the user allows reading it. */
 async function withProfile(
   { evidence, sourceUrl }: ProspectCandidate,
   context: ReturnType<typeof researchContext>,

@@ -1,6 +1,6 @@
-// Where the e-mail to somebody on the user's list goes: to the address that stands there, then to what their
-// company shows, then to what follows from their name. A list of people has notes about each of them: they
-// are for nobody else.
+// Finds the address for somebody on the user's list: the one in the list first, then one from their company's
+// site, then one guessed from their name. A list of people has personal notes on each of them, so the e-mail
+// must reach nobody else.
 
 import { isNamedAfter, type StoredListRow } from '../../../email/email.ts';
 import {
@@ -16,7 +16,7 @@ import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
 
 interface Listed {
   row: Pick<StoredListRow, 'contact_email'>;
-  /** The list names companies, so that any inbox of theirs may do. */
+  /** The list names companies, so any address of the company is fine. */
   isOfCompanies: boolean;
   candidate: ProspectCandidate;
   contacts: SiteContacts;
@@ -44,5 +44,5 @@ export async function resolveEmailForRow(
   return firstVerified(shared, context);
 }
 
-/** Inboxes that expect mail from anybody, unlike "billing" or "abuse". */
+/** Inboxes that expect mail from strangers, unlike "billing" or "abuse". */
 const FOR_STRANGERS = new Set('hello hi contact info support office sales team founder founders'.split(' '));

@@ -18,7 +18,10 @@ import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
 import { resolveEmailForRow } from './address.ts';
 import { candidateOf, companyDomain, hasPrivateAddress, labelOfRow } from './listed.ts';
 
-/** Nothing is wrong with the row: it and those after it wait. An empty message: the user stopped the work. */
+/**
+ * The cause is not the row, so this row and the rest of the list wait. The message is empty when the user
+ * stopped the work.
+ */
 export class Interrupted extends Error {}
 
 const SCORING_FAILED = 'Scoring failed — check your AI settings and retry';
@@ -57,9 +60,9 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     return { status: 'failed', failReason: 'This row talks to the agent instead of naming somebody' };
   }
 
-  // The second try ends with a verdict even when a site does not answer: some never do.
+  // The second try always gives a result, even when a site does not answer: some never do.
   let isCertain = true;
-  /** What keeps the user's own account with a finder of addresses from being asked. */
+  /** Why the user's paid service for finding addresses could not be asked. */
   let finderTrouble = '';
   const context = researchContext(work, (why) => {
     isCertain = row.attempts > 0;
@@ -107,7 +110,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   const known = { foundName, icpScore: score };
   if (score < leastFit(work) && !row.force_draft) {
     say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}).`);
-    // The site was silent, so nothing but the name was judged.
+    // The site did not answer, so only the name was judged.
     if (isSiteSilent && !words) return { ...known, status: 'failed', failReason: SITE_SILENT };
     return { ...known, status: 'low_score', failReason: reasoning || `Scored ${score}/100` };
   }
@@ -162,7 +165,7 @@ async function draftFor(
     ...found,
     verified,
     reader,
-    // A row and its draft are stored together, so that they agree at whatever moment the application ends.
+    // The row and its draft are stored in one transaction, so that a crash cannot separate them.
     alsoEnter(messageId) {
       const prospectId = emails.getMessage(messageId)?.prospect_id;
       drafted = { ...known, status: 'drafted', prospectId, messageId };
@@ -176,12 +179,12 @@ async function draftFor(
     if (latest && latest !== earlier) latest.undo = () => putBack(work, row);
     return { ...failed, ...refusal() };
   }
-  // A model that wrote nothing of use twice was at least there.
+  // The model answered both times, if with nothing usable, so the row is to blame.
   if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
   throw new Interrupted(config.shouldStop?.() ? '' : DRAFTING_FAILED);
 }
 
-/** When the next row fails in the same way, neither of them is to blame. */
+/** Waits for the next row before deciding: if that fails in the same way, neither row is to blame. */
 function inDoubt(
   work: CampaignWork,
   row: StoredListRow,
@@ -193,7 +196,10 @@ function inDoubt(
   return verdict === 'stop' ? unlessSpared(row, reason, result) : result;
 }
 
-/** Only a first failure is spared: after the second try a row makes room for the others. */
+/**
+ * The first failure puts the row back into the queue. The second one is final, so that the row does not block
+ * the others.
+ */
 function unlessSpared({ attempts }: StoredListRow, reason: string, result: ListRowResult): ListRowResult {
   if (attempts === 0) throw new Interrupted(reason);
   return result;

@@ -1,6 +1,5 @@
-// What on a site is the business's own, and whose it is. Authorities, booking portals, web designers and
-// happy customers leave names and addresses there, too: patterns collect all of them, and the model says
-// which are which.
+// Tells which names and addresses on a site belong to the business itself. Sites also name authorities,
+// booking portals, web designers and customers: patterns collect all of them, and the model sorts them.
 
 import { isNamedAfter } from '../../../email/email.ts';
 import { material, oneLine } from '../../../generation/generation.ts';
@@ -24,7 +23,7 @@ const SYSTEM = [
   'ownsDomain: false when the site belongs to somebody else, such as a portal, a directory, a newspaper or a platform.',
 ];
 
-/** What a site shows: how somebody can be reached, and what it says. */
+/** What a site shows: contacts and text. */
 export interface Shown {
   contacts: SiteContacts;
   words: string;
@@ -33,9 +32,9 @@ export interface Shown {
 const OF_OTHERS = 'This site belongs to somebody else. Only what it says of them is about them.';
 
 /**
- * What of it is the business's own. A candidate whose site turns out to be a portal's loses its domain.
- * `unreadable`: the model answered nothing of use. `unavailable`: it did not answer, and nobody knows whom a
- * letter would reach.
+ * Keeps only the business's own contacts and text. If the site turns out to belong to a portal, the candidate
+ * loses its domain. `unreadable`: the model's answer was unusable. `unavailable`: it did not answer, so
+ * nobody knows whom an e-mail would reach.
  */
 export async function ownContacts(
   candidate: ProspectCandidate,
@@ -62,7 +61,10 @@ export async function ownContacts(
   return { contacts: { ...contacts, emails: [...own, ...guessed], owner }, words };
 }
 
-/** Nobody of the business has an address there, and the next one on the same portal is another business. */
+/**
+ * The site is a portal: it has no address of this business, and its domain must not stand for the next
+ * business found there.
+ */
 function leaveSite(candidate: ProspectCandidate): void {
   const site = `domain:${candidate.domain}`;
   candidate.identityKeys = candidate.identityKeys.filter((key) => key !== site);
@@ -112,7 +114,10 @@ function addressesOf(answer: unknown, shown: EmailCandidate[]): EmailCandidate[]
 
 const NAME = /^\p{L}[\p{L}\p{N}_'’.-]* \p{L}[\p{L}\p{N}_'’. -]*$/u;
 
-/** Models know other companies' founders, too: only a name in the text counts, and its words are kept. */
+/**
+ * Models also know founders of other companies, so only a name that occurs in the text counts. The words
+ * around it are kept.
+ */
 function personIn({ name, role, words }: Record<string, unknown>, told: string[]): Person | null {
   const called = textIn(name).trim();
   const places = told.filter((line) => isNamedIn(line, called));

@@ -1,4 +1,4 @@
-// How a company says that it can be reached, from the pages where companies say so.
+// Finds out how to reach a company, from the pages where companies usually say so.
 
 import { normDomain } from '../../../email/email.ts';
 import { lowered, readableText, visibleText } from '../../../generation/generation.ts';
@@ -11,7 +11,7 @@ import { openSite, PAGES_DAYS } from './company-site.ts';
 import { passagesIn } from './passages.ts';
 
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
-/** Such pages in other languages, by their names in the front page's menu. */
+/** Names of contact pages in other languages, as they appear in the menu of the front page. */
 const CONTACT_LINKS = [
   /kontakt|contact|contatt|contato|ileti[sş]im|お問い合わせ|联系|聯絡|문의/,
   /find.us|visit.us|where.we.are|anfahrt|nous.trouver|dove.siamo|d[oó]nde.estamos|アクセス/,
@@ -20,10 +20,10 @@ const CONTACT_LINKS = [
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
 const ENOUGH_ADDRESSES = 3;
 const LONGEST_TELLING = 900;
-/** A page with more is a directory, or wants to keep somebody busy. */
+/** A page with more addresses is a directory, or a trap for robots. */
 const MOST_ADDRESSES = 50;
 
-/** Never throws. Without any address on the site, those that many companies have are guessed. */
+/** Never throws. If the site shows no address, common ones such as "info@" are guessed. */
 export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
   const name = normDomain(domain);
   const contacts: SiteContacts = { emails: [], phone: null, passages: [] };
@@ -62,7 +62,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   return contacts;
 }
 
-/** Adds what a page tells; what is known already stays as it is. */
+/** Adds what a page tells. Known values stay unchanged. */
 function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
   if (!page) return;
   const text = visibleText(page);
@@ -84,13 +84,17 @@ function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page
   contacts.phone ??= /tel:([\d+()\s.-]{7,20})/i.exec(page)?.[1].trim() || northAmericanNumber(text);
   const { title, lines } = readPageWords(page);
   if (isMissing(title)) return;
-  // Pages about a business name people without any title, too; its first one is told by `ownWords`.
+  // Pages about a business name people without a title too, so their text is kept. `ownWords` already covers
+  // the front page.
   const telling = path && mostTelling(lines, LONGEST_TELLING).replaceAll('\n', ' ');
   if (telling && !contacts.passages.includes(telling)) contacts.passages.push(telling);
   contacts.passages.push(...passagesIn(text, contacts.passages));
 }
 
-/** Some sites name an address only beside what it is for: `words` are those of their other pages. */
+/**
+ * Adds addresses that occur only in `words`, the text of the site's other pages: some sites give an address
+ * only next to its purpose.
+ */
 export function withAddressesIn(words: string, contacts: SiteContacts): SiteContacts {
   const known = contacts.emails.map(({ email }) => email);
   const found = addressesIn(words).filter((email) => !isNoise(email) && !known.includes(email));
@@ -114,7 +118,7 @@ function besideOf(text: string, email: string): string | undefined {
 
 const LINK = 400;
 
-/** What stands around a link that has other words than the address. */
+/** The text around a link whose own text is not the address. */
 function besideLinkTo(email: string, page: string): string | undefined {
   const at = lowered(page).indexOf(email);
   if (at < 0) return undefined;
