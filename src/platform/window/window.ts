@@ -140,7 +140,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const [page] = await browser.pages();
   // On a busy computer the start page loads late, and would interrupt any call made on the page before that.
   const started = () => location.protocol === 'file:' && document.readyState === 'complete';
-  const isThere = await page.evaluate(started).catch(() => false); // one question in place of ten
+  const isThere = await page.evaluate(started).catch(() => false); // cheaper than polling
   if (!isThere) await page.waitForFunction(started, { polling: 20 });
   const client = await page.createCDPSession();
 
