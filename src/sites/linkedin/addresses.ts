@@ -5,13 +5,13 @@ export const feedUrl = `${siteUrl}feed/`;
 
 export const connectionsUrl = `${siteUrl}mynetwork/invite-connect/connections/`;
 
-/** A search for the latest posts with these words. */
+/** Searches for the latest posts that contain these words. */
 export const contentSearchUrl = (keywords: string) =>
   `${siteUrl}search/results/content/?keywords=${encodeURIComponent(keywords)}&sortBy=%22date%22`;
 
 export const postUrl = (urn: string) => `${feedUrl}update/${urn}/`;
 
-/** The site's own id of a post; people and companies have other ones. Also used inside pages. */
+/** The site's own id of a post. People and companies have other kinds of ids. Also used inside pages. */
 export const POST_URN = 'urn:li:(?:activity|share|ugcPost):\\d+';
 
 /** The id of a post; empty for other addresses. */
@@ -20,7 +20,7 @@ export function postIdFromUrl(url: string): string {
     /urn:li:activity:(\d+)/,
     /activity[:-](\d+)/,
     /(?:ugcPost|share)[:-](\d+)/,
-    // The address of a post ends in some of its words and its number.
+    // The address of a post ends in a few of its words and its number.
     /-(\d{15,})/,
   ];
   for (const form of forms) {
@@ -30,7 +30,7 @@ export function postIdFromUrl(url: string): string {
   return '';
 }
 
-/** A post's lasting address, without the parts that tell how somebody came there; undefined for others. */
+/** A post's permanent address without tracking parameters; undefined for other addresses. */
 export function permalink(address: string): string | undefined {
   const url = URL.parse(address.trim());
   if (!url || !/(^|\.)linkedin\.com$/.test(url.hostname)) return undefined;

@@ -1,4 +1,4 @@
-// Publishing a comment on one post.
+// Publishes a comment on a post.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -27,7 +27,7 @@ const MOST_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
 
-/** Throws unless the site took the comment, and when the account has already commented there. */
+/** Throws when the account has already commented on the post, or when the site did not accept the comment. */
 export async function executeComment(
   page: Page,
   postUrl: string,
@@ -39,7 +39,7 @@ export async function executeComment(
   await demandNoComment(page, comments, options);
   const editor = await openCommentBox(page);
   try {
-    // The editor ignores text that arrives all at once.
+    // The editor ignores text that is inserted all at once.
     if (
       !(await fillEditor(page, editor, plainCharacters(outgoing.text, { dashes: true }), ['type', 'type']))
     ) {
@@ -81,7 +81,7 @@ const comments: Comments = {
 function readComments(dom: Dom): ShownComment[] {
   const comment = ':is([class*="comments-comment-entity"], [class*="comments-comment-item"])';
   return dom.findAll(`${comment} a[href*="/in/"]`).map((link) => {
-    // The name is followed by how the person is connected.
+    // After the name follows the degree of connection.
     const name = dom.textOf(link);
     const whole = link.closest('article') ?? link.closest(comment);
     return {
@@ -92,7 +92,7 @@ function readComments(dom: Dom): ShownComment[] {
   });
 }
 
-/** Opens the post. It takes no comments if it shows its other buttons without "Comment". */
+/** Opens the post. It does not allow comments if its other buttons are shown without "Comment". */
 export async function takesComments(page: Page, postUrl: string): Promise<boolean> {
   await navigate(page, postUrl);
   const canComment = await waitFor(() => comments.areDrawn(page), { ms: 4000 });
@@ -102,7 +102,10 @@ export async function takesComments(page: Page, postUrl: string): Promise<boolea
 const hasRepostButton = (dom: Dom) =>
   dom.findAll('button').some((button) => /^repost\b/i.test(dom.labelOf(button).trim()));
 
-/** Whether the page shows a post that a search found: lists cut texts and write hashtags differently. */
+/**
+ * Whether the page shows the post that a search found. Search results shorten texts and write hashtags
+ * differently.
+ */
 export async function showsPost(page: Page, text: string): Promise<boolean> {
   const shown = (await readPage(page, (dom) => dom.allText())).toLowerCase();
   const words = (text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? []).slice(0, TELLING_WORDS);
@@ -124,7 +127,7 @@ async function openCommentBox(page: Page): Promise<Editor> {
   }
 }
 
-/** The editor for comments, not that of an open conversation. */
+/** The editor for comments, not the one of an open conversation. */
 function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
   const editors = selectors.flatMap((selector) => dom.findAll(selector));
   const isMessage = (editor: HTMLElement) =>
@@ -135,7 +138,7 @@ function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
 function findOpener(dom: Dom): HTMLElement | undefined {
   return dom.findAll('button').find((button) => {
     const label = button.getAttribute('aria-label') ?? '';
-    // The count of comments can have the same words.
+    // The link with the number of comments can have the same text.
     return (
       /^comment$/i.test(label.trim()) ||
       (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
@@ -143,7 +146,10 @@ function findOpener(dom: Dom): HTMLElement | undefined {
   });
 }
 
-/** The button that sends. The one that opens the box has the same name, but is further from the editor. */
+/**
+ * The button that sends the comment. The one that opens the editor has the same name, but is further away
+ * from the editor.
+ */
 function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
   const [editor] = selectors.flatMap((selector) => dom.findAll(selector)).filter(dom.isVisible);
   const buttons = dom
@@ -157,7 +163,7 @@ function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
     );
   for (let around: Element | null = editor ?? null; around; around = around.parentElement) {
     const near = buttons.find((button) => around?.contains(button));
-    // The post's own box holds both the editor and the button.
+    // The post's own comment area contains both the editor and the button.
     if (near) return near;
   }
   return null;

@@ -1,15 +1,17 @@
-// The names of the controls on a person's profile, and what the site's signs say about an invitation. Pages
-// only hand over what they show; what it means is decided here.
+// The names of the controls on a person's profile, and what the site's reactions say about an invitation.
+// Page functions only return what the page shows; it is interpreted here.
 
 import { siteUrl } from './addresses.ts';
 
-/** A control's text, and its name for screen readers. */
+/** A control's visible text, and its name for screen readers. */
 export interface ControlLabel {
   text?: string;
   ariaLabel?: string;
 }
 
-/** A control's name as sources of patterns, because page functions look for it, too. */
+/**
+ * A control's name as regular expressions. They are texts, so that they can also be passed to page functions.
+ */
 export interface ControlName {
   text: string;
   ariaLabel: string;
@@ -42,12 +44,12 @@ export function deriveActionState(labels: ControlLabel[]): ActionState {
   return { connectAvailable: has(CONNECT), pendingInvitation: has(PENDING), messageAvailable: has(MESSAGE) };
 }
 
-/** Whether the site says that it sent an invitation. Notices of a failure begin with the same words. */
+/** Whether the site says that it has sent an invitation. Error messages begin with the same words. */
 export const isInviteSentNotice = (text: string): boolean =>
   /invitation (was )?sent|your invitation|invite sent/i.test(text.replace(/\s+/g, ' ')) &&
   !/\b(not|unable|failed)\b|n['’]t\b/i.test(text);
 
-/** Whether a control's address leads to the site itself: no other one is followed. */
+/** Whether a control links to the site itself. Other links are not followed. */
 export function isLinkedInNavTarget(href: string): boolean {
   const url = URL.parse(href.trim());
   const host = new URL(siteUrl).hostname.replace(/^www\./, '');
@@ -58,18 +60,18 @@ export function isLinkedInNavTarget(href: string): boolean {
   );
 }
 
-/** Whether the page shows nothing but an invitation, and stays empty afterwards. */
+/** Whether this is the special page for an invitation, which stays empty once it is sent. */
 export const isInviteShellUrl = (url: string): boolean =>
   URL.parse(url)?.pathname.toLowerCase().startsWith('/preload/') === true;
 
-/** What was seen after the click that sends an invitation. */
+/** What was observed after the click that sends an invitation. */
 export interface InviteSignals {
-  /** The click made the button disappear or disabled it. */
+  /** After the click, the button disappeared or was disabled. */
   clickTookEffect?: boolean;
   toastSeen?: boolean;
   pendingSeen?: boolean;
   dialogGone?: boolean;
-  /** The state of the profile after loading it again. */
+  /** The state of the profile after reloading it. */
   reloadedState?: Pick<ActionState, 'pendingInvitation' | 'connectAvailable'> | null;
 }
 
@@ -78,7 +80,7 @@ export interface InviteVerdict {
   by: 'toast' | 'pending' | 'dialog-closed' | 'reload' | 'click' | null;
 }
 
-/** The strongest sign decides. A dialog that closes proves nothing unless the click did something. */
+/** The strongest evidence decides. A closed dialog proves nothing unless the click had an effect. */
 export function classifyInviteConfirmation(signals: InviteSignals): InviteVerdict {
   const { clickTookEffect, toastSeen, pendingSeen, dialogGone, reloadedState } = signals;
   const confirmed = (by: InviteVerdict['by']) => ({ verdict: 'confirmed' as const, by });

@@ -1,4 +1,5 @@
-// The conversation with one person, in its own window at the bottom of the page. Others may be open, too.
+// The conversation with one person, in a small window at the bottom of the page. Others may be open at the
+// same time.
 
 import type { Page } from 'puppeteer-core';
 import type { Conversation, ConversationView } from '../messages.ts';
@@ -13,21 +14,21 @@ import { click, findOnCard, openProfile, readTopCard } from './top-card.ts';
 const PARTS = {
   composer: '.msg-form__contenteditable[contenteditable="true"], div[contenteditable="true"][role="textbox"]',
   messages: '.msg-s-message-list__event, .msg-s-event-listitem, [data-view-name="message-bubble"]',
-  /** The message alone, without its author and time. */
+  /** The text of the message, without author and time. */
   said: '.msg-s-event-listitem__body',
-  /** The element around exactly one conversation. */
+  /** The element that contains exactly one conversation. */
   around: '.msg-overlay-conversation-bubble, .msg-convo-wrapper, [class*="msg-thread"], [role="dialog"]',
   send: '.msg-form__send-button:enabled',
 };
 
 interface Person {
-  /** A pattern for the name on the profile, which does not match inside a longer word. */
+  /** A regular expression for the name on the profile. It does not match inside a longer word. */
   named: string;
   /** Paths of the profile, in lower case. */
   paths: string[];
 }
 
-/** Opens the conversation from the person's profile. Throws when there is no editor for this person. */
+/** Opens the conversation from the person's profile. Throws when no editor for this person appears. */
 export async function openConversation(
   page: Page,
   profileUrl: string,
@@ -35,9 +36,10 @@ export async function openConversation(
 ): Promise<Conversation> {
   await openProfile(page, profileUrl, options);
   const { name = '', degree } = (await readTopCard(page)) ?? {};
-  // Without a connection, this button sells or sends a paid message. A page without a name tells nothing.
+  // Without a connection, this button leads to paid messages. If the page shows no name, it cannot be used to
+  // decide.
   if (degree !== '1st') throw name ? notConnected() : new SendError(UNREAD, 'no-profile');
-  // The address of a profile can hold an id, and lead to the one with the name.
+  // The address of a profile can contain an id, and redirect to the address with the name.
   const slugs = [profileUrl, page.url()].map(plainSlug);
   const person = {
     named: name && `(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`,
@@ -60,7 +62,7 @@ export async function openConversation(
     },
     ways: [
       async (_page, editor) => {
-        // Users who have set it to send with Enter see no button.
+        // Users who have chosen to send with Enter see no button.
         if (!(await editor.evaluate(clickSend, PARTS))) await editor.press('Enter');
       },
     ],
@@ -93,12 +95,15 @@ async function openChat(page: Page, person: Person): Promise<void> {
   if (!editor) throw new SendError(NOT_INSERTED, 'no-composer');
 }
 
-/** The editor of the conversation that links to the profile, else of the only one that names the person. */
+/**
+ * The editor of the conversation that links to the profile. Without such a link, the editor of the only
+ * conversation that contains the name.
+ */
 function editorFor(dom: Dom, parts: typeof PARTS, { named, paths }: Person): HTMLElement | undefined {
   const composers = dom.findAll(parts.composer).filter(dom.isVisible);
   const isLinked = (composer: HTMLElement) => {
     const around = dom.enclosing(parts.around, composer);
-    // Comments are written in editors of the same kind.
+    // Comments use the same kind of editor.
     if (!around) return composer.matches('.msg-form__contenteditable');
     const links = dom.findAll('a[href*="/in/"]', around) as HTMLAnchorElement[];
     return links.some(({ pathname }) => paths.includes(`${pathname.replace(/\/$/, '')}/`.toLowerCase()));

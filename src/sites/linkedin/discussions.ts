@@ -1,4 +1,4 @@
-// Who takes part in a discussion: the author of a post and those who commented on it.
+// The people in a discussion: the author of a post and those who commented on it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -18,13 +18,13 @@ const COMMENTS = [
 ];
 const SHORTEST_COMMENT = 20;
 
-/** Opens the post and reads who takes part; the author comes first. */
+/** Opens the post and reads who takes part. The author comes first. */
 export async function readPostPeople(page: Page, url: string, most: number): Promise<Participant[]> {
   await visit(page, url);
   return readParticipants(page, '', most);
 }
 
-/** Like `readPostPeople`, on the page of a search, for a post whose address is not known. */
+/** Like `readPostPeople`, but in the search results, for a post whose address is not known. */
 export async function readCommenters(
   page: Page,
   post: LinkedInSearchPost,
@@ -32,7 +32,7 @@ export async function readCommenters(
 ): Promise<Participant[]> {
   const people = await readParticipants(page, post.text.slice(0, 60), most);
   if (people.length > 0 || !post.profileUrl) return people;
-  // The post may be gone from the list, but its author is known.
+  // The post may no longer be in the list, but its author is known.
   const { profileUrl, author, text } = post;
   return [{ role: 'author', profileUrl, name: author, headline: '', hook: text.slice(0, 1200) }];
 }
@@ -65,7 +65,7 @@ interface Said {
 export function participantsIn({ author, comments }: Discussion, most: number): Participant[] {
   const people = new Map<string, Participant>();
   const add = ({ links, text, headline }: Said, role: Participant['role']) => {
-    // The first link is the writer; people whom they mention come later.
+    // The first link is the author of the comment. The next ones are people whom they mention.
     const slug = linkedinSlug(links[0]?.href);
     if (!slug || people.has(slug)) return;
     const own = links.filter(({ href }) => linkedinSlug(href) === slug).map((link) => link.text);
@@ -97,7 +97,7 @@ const showComments: Action<[wish: { opening: string; control: string; rows: stri
         ? /^see\b.*\bmore comments?/i.test(name)
         : /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i.test(name);
     };
-    // Buttons first: links may lead to another page.
+    // Buttons first, since links may lead to another page.
     const controls = ['button, [role="button"]', 'a'].flatMap((kind) => dom.findAll(kind, post));
     const control = controls.find(isAsked);
     control?.scrollIntoView({ block: 'center', behavior: 'instant' });

@@ -1,4 +1,5 @@
-// Signs that an invitation is out. The site says so only for seconds, and closes the dialog in any case.
+// Evidence that an invitation was sent. The site says so only for a few seconds, and closes the dialog in any
+// case.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -10,14 +11,17 @@ import { readTopCard } from './top-card.ts';
 const NOTICES = '.artdeco-toast-item, [role="alert"], [aria-live]';
 const ROUNDS_MS = 24_000;
 const EVERY_MS = 800;
-/** How long the dialog must be gone, since it is replaced between two steps. */
+/** How long the dialog must be gone. It also disappears for a moment between two steps. */
 const GONE_MS = 2000;
 
-/** Call this before the click; `forgetNotices` ends it. */
+/** Call this before the click. `forgetNotices` ends it. */
 export const watchNotices = (page: Page): Promise<void> => actOnPage(page, watch, NOTICES);
 export const forgetNotices = (page: Page): Promise<void> => actOnPage(page, forget).catch(() => {});
 
-/** What the page shows after the click on `button`, until something is certain. `field` held the note. */
+/**
+ * What the page shows after the click on `button`. Waits until the result is clear. `field` contained the
+ * note.
+ */
 export async function seeWhatBecomes(
   page: Page,
   button: ElementHandle<Element>,
@@ -52,7 +56,7 @@ export async function seeWhatBecomes(
   return signals;
 }
 
-/** Whether the button is gone or disabled. If not, the click had no effect. */
+/** Whether the button is gone or disabled. If it is not, the click had no effect. */
 const isUsedUp = (button: ElementHandle<Element>): Promise<boolean> =>
   button
     .evaluate(
@@ -64,7 +68,7 @@ interface Watched {
   __tarvoInvite?: { toasts: string[]; dialogs: Map<Element, string>; observer: MutationObserver };
 }
 
-/** Records notices as they appear, because they are gone again before a slow look. */
+/** Records notices when they appear, since they are gone again before the next check. */
 const watch: Action<[notices: string], void> = {
   run(dom, notices) {
     const toasts: string[] = [];
@@ -91,7 +95,7 @@ const forget: Action<[], void> = {
   },
 };
 
-/** The site's notices since `watchNotices`. */
+/** The site's notices since `watchNotices` was called. */
 function readSigns(dom: Dom, fields: string) {
   const { toasts = [], dialogs: before } = (window as Window & Watched).__tarvoInvite ?? {};
   const dialogs = dom

@@ -1,5 +1,5 @@
-// Inviting a person to connect, with a note. The site shows for only a few seconds whether the invitation was
-// sent, and closes the dialog in any case, so several signs are checked before it counts as sent.
+// Invites a person to connect, with a note. The site shows the result only for a few seconds, and closes the
+// dialog in any case. So several pieces of evidence are checked before an invitation counts as sent.
 
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { emptyEditor, fillEditor } from '../editor.ts';
@@ -28,11 +28,11 @@ import {
 
 export const MOST_IN_NOTE = 200;
 const DIALOG = { within: ['[role="dialog"]'], all: true, controls: 'button' };
-/** The dialog with the note; the site keeps other dialogs ready. */
+/** The dialog with the note. The page also contains other dialogs that are not visible. */
 const NOTE_DIALOG = { ...DIALOG, within: ['[role="dialog"]:has(textarea)'] };
 const NOTE_FIELD = 'textarea#custom-message, textarea[name="message"], [role="dialog"] textarea';
 
-/** Throws when no invitation was sent, and a `RestrictionError` when the site restricts the account. */
+/** Throws when no invitation was sent. A `RestrictionError` means that the site restricts the account. */
 export async function sendInvitation(
   page: Page,
   profileUrl: string,
@@ -73,7 +73,7 @@ export async function sendInvitation(
   }
 }
 
-/** Opens the empty field for a note, from the person's profile. */
+/** Opens the empty field for a note from the person's profile. */
 export async function openNote(page: Page): Promise<ElementHandle<Element>> {
   const card = await readTopCard(page);
   if (card?.degree === '1st' && !card.connectAvailable) {
@@ -99,7 +99,9 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
   return field;
 }
 
-/** Looks at the profile again. If the page shows no person, the invitation may still be out. */
+/**
+ * Checks the profile again. If the page shows no person, it is still possible that the invitation was sent.
+ */
 async function lookAgain(
   page: Page,
   signals: InviteSignals,
@@ -121,14 +123,20 @@ async function lookAgain(
   return { ...sent, unconfirmed: true };
 }
 
-/** Where the invitation should be: on the profile, or on a page of its own, which may name the person. */
+/**
+ * The page on which to send the invitation: the profile, or a special page. That page may name another
+ * person, and then the profile is used.
+ */
 function placeOf(page: Page, profile: string): string {
   if (!isInviteShellUrl(page.url())) return profile;
   const slug = new URL(page.url()).searchParams.get('vanityName');
   return slug && plainSlug(slug) !== plainSlug(profile) ? profile : page.url();
 }
 
-/** Leaves the empty page. A failure here must not look like one of the invitation, which is settled. */
+/**
+ * Leaves the empty page. The invitation has already been handled, so an error here must not look like a
+ * failed invitation.
+ */
 async function leaveInviteShell(page: Page, profileUrl: string): Promise<void> {
   if (!isInviteShellUrl(page.url())) return;
   await navigate(page, profileUrl).catch((error) =>

@@ -1,6 +1,6 @@
 // LinkedIn as a logged-in person uses it: searching posts, writing posts and comments, and noticing when the
-// site restricts the account. Everything works on the page it is given and neither opens nor closes pages.
-// Whom to answer and what to write is decided elsewhere.
+// site restricts the account. All functions work on the given page, and neither open nor close pages. The
+// agents decide whom to answer and what to write.
 
 export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, postIdFromUrl } from './addresses.ts';
@@ -22,7 +22,7 @@ export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';
 export { type LinkedInSearchPost, searchPosts } from './results.ts';
 
-/** The post, for taking its picture; the first selector that matches counts. */
+/** The post, for taking a screenshot of it. The first selector that matches is used. */
 export const postElement = [
   '.feed-shared-update-v2',
   '.fie-impression-container',

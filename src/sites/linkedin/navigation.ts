@@ -1,4 +1,4 @@
-// Moving about the site, and noticing when the site objects to it.
+// Moves between the pages of the site, and notices when the site restricts the account.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -8,13 +8,13 @@ import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
 import { feedUrl } from './addresses.ts';
 
-/** The site sends strangers to these pages, and people whom it checks. */
+/** The site sends visitors to these pages when they are not logged in, or when it wants to check them. */
 export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/authwall', '/uas'];
 
 const RESTRICTIONS =
   /security verification|verify your identity|unusual activity|temporarily restricted|invitation limit|weekly limit|captcha/i;
 
-/** Parts of the page with posts, comments and messages, which can hold any words. */
+/** Parts of the page with posts, comments and messages, which can contain any words. */
 const WRITTEN_BY_PEOPLE = [
   '[data-testid="lazy-column"]',
   '[role="listitem"]',
@@ -29,7 +29,7 @@ const WRITTEN_BY_PEOPLE = [
   'textarea',
 ].join(', ');
 
-/** The site restricts the account: anything that agents do there now makes it worse. */
+/** The site restricts the account. Anything that agents do there now makes it worse. */
 export class RestrictionError extends Error {
   constructor(phrase: string) {
     super(`LinkedIn safety stop: ${phrase}`);
@@ -37,13 +37,13 @@ export class RestrictionError extends Error {
   }
 }
 
-/** Whether the site objects to being read, whatever page it was. */
+/** Whether the site refuses to be read, regardless of the page. */
 export const isObjection = (error: unknown): boolean =>
   error instanceof RestrictionError || error instanceof RateLimitError;
 
 /**
- * Loads a page and gives it time. Throws `RateLimitError` on status 429, `RestrictionError` when the site
- * says that it restricts the account, and every other failure as `safeGoto` does.
+ * Loads a page and gives it time. Throws a `RateLimitError` on status 429, a `RestrictionError` when the site
+ * says that it restricts the account, and for any other failure the same errors as `safeGoto`.
  */
 export async function navigate(
   page: Page,
@@ -52,15 +52,15 @@ export async function navigate(
 ): Promise<void> {
   await load(page, url, 'linkedin', options);
   await pause(settleMs);
-  // A login page may show the same words: that is for the user to solve.
+  // A login page may contain the same words. Only the user can deal with that.
   const phrase = isLoginPage(page) ? undefined : await readRestriction(page);
   if (phrase) throw new RestrictionError(phrase);
 }
 
-/** Loads a page and waits as long as a reader would, but not when the user is waiting for it. */
+/** Loads a page and stays on it as long as a reader would, unless the user is waiting for the result. */
 export async function visit(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await navigate(page, url);
-  // Logging in leads through pages with this path, too.
+  // The login process also uses pages with this path.
   if (isLoginPage(page) && /\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
@@ -71,7 +71,7 @@ export async function visit(page: Page, url: string, { isAwaited = false } = {})
   demandPlace(page, place);
 }
 
-/** Throws when the page has changed, since the user may click on something meanwhile. */
+/** Throws when another page is open now, since the user may have clicked on something in the meantime. */
 export function demandPlace(page: Page, place: string): void {
   const pathOf = (url: string) => new URL(url).pathname.replace(/\/+$/, '').toLowerCase();
   if (pathOf(page.url()) === pathOf(place)) return;
@@ -93,7 +93,7 @@ export function demandLogin(page: Page): void {
 }
 
 /**
- * The words with which the site says that it restricts the account. Texts that people wrote are left out,
+ * The words with which the site says that it restricts the account. Texts that people wrote are ignored,
  * unless `everywhere` is set.
  */
 export async function readRestriction(page: Page, { everywhere = false } = {}): Promise<string | undefined> {

@@ -1,5 +1,5 @@
-// People in the site's lists: results of a search for people, and the user's own connections. The page gives
-// the lines of each row; what each line means is decided here.
+// People in the site's lists: results of a people search, and the user's own connections. Page functions
+// return the lines of each row; they are interpreted here.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,11 +13,11 @@ import { scrollDown } from './results.ts';
 export interface FoundPerson {
   profileUrl: string;
   name: string;
-  /** The line below the name; empty where the list shows none. */
+  /** The line below the name; empty when the list shows none. */
   headline: string;
-  /** What the list tells about the person: what they wrote, or what they do. */
+  /** What the list says about the person: what they wrote, or what they do. */
   hook: string;
-  /** The degree of connection; undefined where the list does not tell. */
+  /** The degree of connection; undefined when the list does not show it. */
   degree?: '1st' | '2nd' | '3rd';
 }
 
@@ -25,7 +25,7 @@ export interface ListedPerson {
   href: string;
   /** The text of the link to the profile. */
   link: string;
-  /** The lines of the whole row. */
+  /** All lines of the row. */
   lines: string[];
 }
 
@@ -47,7 +47,9 @@ export async function searchPeople(page: Page, url: string): Promise<FoundPerson
   return peopleIn(await readPage(page, readRows, RESULT_ROW)).slice(0, MOST_FOUND);
 }
 
-/** The user's next connections, and where the next look continues: at 0 after the last ones. */
+/**
+ * The user's next connections, and the position where the next call should continue: 0 after the last ones.
+ */
 export async function readConnections(
   page: Page,
   offset: number,
@@ -57,7 +59,8 @@ export async function readConnections(
   for (let step = 0; step < MOST_STEPS; step++) {
     await actOnPage(page, scrollDown, 1400);
     await pause(1200 + Math.random() * 700);
-    // Wait for more rows: a slow list would seem to end here, and be read from its start each time.
+    // Wait for more rows. If the list loads slowly, it would seem to end here, and would be read from the
+    // beginning each time.
     const longer = await waitFor(
       async () => {
         const now = connectionsIn(await readPage(page, readRows, CONNECTION_ROW));
@@ -67,7 +70,7 @@ export async function readConnections(
     );
     if (!longer) break;
     found = longer;
-    // Read one more than wanted, which shows that the list goes on.
+    // Read one more than needed, to see whether the list continues.
     if (found.length > offset + CONNECTIONS) break;
   }
   const { start, slice, nextOffset } = connectionWindow(found, offset);
@@ -112,11 +115,11 @@ function once(rows: ListedPerson[], read: (row: ListedPerson) => FoundPerson | u
   return [...people.values()];
 }
 
-/** Lines of a row that are not the person's own words. */
+/** Lines of a row that the site adds, and that are not about the person. */
 const FRAME =
   /^([•·]|(1st|2nd|3rd)\+?\b|status is|(message|connect|follow|following|pending)\b|view\b.*profile)/i;
 
-/** The name without the badges that links to people also hold. */
+/** The name without the badges that the link also contains. */
 export const cleanName = (link: string): string =>
   link
     .trim()
@@ -131,7 +134,7 @@ const BADGES = [
   /\b(1st|2nd|3rd)\+?\s+degree\b/i,
 ];
 
-/** The degree of connection to the user. "1st time founder" does not count as one. */
+/** The degree of connection to the user. "1st time founder" is not one. */
 export function degreeFrom(text: string): FoundPerson['degree'] {
   for (const line of text.split('\n')) {
     for (const badge of BADGES) {

@@ -1,5 +1,5 @@
-// Finding the address of a post that a search shows without one. The post's menu can copy it; here the page's
-// own call for that is caught, so that the user's clipboard stays as it is.
+// Finds the address of a post that a search shows without one. The post's menu has an item that copies it.
+// The page's call to the clipboard is intercepted, so that the user's clipboard does not change.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -14,7 +14,10 @@ const NEEDLE = 40;
 
 type Found = { state: 'missing' | 'no-menu' | 'menu-open' } | { state: 'named'; urn: string };
 
-/** Starts on the page of the search, and may end on the post's. Undefined when no address was found. */
+/**
+ * Starts on the page of the search, and may end on that of the post. Resolves to undefined when no address
+ * was found.
+ */
 export async function resolvePermalink(
   page: Page,
   { text, authorSlug }: Pick<LinkedInSearchPost, 'text' | 'authorSlug'>,
@@ -52,7 +55,7 @@ async function findRow(page: Page, needle: string, slug: string): Promise<Found>
   return { state: 'missing' };
 }
 
-/** Follows the site's notice that the link was copied, which offers to open the post. */
+/** Follows the link in the notice that the address was copied. */
 async function followNotice(page: Page): Promise<string | undefined> {
   const before = page.url();
   if (!(await actOnPage(page, clickViewPost, NOTICES))) return undefined;
@@ -93,7 +96,7 @@ const openMenu: Action<
   },
 };
 
-/** The listener for copied links, kept on the page's own window. */
+/** The listener for copied links, stored on the page's `window`. */
 interface Listening {
   tarvoCopied?: {
     links: string[];
@@ -123,7 +126,7 @@ const listenForCopies: Action<[notices: string], void> = {
       links,
       oldNotices: new Set(dom.findAll(notices)),
       stop() {
-        // This uncovers the browser's own functions.
+        // Removes our replacements, so that the browser's own functions are used again.
         Reflect.deleteProperty(clipboard, 'writeText');
         Reflect.deleteProperty(clipboard, 'write');
         removeEventListener('copy', hear);
@@ -144,7 +147,7 @@ const clickCopyLink: Action<[], boolean> = {
     const name = 'copy link to post';
     const items = dom.findAll('div, span, li, button, [role="button"], [role="menuitem"]').filter(
       (element) =>
-        // Skip longer elements first: the visible text takes long to compute.
+        // Skip long elements first, since computing the visible text is slow.
         (element.textContent ?? '').length < 3 * name.length && dom.textOf(element).toLowerCase() === name,
     );
     const size = (element: Element) => element.querySelectorAll('*').length;

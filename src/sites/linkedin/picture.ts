@@ -1,4 +1,4 @@
-// A picture for a post that is being written.
+// Adds a picture to a post that is being written.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -7,9 +7,12 @@ import { waitFor } from '../polling.ts';
 
 const CHOOSER_MS = 3000;
 
-/** Attaches a picture. False when the site takes none: the post is good without it. */
+/**
+ * Attaches a picture. Resolves to false when the site does not accept it; the post can be published without
+ * it.
+ */
 export async function attachPicture(page: Page, file: string): Promise<boolean> {
-  // Waiting for the file chooser keeps the system's own dialog from opening on the user's screen.
+  // While we wait for the file chooser, the system does not open its own dialog on the user's screen.
   const chooser = page.waitForFileChooser({ timeout: CHOOSER_MS }).catch(() => undefined);
   const isAsked = await actOnPage(page, clickPhoto);
   await pause(1000);
@@ -25,7 +28,7 @@ export async function attachPicture(page: Page, file: string): Promise<boolean> 
   return true;
 }
 
-/** Clicks the composer's button for photos, not the one on the feed behind it, which begins another post. */
+/** Clicks the photo button of the composer. The feed behind it has one too, which starts another post. */
 const clickPhoto: Action<[], boolean> = {
   run(dom) {
     const buttons = dom.findAll('[role="dialog"] button[aria-label]');

@@ -1,4 +1,4 @@
-// Publishing a new post, with a picture or without.
+// Publishes a new post, with or without a picture.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -21,7 +21,10 @@ const OPENERS = [
 const EDITORS =
   'div.ProseMirror[contenteditable="true"], .ql-editor[contenteditable="true"], [role="textbox"][contenteditable="true"]';
 
-/** Posts on the feed. Returns the post's address if the site shows it; throws if the text was not taken. */
+/**
+ * Publishes a post from the feed. Returns its address if the site shows it. Throws when the text was not
+ * accepted.
+ */
 export async function executePost(
   page: Page,
   outgoing: Outgoing,
@@ -34,7 +37,7 @@ export async function executePost(
     await write(page, editor, text);
     const hasPicture = picture !== undefined && (await attachPicture(page, picture));
     if (picture) {
-      // The composer may have been replaced after the picture was shown.
+      // The site may have replaced the composer after the picture was added.
       editor = await findEditor(page);
       if (lettersOf(await readEditor(editor)) !== lettersOf(text)) await write(page, editor, text);
     }
@@ -92,7 +95,7 @@ const clickOpener: Action<[selectors: string[]], boolean> = {
   },
 };
 
-/** The editor for posts: conversations and comments can be open on the same page. */
+/** The editor for posts. Conversations and comments can be open on the same page. */
 function pickEditor(dom: Dom, selector: string): HTMLElement | null {
   const editors = dom.findAll(selector);
   const isOther = (editor: HTMLElement) =>
@@ -102,7 +105,10 @@ function pickEditor(dom: Dom, selector: string): HTMLElement | null {
   return inDialog ?? editors.find((editor) => !isOther(editor)) ?? null;
 }
 
-/** The "Post" button, enabled once the site took the text. Others are called "Post to …" or "Repost". */
+/**
+ * The "Post" button, which is enabled once the site has accepted the text. Other buttons are called "Post to
+ * …" or "Repost".
+ */
 function findPostButton(dom: Dom, editors: string): HTMLElement | null {
   const dialogs = dom.findAll('[role="dialog"]').filter((dialog) => dom.find(editors, dialog));
   const names = (button: HTMLElement) => [dom.textOf(button), button.getAttribute('aria-label') ?? ''];

@@ -1,5 +1,5 @@
-// What a profile says about its person, and a company's page about the company. Pages give their lines; what
-// they mean is worked out here.
+// What a profile says about its person, and a company's page about the company. Page functions return lines
+// of text; they are interpreted here.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -15,15 +15,15 @@ export interface LinkedInProfile extends ProfileActionState {
   headline: string;
   location: string;
   about: string;
-  /** The title of the present job. */
+  /** The title of the current job. */
   title: string;
   company: string;
-  /** The address of the company's page; empty if it has none. */
+  /** The address of the company's page; empty when there is none. */
   companyUrl: string;
   employmentType: string;
   tenure: string;
   roleDesc: string;
-  /** The person's latest posts, the newest first, as far as the profile shows them. */
+  /** The person's latest posts, newest first, as far as the profile shows them. */
   posts: string[];
 }
 
@@ -64,7 +64,7 @@ export async function readCompany(page: Page, slug: string): Promise<LinkedInCom
   return { ...companyIn(name, lines), url };
 }
 
-/** A company's name in addresses, in lower case; undefined for any other address. */
+/** A company's name in its address, in lower case; undefined for any other address. */
 export function companySlug(address: string): string | undefined {
   const url = URL.parse(address, siteUrl);
   if (!url || !/(^|\.)linkedin\.com$/.test(url.hostname)) return undefined;
@@ -96,7 +96,7 @@ export interface ProfileLines {
   /** The lines of the first job. */
   job: string[];
   companyLinks: string[];
-  /** The present company in the card at the top: its name, and where the link leads. */
+  /** The current company in the card at the top: its name and link. */
   current: { label: string; href: string } | null;
 }
 
@@ -140,7 +140,7 @@ function headlineBelow(name: string, lines: string[]): string {
 const scrollOn: Action<[], void> = { run: () => scrollBy(0, Math.round(innerHeight * 0.85)) };
 const scrollBack: Action<[], void> = { run: () => scrollTo(0, 0) };
 
-/** Whether the jobs are drawn: their heading comes long before them. */
+/** Whether the jobs are shown. Their heading appears long before them. */
 function hasExperience(dom: Dom): boolean {
   const section = dom.findAll('section').find((one) => /^experience/i.test(dom.textOf(dom.find('h2', one))));
   if (!section) return false;

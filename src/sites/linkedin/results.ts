@@ -1,4 +1,5 @@
-// Posts in the site's search results. The list drops rows that are out of view, so it is read in pieces.
+// Posts in the site's search results. Rows that are out of view are removed from the page, so the list is
+// read piece by piece.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -15,19 +16,19 @@ export interface LinkedInSearchPost {
   text: string;
   /** The author's name as the site shows it. */
   author: string;
-  /** The author's name in the address of their profile; empty when the row names nobody. */
+  /** The name in the address of the author's profile; empty when the row shows no author. */
   authorSlug: string;
   profileUrl: string | null;
-  /** Empty when the row does not tell the id. */
+  /** Empty when the row does not contain the id. */
   postId: string;
-  /** Tells the post from others when it has no id. */
+  /** Identifies the post when it has no id. */
   contentKey: string;
-  /** Null when the row shows no address; `resolvePermalink` may find it. */
+  /** Null when the row contains no address. `resolvePermalink` may find it. */
   url: string | null;
   comments: number;
 }
 
-/** What a row shows; what it means is decided elsewhere. */
+/** The raw content of a row, which is interpreted elsewhere. */
 export interface ResultRow {
   text: string;
   author: string;
@@ -36,7 +37,7 @@ export interface ResultRow {
   comments: number;
 }
 
-/** The latest posts first. `onProgress` is called with their number whenever it grows. */
+/** Finds the latest posts first. `onProgress` is called with their number whenever it increases. */
 export async function searchPosts(
   page: Page,
   keywords: string,
@@ -85,7 +86,7 @@ export const scrollDown: Action<[by: number], void> = {
   run: (_dom, by) => scrollBy(0, by),
 };
 
-/** Clicks the button with which some lists load more. */
+/** Clicks the button that loads more rows. Only some lists have one. */
 const loadMore: Action<[], void> = {
   run(dom) {
     const buttons = dom.findAll('button, [role="button"]');
@@ -93,13 +94,13 @@ const loadMore: Action<[], void> = {
   },
 };
 
-/** The rows of a search for posts, in either of the site's layouts. */
+/** The rows of a post search, in both layouts of the site. */
 export const POST_ROWS =
   '[data-testid="lazy-column"] > *, main [role="listitem"], [data-urn], li.reusable-search__result-container';
 export const POST_TEXTS =
   '[data-testid="expandable-text-box"], .update-components-text, .feed-shared-update-v2__description, [data-test-id="main-feed-activity-card__commentary"]';
 
-/** Rows that hold a post, in the order of the page. */
+/** The rows that contain a post, in the order of the page. */
 function readResults(dom: Dom, postUrn: string, rows: string, texts: string): ResultRow[] {
   const found = dom.findAll(rows);
   const outermost = found.filter((row) => !row.parentElement?.closest(rows));

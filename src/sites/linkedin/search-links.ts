@@ -1,8 +1,8 @@
-// Links to searches and posts that the user pastes, brought to one form.
+// Normalises links to searches and posts that the user pastes.
 
 import { POST_URN, siteUrl } from './addresses.ts';
 
-/** A search for people, with the user's filters kept; undefined for any other link. */
+/** The address of a people search, with the user's filters; undefined for any other link. */
 export function normalizePeopleSearchUrl(pasted: string): string | undefined {
   const url = onSite(pasted, siteUrl);
   if (!url || !/^\/search\/results\/people\/?$/i.test(url.pathname)) return undefined;
@@ -12,12 +12,12 @@ export function normalizePeopleSearchUrl(pasted: string): string | undefined {
 }
 
 export interface PeopleSearch {
-  /** The words to search for, such as a job title. */
+  /** The search words, such as a job title. */
   query: string;
-  /** Degrees of connection to the user: "F" for the first, "S" for the second, "O" for all further ones. */
+  /** Degrees of connection to the user: "F" for the first, "S" for the second, "O" for all others. */
   network: string[];
   verified: boolean;
-  /** Empty for people of every language. */
+  /** Empty for people of any language. */
   profileLang: string;
 }
 
@@ -34,15 +34,15 @@ export const peopleUrlWithPage = (base: string, page: number): string =>
 
 const POST = new RegExp(`^/(posts/|feed/update/${POST_URN})`, 'i');
 
-/** The one form of a post's address; undefined for any other link. */
+/** The canonical address of a post; undefined for any other link. */
 export function canonicalPostUrl(pasted: string): string | undefined {
-  // Links in notifications have encoded ids.
+  // Links in notifications contain URL-encoded ids.
   const path = onSite(pasted)?.pathname.replace(/%3A/gi, ':');
   return path && POST.test(path) ? `${siteUrl}${path.slice(1).replace(/\/+$/, '')}/` : undefined;
 }
 
 function onSite(pasted: string, base?: string): URL | undefined {
-  // Links may lack "https://": input fields show them like that, and some browsers copy them so.
+  // Links may lack "https://", since input fields and some browsers hide it.
   const link = pasted.trim().replace(/^(?=([\w-]+\.)*linkedin\.com\/)/i, 'https://');
   const url = URL.parse(link, base);
   return url && /^https?:$/.test(url.protocol) && /(^|\.)linkedin\.com$/.test(url.hostname) ? url : undefined;

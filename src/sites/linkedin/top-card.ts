@@ -1,5 +1,5 @@
 // The card at the top of a profile, with the controls for this person. Controls elsewhere on the page belong
-// to other people: a click there could write to the wrong person.
+// to other people, so a click there could write to the wrong person.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -16,25 +16,28 @@ import {
 } from './controls.ts';
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
-/** The controls are drawn after the person, who may be late as well. Some people have no controls. */
+/**
+ * How long to wait for the controls. They appear after the person, who may be late as well. Some people have
+ * no controls.
+ */
 const CONTROLS_MS = 4000;
 const PERSON_MS = 8000;
 
-/** A part of the page in which controls are searched. */
+/** A part of the page in which to look for controls. */
 export interface Region {
-  /** Selectors: the first one that matches counts; with `all`, every one. */
+  /** Selectors for the part. The first one that matches is used, or all of them if `all` is set. */
   within: string[];
   all?: boolean;
   controls: string;
 }
 
-/** Class names change, while the end of this id has stayed the same. */
+/** Class names change, but the end of this id has stayed the same. */
 const CARD: Region = {
   within: ['main [id$="Topcard"]', '[id$="Topcard"]', 'main .pv-top-card', 'main section', 'main'],
   controls: 'button, a, [role="button"]',
 };
 
-/** In a menu any element can be a control, and hold another one that does the work. */
+/** In a menu, any element can be a control, and can contain the element that handles the click. */
 const MENU: Region = {
   within: ['[role="menu"]', '.artdeco-dropdown__content', '[data-radix-menu-content]'],
   all: true,
@@ -46,13 +49,14 @@ export interface ProfileActionState extends ActionState {
 }
 
 export interface TopCard extends ProfileActionState {
-  /** The name as the page shows it; conversations and invitations use the same one. */
+  /** The name as the page shows it. Conversations and invitations use the same one. */
   name: string;
 }
 
 export async function openProfile(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await visit(page, url, { isAwaited });
-  // Without the time that a reader takes, the card may not be drawn yet.
+  // When the user is waiting, we do not stay on the page as long as a reader would. So wait until the card is
+  // shown.
   if (isAwaited) {
     await waitFor(async () => (await readTopCard(page))?.name, { ms: PERSON_MS });
     await waitForControls(page);
@@ -77,7 +81,7 @@ async function waitForControls(page: Page): Promise<void> {
   await waitFor(hasControls, { ms: CONTROLS_MS, everyMs: 500 });
 }
 
-/** Also looks into the menu where "Connect" hides for some people, and closes it again. */
+/** For some people, "Connect" is in a menu. So this also opens the menu, and closes it again. */
 export async function readProfileActionState(page: Page): Promise<ProfileActionState> {
   await waitForControls(page);
   const card = await readTopCard(page);
@@ -99,7 +103,7 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
   return { ...state, connectAvailable, pendingInvitation };
 }
 
-/** The first control of this name that can be clicked. */
+/** The first control with this name that can be clicked. */
 export const findIn = (
   page: Page,
   region: Region,
@@ -111,7 +115,7 @@ export const findOnCard = (page: Page, name: ControlName) => findIn(page, CARD, 
 export const click = (control: ElementHandle<Element>): Promise<void> =>
   control.evaluate((element) => (element as HTMLElement).click());
 
-/** Clicks "Connect" on the card or in its menu. False when there is none. */
+/** Clicks "Connect" on the card or in its menu. Resolves to false when there is none. */
 export async function clickLinkedInConnect(page: Page): Promise<boolean> {
   const connect = (await findOnCard(page, CONNECT)) ?? (await findInMenu(page, CONNECT));
   if (!connect) return false;
@@ -121,7 +125,7 @@ export async function clickLinkedInConnect(page: Page): Promise<boolean> {
   await click(connect);
   await pause(1500);
   const hasDialog = await readPage(page, (dom) => dom.findAll('[role="dialog"]').some(dom.isVisible)).catch(
-    () => false, // the link is on its way
+    () => false, // the page is already following the link
   );
   if (!hasDialog && isLinkedInNavTarget(link)) await navigate(page, link);
   return true;
@@ -131,13 +135,13 @@ async function findInMenu(page: Page, name: ControlName): Promise<ElementHandle<
   const more = await findOnCard(page, MORE_ACTIONS);
   if (!more) return undefined;
   await click(more);
-  // Some layouts draw the menu into the card.
+  // In some layouts, the menu is part of the card.
   const look = async () =>
     (await findIn(page, MENU, name)) ?? (await findIn(page, { ...CARD, controls: MENU.controls }, name));
   return waitFor(look, { ms: 6000 });
 }
 
-/** The text and controls of a region. */
+/** The text and the controls of a part of the page. */
 function region(dom: Dom, { within, all, controls }: Region) {
   const shown = within
     .map((selector) => dom.findAll(selector).filter(dom.isVisible))
@@ -163,7 +167,7 @@ function findControl(dom: Dom, { within, all, controls }: Region, name: ControlN
     .flatMap((root) => dom.findAll(controls, root))
     .filter((one) => dom.isVisible(one) && !one.matches(':disabled, [aria-disabled="true"]'))
     .filter((one) => fits(name.text, dom.textOf(one)) || fits(name.ariaLabel, one.ariaLabel));
-  // Elements around a link have the same text, but a click on them may do nothing.
+  // The elements around a link have the same text, but a click on them may do nothing.
   return (
     found.find((one) => one.matches('button, a, [role="menuitem"], [role="button"]')) ?? found[0] ?? null
   );
