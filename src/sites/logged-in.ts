@@ -1,4 +1,5 @@
-// The account with which the user is logged in on a site. Few pages show it, so it is kept until logout.
+// The account with which the user is logged in on a site. Few pages show it, so it is remembered until the
+// user logs out.
 
 import type { BrowserContext, Page } from 'puppeteer-core';
 import {
@@ -15,22 +16,22 @@ import { SendError } from './outgoing.ts';
 interface Known {
   session: string;
   account?: SiteAccount;
-  /** When the site was last asked for the account. */
+  /** When we last asked the site for the account. */
   askedAt?: Ms;
 }
 
 const logins = new WeakMap<BrowserContext, Map<LoginPlatform, Known>>();
 
 export interface Moment {
-  /** The page may be left for the one that shows the account. */
+  /** We may leave the current page and open the one that shows the account. */
   mayLeave?: boolean;
-  /** The page may have been open for long, and show who was logged in before. */
+  /** The page may have been open for a long time, and may show an account that was logged in before. */
   isOld?: boolean;
 }
 
 /**
- * The account; undefined when the site shows it nowhere. Throws when the user has logged in anew since the
- * site was asked, and the page must not be left.
+ * The account; undefined when the site does not show it. Throws when the user has logged in again since we
+ * last asked the site, and the page must not be left.
  */
 export async function loggedInAs(
   page: Page,
@@ -51,7 +52,7 @@ export async function loggedInAs(
   const isOther = kept !== undefined && shown !== undefined && shown.name !== kept.name;
   let account = kept && !isOther ? { ...kept, ...shown } : shown;
   let askedAt = isSame ? before.askedAt : undefined;
-  // Some pages show only a name, while agents may know people by another one.
+  // Some pages show only a name, while the agent's settings may contain another identifier of the account.
   const isWhole = account !== undefined && (account.id !== undefined || !login.isAccount);
   const isAsked = Date.now() - (askedAt ?? 0) < HOUR;
   if (session && mayLeave && ((isOther && isOld) || !(isWhole || isAsked))) {
