@@ -1,4 +1,5 @@
-// How each platform shows whether the user is logged in, and as whom. When a site changes, mend it here.
+// How each platform shows whether the user is logged in, and with which account. When a site changes, fix it
+// here.
 
 import type { Page } from 'puppeteer-core';
 import type { LoginPlatform, PlatformLogin, SiteAccount } from '../browser/browser.ts';
@@ -21,7 +22,7 @@ import { readAccount as readX } from './x/account.ts';
 import { homeUrl as xHome } from './x/addresses.ts';
 import { LOGGED_OUT_PATHS as X } from './x/navigation.ts';
 
-/** The site's own menu is drawn after the page. */
+/** How long to wait for the site's menu, which appears after the page. */
 const DRAWN_MS = 10_000;
 
 type ReadAccount = (page: Page) => Promise<SiteAccount | undefined>;
@@ -38,7 +39,7 @@ async function readXAccount(page: Page): Promise<SiteAccount | undefined> {
   return handle ? { name: handle, id } : undefined;
 }
 
-/** The feed shows the address of the user's profile as well, a moment later. */
+/** The feed also shows the address of the user's profile, a moment later. */
 async function readWholeLinkedInAccount(page: Page): Promise<SiteAccount | undefined> {
   const account = await readLinkedInAccount(page);
   return account?.id ? account : undefined;
@@ -119,7 +120,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
   },
 };
 
-/** Whether the page has a visible button or link of this name. */
+/** Whether the page has a visible button or link with this name. */
 function hasControl(dom: Dom, name: string): boolean {
   const wanted = new RegExp(name, 'i');
   return dom
