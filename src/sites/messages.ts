@@ -1,6 +1,6 @@
-// Sending a message in a conversation with one person, the same on every site. Each site itself says what a
-// conversation shows and which key sends. Nothing is sent twice: a text that is still in the editor
-// afterwards may have arrived all the same, so the conversation is loaded again before another try.
+// Sends a message in a conversation with one person. This is the same on every site; each site defines how to
+// read a conversation and which keys send. Nothing is sent twice: even if the text is still in the editor
+// afterwards, it may have arrived. So the conversation is loaded again before the next attempt.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,40 +12,46 @@ import { waitFor } from './polling.ts';
 import { isComplete } from './requests.ts';
 
 export interface Conversation {
-  /** The person's name in lines to the user: "@mila". */
+  /** The person's name in messages to the user, such as "@mila". */
   person: string;
   /**
-   * What the conversation shows; undefined while there is no usable editor. Throws a `SendError` when the
-   * conversation is somebody else's, and any other error when the page cannot be read.
+   * What the conversation shows; undefined while there is no usable editor. Throws a `SendError` when it is
+   * the conversation with somebody else, and any other error when the page cannot be read.
    */
   read(): Promise<ConversationView | undefined>;
   findEditor(): Promise<Editor | null>;
-  /** The keys or clicks that send, the best first. The next is tried only if the text has surely stayed. */
+  /**
+   * The ways to send, such as a key or a click, best first. The next one is used only if the text was
+   * certainly not sent.
+   */
   ways: ((page: Page, editor: Editor) => Promise<unknown>)[];
-  /** Loads the conversation again from the site. */
+  /** Loads the conversation again. */
   reload(): Promise<unknown>;
-  /** The site's words when the account writes too much, and what the user is told then. */
+  /** The site's message when the account writes too much, and the error for the user. */
   tooMuch?: { words: RegExp; error: string };
-  /** The site's words when it took the message, for sites that may not show it. */
+  /** The site's message when it has accepted the text, for sites that may not show the text itself. */
   accepted?: RegExp;
-  /** What the user is told when the two know each other, or the text cannot be written or sent. */
+  /**
+   * Errors for the user: the two have already written to each other, or the text could not be entered or
+   * sent.
+   */
   errors?: { known?: string; notInserted?: string; notSent?: string };
 }
 
 export interface ConversationView {
-  /** The messages, the newest last, each as far as the page shows it. */
+  /** The messages, oldest first, as far as the page shows them. */
   messages: string[];
   /** The text in the editor. */
   written: string;
-  /** The whole conversation as text, because sites change how they draw a message. */
+  /** The whole conversation as text. It is also searched, because sites change how they show a message. */
   thread?: string;
-  /** All text of the page, when nothing tells for certain which part of it is the conversation. */
+  /** All text of the page, for when it is not clear which part is the conversation. */
   around?: string;
-  /** What the page says beside the messages. */
+  /** What the page shows in addition to the messages, such as errors. */
   notices?: string;
 }
 
-/** What the conversation shows of a message that is out. */
+/** What the conversation shows about a message that was sent. */
 export interface SentMessage {
   finalText: string;
   conversationUrl: string;
@@ -55,13 +61,13 @@ export interface SentMessage {
 
 const LIKE_DRAFT = 0.5;
 const CONFIRM_MS = 20_000;
-/** Pages show a message at once, and an objection of the site a moment later. */
+/** Pages show a message at once, and an error of the site a moment later. */
 const LOOKS = 3;
-/** A text with this many letters is not found in every second conversation. */
+/** A text with at least this many letters is distinctive enough to be searched for. */
 const DISTINCT = 20;
 const COMPARED = 80;
 
-/** Sends in the open conversation. `isAnswer`: the two have written to each other before. */
+/** Sends a text in the open conversation. `isAnswer`: the two have already written to each other. */
 export async function sendMessage(
   page: Page,
   conversation: Conversation,
@@ -75,7 +81,8 @@ export async function sendMessage(
     if (isOut(before, text, first)) {
       return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
     }
-    // The last key left the text in the editor. Another one could send it twice, if the first shows late.
+    // The last attempt left the text in the editor. Another attempt could send it twice, if the first message
+    // appears late.
     if (tries > 0 && !isWhole) break;
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
     first ??= before;
@@ -84,7 +91,7 @@ export async function sendMessage(
     await way(page, editor);
     const outcome = await confirm(page, conversation, text, before);
     if (outcome instanceof SendError) {
-      // Sites use the same words for other failures, and a message that has arrived all the same is out.
+      // Sites use the same words for other errors. If the message has arrived after all, it counts as sent.
       if (await hasArrived(page, conversation, text, first).catch(() => false)) return sentAs(page, text);
       throw outcome;
     }
@@ -100,13 +107,13 @@ export async function sendMessage(
   throw new SendError(notSent, 'not-sent', { isRefused: true });
 }
 
-/** Throws when the user cannot write a first message here, or has already written it. */
+/** Throws when the user cannot write a first message here, or has already written this one. */
 export async function readyForFirstMessage(
   page: Page,
   conversation: Conversation,
   text: string,
 ): Promise<number> {
-  // The user is waiting, and sees the conversation themselves.
+  // The user is waiting, and can see the conversation, so a short wait is enough.
   const view = await settledView(page, conversation, { patienceMs: 2000 });
   if (shows(view, text)) {
     throw new SendError(
@@ -117,7 +124,10 @@ export async function readyForFirstMessage(
   return view.messages.length;
 }
 
-/** Makes a check whether the user has sent the draft since the conversation held `count` messages. */
+/**
+ * Returns a function that checks whether the user has sent the draft. `count` is the number of messages so
+ * far.
+ */
 export function watchForMessage(draft: string, count: number) {
   return async (page: Page, conversation: Pick<Conversation, 'read'>): Promise<SentMessage | undefined> => {
     const view = await conversation.read();
@@ -126,13 +136,13 @@ export function watchForMessage(draft: string, count: number) {
     if (lettersOf(newest) === lettersOf(draft)) return sentAs(page, draft);
     // The user may have changed the draft before sending it.
     if (dmTokenOverlap(draft, newest) >= LIKE_DRAFT) return sentAs(page, newest);
-    // The new message is the other person's.
+    // The new message is from the other person.
     count = view.messages.length;
     return undefined;
   };
 }
 
-/** What the conversation shows once nothing more is loading. */
+/** What the conversation shows once it has finished loading. */
 export async function settledView<View extends ConversationView>(
   page: Page,
   conversation: { read(): Promise<View | undefined> },
@@ -142,8 +152,8 @@ export async function settledView<View extends ConversationView>(
 }
 
 /**
- * Older messages load after the editor. Once the page has everything it asked for, two equal looks in a row
- * show the whole conversation. Some pages never stop loading: then the view is not `isWhole`.
+ * Older messages load after the editor. Once the page has received everything it requested, and two reads in
+ * a row are equal, the whole conversation is shown. Some pages never stop loading; then `isWhole` is false.
  */
 async function settle<View extends ConversationView>(
   page: Page,
@@ -172,14 +182,14 @@ const knowEachOther = ({ person, errors }: Conversation) =>
     'conversation',
   );
 
-/** Deletes only text that an earlier attempt of ours has left, never the user's own. */
+/** Deletes only text that an earlier attempt of ours has left, never the user's own text. */
 async function fill(page: Page, conversation: Conversation, left: string, text: string): Promise<Editor> {
   const isOurs = lettersOf(text).startsWith(lettersOf(left)) || dmTokenOverlap(text, left) >= LIKE_DRAFT;
   if (left && !isOurs) {
     const error = 'Another unsent text stands in this conversation. Send or delete it first. Draft kept.';
     throw new SendError(error, 'not-empty');
   }
-  // A bare Enter would send the first line.
+  // Enter alone would send the first line.
   const nextLine = () => pressWith(page, 'Shift', 'Enter');
   const ways = [
     (isPlain: boolean) =>
@@ -204,12 +214,14 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
       const written = await readEditor(editor);
       if (written && lettersOf(written) === lettersOf(text)) return editor;
       await emptyEditor(page, editor);
-    } catch {} // the next way has its own editor
+    } catch {} // each attempt looks for the editor again
   }
   throw notInserted(conversation);
 }
 
-/** Checks the text a last time. A text that must not go out is deleted, or the next Enter would send it. */
+/**
+ * Checks the text one last time. If it must not be sent, it is deleted, since the next Enter would send it.
+ */
 async function releaseWhole(
   page: Page,
   conversation: Conversation,
@@ -222,7 +234,7 @@ async function releaseWhole(
     // Some sites replace their editor. An empty new one would look as if the text had been sent.
     if (lettersOf(now.written) !== lettersOf(outgoing.text)) throw notInserted(conversation);
     await outgoing.release().catch((error) => {
-      // The first key sent nothing, as the page showed.
+      // The page showed that the first attempt sent nothing, so the text is certainly not sent.
       const isOurs = isAgain && error instanceof SendError;
       throw isOurs ? new SendError(error.message, error.code, { isRefused: true }) : error;
     });
@@ -246,8 +258,8 @@ async function hasArrived(
 }
 
 /**
- * What became of the message: undefined when the text has stayed in the editor, an error when the site
- * objects. A page that cannot be read tells nothing about the message.
+ * The result of sending: undefined when the text is still in the editor, an error when the site refuses it.
+ * If the page cannot be read, nothing is known about the message.
  */
 async function confirm(
   page: Page,
@@ -256,7 +268,7 @@ async function confirm(
   before: ConversationView,
 ): Promise<SentMessage | SendError | undefined> {
   const { tooMuch, accepted } = conversation;
-  /** Ignores words that the page showed before, and those of the message itself. */
+  /** Ignores words that the page showed before, and words that are part of the message. */
   const says = (words: RegExp | undefined, view: ConversationView) => {
     const all = words && new RegExp(words, 'gi');
     const count = (shown = '') => (all ? (shown.match(all) ?? []).length : 0);
@@ -299,7 +311,7 @@ export const shows = ({ messages, thread = '' }: ConversationView, text: string)
   messages.some((message) => isText(withoutStatus(message), text)) ||
   (lettersOf(text).length >= DISTINCT && isText(thread, text));
 
-/** Like `shows`, and whether the text has appeared on the page since `before`. */
+/** Like `shows`, but also true when the text has appeared anywhere on the page since `before`. */
 function isOut(view: ConversationView, text: string, before?: ConversationView): boolean {
   const wanted = lettersOf(text).toLowerCase().slice(0, COMPARED);
   const timesIn = ({ around = '' }: ConversationView) => lettersOf(around).toLowerCase().split(wanted).length;
@@ -307,7 +319,10 @@ function isOut(view: ConversationView, text: string, before?: ConversationView):
   return shows(view, text) || hasComeUp() === true;
 }
 
-/** Compares beginnings, since long messages are cut; short ones must be equal, for many begin with "Hi". */
+/**
+ * Compares only the beginnings, since long messages are cut off. Short ones must be equal, since many begin
+ * with "Hi".
+ */
 function isText(message: string, text: string): boolean {
   const [shown, wanted] = [message, text].map((one) => lettersOf(one).toLowerCase());
   if (wanted.length < DISTINCT) return wanted ? shown === wanted : message === text.trim();
