@@ -1,23 +1,24 @@
-// A text on its way out under the user's name. Composers take texts only in this form, so that every text is
+// A text that is about to be sent in the user's name. Composers accept only this type, so that every text is
 // checked once more before it is sent.
 
 export interface Outgoing {
   text: string;
   /**
-   * Call this right before each key or click that sends. It fails when the text must not go out after all:
-   * then nothing is pressed, and the composer is emptied. After it the text may be out, whatever happens.
+   * Call this right before each key or click that sends. It rejects when the text must not be sent after all:
+   * then nothing is pressed, and the composer is emptied. Once it has resolved, assume that the text may have
+   * been sent, whatever happens next.
    */
   release(): Promise<void>;
 }
 
-/** The error code for a person who has left the site: nothing can ever be sent to them. */
+/** The error code for a person who has left the site. Nothing can ever be sent to them. */
 export const PERSON_GONE = 'person-gone';
 
-/** A text that did not go out, or was not seen to go out. The message is for the user. */
+/** A text that was not sent, or whose arrival could not be confirmed. The message is for the user. */
 export class SendError extends Error {
-  /** What happened, in a word, for the log and for the code that decides what comes next. */
+  /** A short code for the log and for the code that decides what to do next. */
   readonly code: string;
-  /** The site said that it refused the text: it is not out, although it was sent. */
+  /** The site refused the text, so it was certainly not published. */
   readonly isRefused: boolean;
 
   constructor(message: string, code: string, { isRefused = false } = {}) {
@@ -28,9 +29,9 @@ export class SendError extends Error {
   }
 }
 
-/** These errors tell nothing about a post: the login is missing, or the site has trouble of its own. */
+/** Errors that say nothing about the post itself: the user is not logged in, or the site has a problem. */
 const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
 
-/** Whether the post itself takes no answer, which will not change by the next time. */
+/** Whether the post itself cannot be answered, which will not change until the next attempt. */
 export const isAboutPost = (error: unknown): error is SendError =>
   error instanceof SendError && !SAYS_NOTHING.has(error.code);
