@@ -1,5 +1,5 @@
-// Looking for a text that was sent earlier, among everything that the account wrote. Sites list it on the
-// user's profile, the newest first.
+// Looks for a text that was sent earlier in the list of everything that the account wrote. Sites show this
+// list on the user's profile, newest first.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -7,31 +7,31 @@ import type { Ms } from '../shared/shared.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 
 /**
- * What a search for a text has shown: its place, or why it was not found. `not-there` needs a list that was
- * read back to the time when the text was sent: a text that is merely not seen may still exist.
+ * The result of a search for a text: its place, or why it was not found. `not-there` means that the list was
+ * read back to the time when the text was sent. Otherwise the text may exist even if we did not see it.
  */
 export type Sighting<Place extends object = object> = Place | 'not-there' | 'cannot-tell';
 
 export interface OwnText {
-  /** When the text was written; NaN where the page does not tell. */
+  /** When the text was written; NaN when the page does not show it. */
   at: Ms;
 }
 
 export interface OwnList<Text extends OwnText> {
-  /** Loads the list from its top. */
+  /** Loads the list from the top. */
   open(): Promise<unknown>;
-  /** The texts that the page shows now; older ones appear on scrolling. */
+  /** The texts that the page shows now. Older ones appear when scrolling. */
   read(): Promise<Text[]>;
 }
 
-/** Reading on for longer would look like a machine, and keep other agents waiting. */
+/** Reading on for longer would look like a machine, and would keep other agents waiting. */
 const MOST_LOOKS = 15;
 const MOST_WAITS = 10;
 const SCROLL_PIXELS = 1400;
-/** New texts take a moment to get into the list. */
+/** New texts take a moment to appear in the list. */
 const LISTED_MS = 4000;
 
-/** Finds a text that was written since the given time. */
+/** Finds a text that was written after the given time. */
 export async function lookThrough<Text extends OwnText>(
   page: Page,
   list: OwnList<Text>,
@@ -54,7 +54,7 @@ async function readBack<Text extends OwnText>(
 ): Promise<Sighting<Text>> {
   await open();
   let texts = await read();
-  // A slow page looks like an account that has written nothing.
+  // A page that loads slowly looks like an account that has written nothing.
   for (let waits = 0; waits < MOST_WAITS && texts.length === 0; waits++) {
     await pause(1000);
     texts = await read();
@@ -65,7 +65,8 @@ async function readBack<Text extends OwnText>(
     const found = texts.find(isIt);
     if (found) return found;
     const oldest = texts.findLast(({ at }) => !Number.isNaN(at))?.at ?? Number.NaN;
-    // A pinned text stands first, however old it is: newer ones come below it, perhaps late.
+    // A pinned text comes first even if it is old. Newer ones may appear below it later, so one more read
+    // must confirm the result.
     if (oldest < since && last < since) return 'not-there';
     const isEnd = JSON.stringify(texts) === shown;
     if (looks === MOST_LOOKS || isEnd) return 'cannot-tell';
