@@ -1,4 +1,4 @@
-// Addresses of posts on X and Threads, and the authors that they name.
+// Addresses of posts on X and Threads, and the authors in them.
 
 export type OwnPostSite = 'twitter' | 'threads';
 
@@ -19,7 +19,7 @@ const SITES: Record<OwnPostSite, { home: string; profile: string; post: string; 
 
 export interface PostAddress {
   id: string;
-  /** The author in lower case. The short addresses that X has for every post do not name the real one. */
+  /** The author in lower case. X also has short addresses for posts, which do not contain the real author. */
   handle: string;
 }
 

@@ -1,5 +1,6 @@
-// Who answered the user's own post, and whether the user has answered them. What cannot be told from a page
-// is a failure or nothing, never a guess: a wrong guess is a public reply in the user's name.
+// Finds out who answered the user's own post, and whether the user has answered them. If the page does not
+// show this clearly, the result is an error or nothing, but never a guess: a wrong guess leads to a public
+// reply in the user's name.
 
 import { type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postIdFromUrl } from './addresses.ts';
@@ -13,7 +14,7 @@ export interface ReplyCandidate {
   datetime: string | null;
   /** The user's answer is right below this reply. */
   ownerReplied: boolean;
-  /** The reply has an address, by which it can be found again. */
+  /** The reply has an address, so it can be found again. */
   available: boolean;
 }
 
@@ -21,11 +22,14 @@ export type ConversationOutcome =
   | {
       kind: 'ok';
       replies: ReplyCandidate[];
-      /** The number of rows left out because nobody can tell whom they answer. */
+      /** Number of rows that were left out because it is not clear whom they answer. */
       unknownParent: number;
-      /** The posts from the top of the page to the user's own post. */
+      /** The posts from the top of the page down to the user's own post. */
       thread: { author: string; text: string }[];
-      /** The page says that replies are limited. `latestAt`: when somebody else still wrote last, or 0. */
+      /**
+       * The page says that replies are limited. `latestAt` is the time of the latest reply by somebody else,
+       * or 0.
+       */
       isLocked: boolean;
       latestAt: Ms;
     }
@@ -47,7 +51,7 @@ function identify(site: OwnPostSite, row: PostRow): Row {
   return { ...row, id: address?.id ?? null, author: normHandle(row.author || address?.handle) };
 }
 
-/** Whether a row may answer this person. A row that names nobody may answer anybody. */
+/** Whether a row may be an answer to this person. A row that names nobody may answer anybody. */
 const mayAnswer = ({ replyingTo }: Row, handle: string) =>
   !replyingTo?.length || replyingTo.some((name) => normHandle(name) === handle);
 
@@ -60,7 +64,7 @@ export function interpretConversation(
   const owner = normHandle(ownHandle);
   const rows = read.rows.map((row) => identify(site, row));
   const focal = rows.findIndex(({ id }) => id === postId);
-  // Sites say this also of quoted posts and deleted replies, next to a post that exists.
+  // Sites also say this about quoted posts and deleted replies, while the post itself still exists.
   if (focal < 0) {
     const isGone = read.unavailable || rows.length === 0;
     return isGone ? { kind: 'unavailable' } : { kind: 'failed', reason: 'focal_not_found' };
@@ -70,7 +74,7 @@ export function interpretConversation(
     if (row.promoted || row.replyingTo === null || !mayAnswer(row, owner)) return [];
     const { id, url, author, text, datetime } = row;
     const next = below[index + 1];
-    // Answers are right below what they answer. When none is there, that proves nothing.
+    // Answers are right below the post that they answer. If there is none, the user may still have answered.
     const ownerReplied = author !== owner && next?.author === owner && mayAnswer(next, author);
     return [{ id, url, author, text, datetime, ownerReplied, available: id !== null }];
   });
@@ -90,7 +94,9 @@ export function interpretConversation(
   };
 }
 
-/** Reads the page of one reply: what it answers is right above it, and its answers are below. */
+/**
+ * Reads the page of a single reply: the post that it answers is right above it, and its answers are below.
+ */
 export function interpretReplyThread(
   site: OwnPostSite,
   read: PageRead | null,
@@ -110,7 +116,10 @@ export function interpretReplyThread(
   return { kind: 'ok', ownerReplied, author };
 }
 
-/** Whether this person has answered the post on its own page; answers to others below it do not count. */
+/**
+ * Whether this person has answered the post, read from the post's own page. Answers to other comments do not
+ * count.
+ */
 export function isAnsweredBy(site: OwnPostSite, read: PageRead, postUrl: string, handle: string): boolean {
   const by = normHandle(handle);
   const id = postIdFromUrl(site, postUrl)?.id;

@@ -1,5 +1,5 @@
-// Whether a text is already on the user's profile, when nobody knows if an earlier attempt worked; and
-// whether the user has answered a post by hand.
+// Whether a text is already on the user's profile, when it is unclear if an earlier attempt worked; and
+// whether the user has answered a post themselves.
 
 import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
@@ -48,8 +48,9 @@ export async function findOwnReply(
 }
 
 /**
- * Throws when the user has answered the post by hand. The post's page is open before and after. With very
- * many answers, the user's profile is searched; with `mustBeSure` it also throws if that does not tell.
+ * Throws when the user has already answered the post. The post's page must be open, and is open again
+ * afterwards. If there are very many answers, the user's profile is searched. With `mustBeSure`, it also
+ * throws when the result is unclear.
  */
 export async function demandNoReply(
   page: Page,
@@ -72,7 +73,7 @@ export async function demandNoReply(
 interface OwnRow {
   at: Ms;
   row: PostRow;
-  /** The row above: for a reply, the post that it answers; for a post, any other row. */
+  /** The row above. For a reply, this is the post that it answers; for a post, it is unrelated. */
   above?: PostRow;
 }
 

@@ -1,4 +1,5 @@
-// The user's own posts on X and Threads: what the profile shows, who answered, and whether a post is out.
+// The user's own posts on X and Threads: reading them from the profile, finding out who answered, and
+// checking whether a post was published.
 
 export { type OwnPostSite, postIdFromUrl } from './addresses.ts';
 export {

@@ -1,11 +1,11 @@
-// Which rows of a profile are recent posts of the user, whether an agent or the user wrote them.
+// Decides which rows of a profile are recent posts of the user, whether written by an agent or by the user.
 
 import { HOUR, type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postAddress, postIdFromUrl } from './addresses.ts';
 import type { PostRow } from './rows.ts';
 
 export const WATCHED_MS = 72 * HOUR;
-/** How far in the future a post's time may lie, since clocks differ. */
+/** How far in the future a post's time may be, since clocks differ. */
 const AHEAD_MS = 10 * 60_000;
 
 export interface ProfilePost {
@@ -26,7 +26,7 @@ export function pickProfilePosts(
   for (const { url, text, datetime, replyingTo, promoted } of rows) {
     const address = postIdFromUrl(platform, url);
     const publishedAt = Date.parse(datetime ?? '');
-    // The address of a post that the user passed on names its author.
+    // When the user has reposted a post, its address contains the name of the original author.
     const isOwn = handle !== '' && address?.handle === handle && !promoted && !replyingTo?.length;
     const isRecent = now - publishedAt < maxAgeMs && publishedAt - now <= AHEAD_MS;
     if (!address || !isOwn || !isRecent || posts.has(address.id)) continue;
@@ -36,7 +36,9 @@ export function pickProfilePosts(
   return [...posts.values()].sort((one, other) => other.publishedAt - one.publishedAt);
 }
 
-/** What a scan saw, to tell an account without new posts from a page that did not show them. */
+/**
+ * What a scan found. It shows whether the account has no new posts, or whether the page did not show them.
+ */
 export function profileScanDiagnostics(
   rows: PostRow[],
   { platform, handle }: { platform: OwnPostSite; handle: string },

@@ -1,4 +1,4 @@
-// Reading the user's profile, a post of theirs, and a single reply to it.
+// Reads the user's profile, one of their posts, and single replies to it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -22,10 +22,10 @@ import { mergePasses, type PageRead, type PostRow } from './rows.ts';
 
 export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; reason: string };
 
-/** Answers and older posts appear below the fold only when somebody scrolls there. */
+/** Answers and older posts further down are loaded only when the page is scrolled. */
 const SCROLL_PIXELS = 1400;
 const MOST_WAITS = 10;
-/** Looks for the user's own answer, which can be among many others. */
+/** How often to scroll in search of the user's own answer, which can be among many others. */
 export const MOST_LOOKS = 6;
 const MOST_SCROLLS = 5;
 
@@ -33,16 +33,16 @@ const readers = { twitter: readXRows, threads: readThreadsRows };
 
 export const readNow = (page: Page, site: OwnPostSite): Promise<PageRead> => readers[site](page);
 
-/** Opens a page of the site, and gives it time to draw. */
+/** Opens a page of the site, and gives it time to load. */
 export async function openPage(page: Page, site: OwnPostSite, url: string): Promise<void> {
   const { navigate, isLoginPage } = site === 'threads' ? threads : x;
   await navigate(page, url);
   await pause(4000);
-  // A login page shows no posts, and would look like the page of a deleted one.
+  // A login page shows no posts, just like the page of a deleted post.
   if (isLoginPage(page)) throw new Error('not_logged_in');
 }
 
-/** Reads the answers to the post that is open; more of them appear on scrolling. */
+/** Reads the answers to the open post. More of them appear when scrolling. */
 export async function scanConversation(
   page: Page,
   { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
@@ -50,7 +50,7 @@ export async function scanConversation(
   isAnswered: boolean;
   /** The page has shown all answers. */
   isWhole: boolean;
-  /** When the post was written; NaN where the page does not tell. */
+  /** When the post was written; NaN when the page does not show it. */
   postedAt: Ms;
 }> {
   const id = postIdFromUrl(platform, postUrl)?.id;
@@ -72,12 +72,12 @@ export async function scanConversation(
   return { isAnswered: false, isWhole, postedAt };
 }
 
-/** Reads the page at least twice, and up to `most` times while new rows appear. */
+/** Reads the page at least twice while scrolling, and up to `most` times as long as new rows appear. */
 async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
   const read = readers[site];
   await openPage(page, site, url);
   let first = await read(page);
-  // A slow page looks like an account without any post.
+  // A page that loads slowly looks like an account without any post.
   const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>
     rows.length === 0 && !unavailable && !rateLimited;
   for (let waits = 0; isBlank(first) && waits < MOST_WAITS; waits++) {
@@ -106,7 +106,7 @@ export async function readConversation(
   const reads = await readAlong(page, site, postUrl, most);
   const nameless = reads.flatMap(({ rows }) => rows.filter(({ url }) => !url));
   return {
-    // Rows without an address come last: they count as replies that cannot be found again.
+    // Rows without an address come last. They count as replies that cannot be found again.
     rows: [...reads.map(({ rows }) => rows).reduce(mergePasses), ...nameless],
     unavailable: reads.every(({ unavailable }) => unavailable),
     locked: reads.some(({ locked }) => locked),
@@ -114,7 +114,7 @@ export async function readConversation(
   };
 }
 
-/** Throws nothing but a `RateLimitError`, like the functions below. */
+/** Throws only a `RateLimitError`, like the functions below. */
 export function inspectOwnedPost(
   page: Page,
   { platform, postUrl, postId, account }: OwnedPostRecord,
@@ -143,7 +143,7 @@ export async function inspectReply(
   });
 }
 
-/** The rows of the profile; the same row can be there twice. */
+/** The rows of the profile. The same row can be included twice. */
 export async function readProfilePosts(
   page: Page,
   { platform, handle }: { platform: OwnPostSite; handle: string },

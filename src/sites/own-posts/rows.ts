@@ -1,19 +1,19 @@
-// What a page of posts shows, on X and on Threads alike. Readers only gather rows; `conversation.ts` works
-// out what they mean.
+// The raw content of a page with posts, for both X and Threads. The readers of each site only collect rows;
+// `conversation.ts` interprets them.
 
 /** A post or a reply. */
 export interface PostRow {
-  /** Null when the row has no address of its own. */
+  /** Null when the row has no address. */
   url: string | null;
   author: string | null;
   text: string;
   datetime: string | null;
-  /** Handles; null where the page does not say whom the row answers. */
+  /** Handles; null when the page does not show whom the row answers. */
   replyingTo: string[] | null;
   promoted: boolean;
 }
 
-/** One look at a page. */
+/** The result of reading a page once. */
 export interface PageRead {
   /** The rows in the order of the page. */
   rows: PostRow[];
@@ -23,7 +23,9 @@ export interface PageRead {
   rateLimited: boolean;
 }
 
-/** The words of a site's own notices. They are searched only in the site's text, not in what people wrote. */
+/**
+ * The words of a site's notices. They are searched only in the site's own texts, not in what people wrote.
+ */
 export interface Notices {
   unavailable: RegExp;
   locked: RegExp;
@@ -42,9 +44,9 @@ export function pageRead(rows: PostRow[], siteText: string, notices: Notices): P
 }
 
 /**
- * Adds the rows that a page shows after scrolling to those that it showed before. A new row goes right after
- * the nearest known row above it, else right before the first known one below it: in the result, each answer
- * must come below what it answers.
+ * Merges the rows from before and after scrolling. In the result, each answer must be below the post that it
+ * answers. So a new row is placed right after the nearest known row above it, or if there is none, right
+ * before the first known row below it.
  */
 export function mergePasses(first: PostRow[], second: PostRow[]): PostRow[] {
   const merged = first.filter(({ url }) => url);
