@@ -1,6 +1,6 @@
-// The one way in which code runs inside a page. A page function is written as an ordinary function next
-// to what uses it, is sent as text, and so uses nothing from outside itself but its arguments. The
-// first of them is always `dom`: what every reader of a page needs, written once, here.
+// The only way to run code inside a page. A page function is an ordinary function next to the code that uses
+// it. It is sent to the page as text, so it may use nothing but its arguments. The first argument is always
+// `dom`: helpers that every page function needs, defined here.
 
 import type { ElementHandle, Frame, Page } from 'puppeteer-core';
 
@@ -11,27 +11,29 @@ export interface Dom {
   findAll(selector: string, root?: ParentNode): HTMLElement[];
   /** Rendered, not transparent, and larger than a dot. */
   isVisible(element: Element): boolean;
-  /** Like `closest`, also out of open shadow roots. */
+  /** Like `closest`, but also crosses the borders of open shadow roots. */
   enclosing(selector: string, element: Element): HTMLElement | null;
-  /** The element that has the keyboard, also inside open shadow roots. */
+  /** The focused element, also inside open shadow roots. */
   focused(): HTMLElement | null;
-  /** The text that a person sees, with single spaces. */
+  /** The visible text, with each run of white space replaced by one space. */
   textOf(element: Element | null | undefined): string;
-  /** The text that a person sees, with its line breaks. */
+  /** The visible text with its line breaks. */
   linesOf(element: Element | null | undefined): string;
-  /** All text of the page or an element, also in open shadow roots, without elements that match `except`. */
+  /**
+   * All text of the page or an element, also in open shadow roots, except for elements that match `except`.
+   */
   allText(root?: Element, except?: string): string;
-  /** What a control is called: its label for screen readers, else its text. */
+  /** The name of a control: its label for screen readers, or else its text. */
   labelOf(element: Element): string;
 }
 
-/** A function that only looks: it changes nothing, waits for nothing, and returns plain data. */
+/** A function that only reads: it changes nothing, waits for nothing, and returns plain data. */
 export type Reader<Arguments extends unknown[], Result> = (dom: Dom, ...args: Arguments) => Result;
 
 /** A function that clicks, types or scrolls. */
 export interface Action<Arguments extends unknown[], Result> {
   run(dom: Dom, ...args: Arguments): Result;
-  /** The action loads more of the page, which counts as a page where an account has a budget of them. */
+  /** The action loads more of the page. This counts as a page load when the account has a page limit. */
   scrolls?: boolean;
 }
 
@@ -40,7 +42,7 @@ interface CountedPage {
   relationshipCharge?(): unknown;
 }
 
-/** Frames are read like pages. Arguments and result are plain data. */
+/** Also works for frames. Arguments and result must be plain data. */
 export async function readPage<Arguments extends unknown[], Result>(
   page: Page | Frame,
   reader: Reader<Arguments, Result>,
@@ -49,7 +51,9 @@ export async function readPage<Arguments extends unknown[], Result>(
   return (await page.evaluate(call(reader, args))) as Result;
 }
 
-/** Like `readPage`, for a function that returns an element, to be clicked or typed into by real input. */
+/**
+ * Like `readPage`, for a function that returns an element, on which real clicks and keys can then be used.
+ */
 export async function findElement<Arguments extends unknown[]>(
   page: Page | Frame,
   finder: Reader<Arguments, Element | null | undefined>,
@@ -70,13 +74,13 @@ export async function actOnPage<Arguments extends unknown[], Result>(
   return (await page.evaluate(call(action.run, args))) as Awaited<Result>;
 }
 
-/** Counts a page that was loaded without going to an address, where the account has a budget of pages. */
+/** Counts a page that was loaded without opening an address, when the account has a page limit. */
 export function countPage(page: Page | Frame): void {
   (page as CountedPage).relationshipCharge?.();
 }
 
 function call(pageFunction: (...args: never[]) => unknown, args: unknown[]): string {
-  // A method's text starts with its name, which is no expression by itself.
+  // The source of a method starts with its name, so it is not a valid expression without `function`.
   const text = String(pageFunction).replace(
     /^(async\s+)?(?!function\b|async\b|\()([\w$]+)\s*\(/,
     '$1function $2(',
@@ -98,7 +102,7 @@ function createDom(): Dom {
   };
   const singleSpaced = (text: string) => text.replace(/\s+/g, ' ').trim();
   const linesOf = (element: Element | null | undefined) => {
-    // biome-ignore lint/performance/useDomNodeTextContent: only this leaves out what is not shown.
+    // biome-ignore lint/performance/useDomNodeTextContent: only `innerText` leaves out what is not visible.
     const text = element instanceof HTMLElement ? element.innerText : element?.textContent;
     return (text ?? '').trim();
   };
