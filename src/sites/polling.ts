@@ -1,9 +1,9 @@
-// Waiting for something on a page by looking again and again: what the browser offers for that does not
-// work reliably in a view that nobody sees.
+// Waits for something on a page by checking again and again. The browser's own functions for this do not work
+// reliably in a page that is not visible.
 
 import { setTimeout as pause } from 'node:timers/promises';
 
-/** The first answer that is something, or undefined when the time is up. */
+/** The first result that is truthy, or undefined when the time is over. */
 export async function waitFor<T>(
   look: () => Promise<T | null | undefined | false>,
   { ms, everyMs = 300 }: { ms: number; everyMs?: number },
