@@ -1,21 +1,21 @@
-// What the posts of all sites have in common for an agent that looks at one.
+// What an agent can do with a post in the same way on all sites.
 
 import type { Action, Dom } from './page-functions.ts';
 
-/** A place on the page, in pixels. */
+/** A position on the page, in pixels. */
 export interface Place {
   x: number;
   y: number;
   width: number;
   height: number;
-  /** The height of the part that the view shows at once. */
+  /** The height of the visible part of the page. */
   viewHeight: number;
   hasImages: boolean;
-  /** The post's words, and the descriptions of its pictures. */
+  /** The text of the post, and the descriptions of its pictures. */
   text: string;
 }
 
-/** Brings the first visible match into view and tells where it is; the selectors are tried in order. */
+/** Scrolls to the first visible match and returns its position. The selectors are tried in order. */
 export const showPost: Action<[selectors: string[]], Place | null> = {
   run(dom, selectors) {
     for (const selector of selectors) {
