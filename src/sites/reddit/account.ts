@@ -1,5 +1,5 @@
-// Whose account the page belongs to, and whether Reddit will take its comments seriously: new accounts and
-// those without karma are hidden from others without a word.
+// Finds out which account is logged in, and whether others will see its comments. Reddit hides the comments
+// of new accounts and of those without karma, and does not tell the author.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,7 +12,7 @@ import { LOAD_MS, navigate } from './navigation.ts';
 
 const STANDING_MS = 8000;
 
-/** The least age and karma that an account needs. */
+/** The minimum age and karma of an account. */
 export const ACCOUNT_BARS = { minAccountAgeDays: 14, minCommentKarma: 50 };
 
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
@@ -30,7 +30,7 @@ export async function findAccount(page: Page): Promise<SiteAccount | undefined> 
 function readOwnName(dom: Dom): string {
   const told = dom.find('rs-current-user[display-name]')?.getAttribute('display-name');
   if (told) return told;
-  // Names are everywhere on the page, but the user's own menu holds only theirs.
+  // Many parts of the page contain names, but the user's own menu contains only theirs.
   const menus = 'header, [id*="user-drawer"], [id*="user-menu"]';
   for (const link of dom.findAll('a[href*="/user/"]') as HTMLAnchorElement[]) {
     const name = /^\/user\/([^/]+)\/?$/.exec(link.pathname)?.[1];
@@ -41,8 +41,8 @@ function readOwnName(dom: Dom): string {
 }
 
 /**
- * Checks the user's profile. Values that cannot be read do not stop the agent, and a bar of 0 means the usual
- * one. The reason of a refusal, or of a failed check, is logged. Never fails.
+ * Checks the user's profile. Values that cannot be read do not stop the agent. A minimum of 0 in `bars` means
+ * the default. The reason for a refusal or a failed check is logged. Never throws.
  */
 export async function checkAccountEligibility(
   page: Page,
@@ -58,7 +58,7 @@ export async function checkAccountEligibility(
   try {
     await navigate(page, `${homeUrl}user/${encodeURIComponent(name)}/`, { timeout: LOAD_MS });
     await pause(3000);
-    // While a slow page shows no age, a new account would pass for an old one.
+    // While a page is loading and does not show the age yet, a new account would look like an old one.
     const look = async () => {
       const standing = readStanding(await readPage(page, (dom) => dom.allText()));
       return Object.values(standing).some((known) => known !== undefined) && standing;
@@ -81,11 +81,14 @@ export async function checkAccountEligibility(
   }
 }
 
-/** The day when the account was made, as the page writes it. */
+/** The day when the account was created, as the page writes it. */
 export const cakeDayIn = (profile: string): string | undefined =>
   /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
 
-/** Numbers stand after their labels or before them, where the next number may belong to a date. */
+/**
+ * Numbers come after their labels or before them. In the second case, the number after the label may belong
+ * to a date.
+ */
 export function readStanding(profile: string): Pick<AccountEligibility, 'ageDays' | 'commentKarma'> {
   const karma =
     /comment karma[^a-z\d-]{0,60}(-?\d[\d,]*)/i.exec(profile) ??

@@ -1,12 +1,12 @@
-// The page that Reddit shows instead of others to an account that reads too much. The account is not banned:
-// after half an hour everything works as before.
+// The page that Reddit shows in place of others to an account that reads too much. The account is not banned,
+// and everything works again after half an hour.
 
 import type { Page } from 'puppeteer-core';
 import { readPage } from '../page-functions.ts';
 
 const BLOCK_PHRASES =
   /blocked by network security|whoa there,? pardner|you['’]?re doing that too much|take a break for a couple of minutes/i;
-/** The block page is short: people write the same words, but on longer pages. */
+/** The block page is short. People write the same words, but on longer pages. */
 const BLOCK_PAGE_MAX_CHARS = 2000;
 
 const REDDIT_CONTENT_SELECTOR =
@@ -25,7 +25,7 @@ export class SoftLimitError extends Error {
 
 export const isBlockText = (text: string) => text.length <= BLOCK_PAGE_MAX_CHARS && BLOCK_PHRASES.test(text);
 
-/** Whether the page is such a block page. Never fails. */
+/** Whether the page is such a block page. Never throws. */
 export async function detectBlockPage(page: Page, content = REDDIT_CONTENT_SELECTOR): Promise<boolean> {
   const shown = await readPage(
     page,

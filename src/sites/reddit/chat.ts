@@ -1,5 +1,5 @@
 // The conversation with one person, on the site's chat host. Its parts are in open shadow roots and are
-// replaced soon after they appear, so every look searches them anew.
+// replaced soon after they appear, so they are searched again each time.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -16,7 +16,7 @@ const CHAT = 'https://chat.reddit.com/';
 const COMPOSER = 'textarea[name="message"]';
 const MESSAGES = 'rs-timeline-event';
 
-/** What a person's profile tells about where to write to them. */
+/** What a person's profile says about where to write to them. */
 export interface ChatAddress {
   chatUrl?: unknown;
   /** The site's own id of the account. */
@@ -25,14 +25,14 @@ export interface ChatAddress {
 
 export const profileUrl = (name: string) => `${homeUrl}user/${encodeURIComponent(userName(name))}/`;
 
-/** The address of the chat; undefined when the profile tells none, or one outside the site. */
+/** The address of the chat; undefined when the profile has none, or one outside of the site. */
 export function chatUrlOf({ chatUrl, t2_id: id }: ChatAddress): string | undefined {
   const url = typeof chatUrl === 'string' ? URL.parse(chatUrl) : null;
   if (url?.protocol === 'https:' && /(^|\.)reddit\.com$/.test(url.hostname)) return url.href;
   return typeof id === 'string' && /^\w+$/.test(id) ? `${CHAT}user/${id}` : undefined;
 }
 
-/** Reads the address of the chat from the person's own profile. */
+/** Reads the address of the chat from the person's profile. */
 export async function findChatUrl(page: Page, name: string): Promise<string | undefined> {
   const [button, account] = ['a[data-testid="private-chat-button"]', 'follow-button[redditor-id]'];
   await visit(page, profileUrl(name), `${button}, ${account}`);
@@ -44,7 +44,7 @@ export async function findChatUrl(page: Page, name: string): Promise<string | un
   return chatUrlOf(address);
 }
 
-/** Opens the conversation. Throws when there is no editor for this person. */
+/** Opens the conversation. Throws when no editor for this person appears. */
 export async function openConversation(page: Page, name: string, address: string): Promise<Conversation> {
   const conversation = conversationWith(page, name, address);
   await navigate(page, address, { timeout: LOAD_MS });
@@ -62,8 +62,8 @@ const LOOKS = 12;
 const CLOSED = /isn['’]?t accepting|not accepting chat|can['’]?t start (a )?chat|unable to (start|send)/i;
 
 /**
- * Whether the person takes messages. Every profile has a button for them, so only an editor that opens proves
- * it. Undefined when neither an editor nor a refusal appears. Throws when the page does not load, and a
+ * Whether the person accepts messages. Every profile has a button for messages, so only an editor that opens
+ * is proof. Undefined when neither an editor nor a refusal appears. Throws when the page does not load, and a
  * `SoftLimitError` for a block page.
  */
 export async function takesMessages(page: Page, address: string): Promise<boolean | undefined> {
@@ -89,7 +89,7 @@ export async function takesMessages(page: Page, address: string): Promise<boolea
 
 export function conversationWith(page: Page, name: string, address: string): Conversation {
   const person = userName(name);
-  // "mila" is also a part of "milan", and of words of the site.
+  // "mila" is also part of "milan" and of other words.
   const named = new RegExp(`(?<![\\w-])${RegExp.escape(person)}(?![\\w-])`, 'i');
   return {
     person: `u/${person}`,
@@ -112,7 +112,7 @@ export function conversationWith(page: Page, name: string, address: string): Con
       words: /doing that too much|ratelimit|try again later/,
       error: 'Reddit rate-limited the send — resting; draft kept',
     },
-    /** A first message can go out as a request, which is not shown. */
+    /** A first message can be sent as a request, which the conversation does not show. */
     accepted: /(invite|request) sent/,
   };
 }

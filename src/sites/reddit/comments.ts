@@ -1,4 +1,4 @@
-// The comments below a post. Page functions only read them; who answered whom is worked out here.
+// The comments below a post. Page functions only read them; who answered whom is found out here.
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
@@ -7,20 +7,20 @@ import { sameUser, userName } from './addresses.ts';
 const MOST_READ = 15;
 const LEAST_LENGTH = 20;
 
-/** Authors whose comments do not count as conversation. */
+/** Authors whose comments are not part of the conversation. */
 const BOT_AUTHOR_RE = /^(automoderator|\[deleted\]|\[removed\]|bot|.+[-_\d]bot)$/i;
 
 export interface ScrapedComment {
   /**
-   * The position among all comments on the page when it was read. No lasting id: it changes when Reddit sorts
-   * again, unfolds or gains comments.
+   * The position among all comments on the page when it was read. It is not a permanent id: it changes when
+   * Reddit sorts again or shows more comments.
    */
   index: number;
   /** At most 1000 characters. */
   text: string;
   /** 0 for an answer to the post itself. */
   depth: number;
-  /** The comment holds one of the trigger keywords. */
+  /** The comment contains one of the trigger keywords. */
   relevant: boolean;
   /** The author's name as the page writes it. */
   author: string;
@@ -30,7 +30,7 @@ export interface ScrapedComment {
 
 /** A comment that the account wrote. */
 export interface OwnComment {
-  /** Empty when the page gives none, like `permalink`. */
+  /** Empty when the page has none; the same for `permalink`. */
   thingId: string;
   permalink: string;
   /** ISO time. */
@@ -39,7 +39,7 @@ export interface OwnComment {
   text: string;
 }
 
-/** A comment as the page shows it. */
+/** The raw content of a comment on the page. */
 export interface PageComment {
   index: number;
   thingId: string;
@@ -49,15 +49,15 @@ export interface PageComment {
   depth: number;
   text: string;
   permalink: string;
-  /** The comment's times, the best one first. */
+  /** The times in the comment, the most precise one first. */
   times: string[];
-  /** The position of the comment whose element holds this one's, or -1. */
+  /** The position of the comment that contains this one in the page, or -1. */
   holder: number;
 }
 
 /**
- * The texts of the first 15 comments, without those of the account itself, of bots, deleted ones, and those
- * that say next to nothing. Throws when the page cannot be read.
+ * The first 15 comments, without those of the account itself, those of bots, deleted ones, and those that say
+ * almost nothing. Throws when the page cannot be read.
  */
 export async function scrapeComments(
   page: Page,
@@ -70,13 +70,13 @@ export async function scrapeComments(
     .map((comment) => asScraped(comment, triggerKeywords));
 }
 
-/** Whether the author is a bot; true as well without a name. */
+/** Whether the author is a bot. Also true when the name is missing. */
 export function isBotAuthor(author: string | null | undefined): boolean {
   const name = userName(author);
   return name === '' || BOT_AUTHOR_RE.test(name);
 }
 
-/** Stands for the post itself where a comment's position is expected. */
+/** Means the post itself, in place of a comment's position. */
 export const POST = -1;
 
 /** Whether the page shows an answer of the user to the comment at this position, or to the post. */
@@ -102,10 +102,10 @@ export async function findOwnCommentSince(
   return undefined;
 }
 
-/** Reads a time. Reddit writes six decimals, which not every parser of dates accepts. */
+/** Reads a time. Reddit writes six decimals, which not every date parser accepts. */
 export const timeOf = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
 
-/** The text without the signs that Reddit takes for formatting. */
+/** The text without characters that Reddit uses for formatting. */
 export function plainWording(text: string): string {
   return text
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
@@ -127,8 +127,8 @@ export function asScraped(comment: PageComment, triggerKeywords: string[]): Scra
 }
 
 /**
- * Whether the user wrote somewhere below this comment. Pages differ in what they tell: parents, nested
- * elements, or only order and depth.
+ * Whether the user wrote somewhere below this comment. Pages show this in different ways: with ids of
+ * parents, nested elements, or only by order and depth.
  */
 export function isAnsweredBy(user: string, comments: PageComment[], comment: PageComment): boolean {
   const id = idOf(comment);
@@ -160,7 +160,7 @@ function isInside(inner: PageComment, outer: PageComment, comments: PageComment[
   return at === outer.index;
 }
 
-/** The comments of the page in its order, at most the first `most`. */
+/** The comments of the page in their order, at most the first `most`. */
 export function readComments(dom: Dom, most?: number): PageComment[] {
   const elements = dom.findAll('shreddit-comment').slice(0, most);
   return elements.map((comment, index) => {

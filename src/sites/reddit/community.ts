@@ -1,4 +1,4 @@
-// What a community asks of those who post there: its rules, its flairs, and the hints of its submit page.
+// What a subreddit requires from posts: its rules, its flairs, and the hints on its submit page.
 
 import type { Page } from 'puppeteer-core';
 import type { FlairOption, SubredditResearch } from '../../shared/shared.ts';
@@ -11,7 +11,7 @@ const MOST_RULES = 30;
 const MOST_SITE_RULES = 20;
 const MOST_FLAIRS = 40;
 const MOST_HINTS = 20;
-/** Selectors of the title field, one for each form of the post editor. */
+/** Selectors of the title field, one for each version of the post editor. */
 export const TITLE_FIELDS = [
   'textarea[name="title"]',
   'input[name="title"]',
@@ -21,25 +21,25 @@ export const TITLE_FIELDS = [
 const SITE_RULE = 'Reddit site rule: ';
 
 export interface RulesReading {
-  /** The rules are known, even if there are none. */
+  /** The rules could be read. The list may still be empty. */
   loaded: boolean;
   rules: string[];
-  /** The rules that hold on all of Reddit. */
+  /** The rules for all of Reddit. */
   siteRules: string[];
 }
 
 export interface SubmitPageReading {
   flairRequired: boolean;
   flairs: FlairOption[];
-  /** Lines about links, and about what a post must hold. */
+  /** Lines about links, and about what a post must contain. */
   submissionHints: string[];
 }
 
-/** Opens the page where posts are written. */
+/** Opens the page on which posts are written. */
 export const openSubmitPage = (page: Page, subreddit: string): Promise<void> =>
   visit(page, `${subredditUrl(subreddit)}submit/?type=TEXT`, TITLE_FIELDS.join(', '));
 
-/** Looks for the rules in three places, the most complete first. Never fails. */
+/** Looks for the rules in three places, the most complete one first. Never throws. */
 export async function scrapeRules(
   page: Page,
   subreddit: string,
@@ -50,7 +50,7 @@ export async function scrapeRules(
     const reading = parseRulesPayload(await readPage(page, () => document.body.textContent ?? ''));
     if (reading.loaded) return { ...reading, rulesSource: 'rules_api' };
   } catch {
-    // When a place fails, the next one may have the rules.
+    // If one place fails, the next one may still have the rules.
   }
   const pages = [
     { url: `${place}about/rules/`, rulesSource: 'rules_page' },
@@ -68,7 +68,7 @@ export async function scrapeRules(
   return { loaded: false, rules: [], siteRules: [], rulesSource: 'unavailable' };
 }
 
-/** An empty list is an answer too: the community has no rules of its own. */
+/** An empty list is a valid result: the subreddit has no rules of its own. */
 export function parseRulesPayload(text: string): RulesReading {
   const payload = parse(text);
   if (!Array.isArray(payload?.rules)) return { loaded: false, rules: [], siteRules: [] };
@@ -98,7 +98,7 @@ function parse(text: string): { rules?: unknown; site_rules?: unknown } | null |
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** Reads what the page for writing a post says. */
+/** Reads the hints on the page on which posts are written. */
 export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<SubmitPageReading> {
   await openSubmitPage(page, subreddit);
   const { text, flairs } = await readPage(page, readSubmitPage);

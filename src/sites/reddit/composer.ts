@@ -1,4 +1,4 @@
-// Opening the right composer: below the post, or below one comment.
+// Opens the right composer: the one below the post, or below a certain comment.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -8,16 +8,21 @@ import { waitFor } from '../polling.ts';
 import { type ComposerResult, submitComposer } from './submit.ts';
 
 const TRIES = 6;
-/** The composer is fetched only after a click, and a click before the page's script is ready gets lost. */
+/**
+ * How long to wait for the composer. It is loaded only after a click, and a click has no effect before the
+ * page's script is ready.
+ */
 const COMPOSER_MS = 5_000;
 
-/** A comment while its composer is opened. Its id stays the same when the page changes meanwhile. */
+/**
+ * A comment while its composer is being opened. Its id stays the same when the page changes in the meantime.
+ */
 interface Target {
   index: number;
   thingId: string;
 }
 
-/** Answers the comment at this position of the page that is loaded. */
+/** Answers the comment at this position of the open page. */
 export async function postCommentReply(
   page: Page,
   index: number,
@@ -38,7 +43,7 @@ export async function postCommentReply(
   return { ok: false, error: pressed ? 'composer-not-found' : 'reply-button-not-found' };
 }
 
-/** Answers the post that is loaded. */
+/** Answers the open post. */
 export async function postRootComment(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
   for (let tries = 0; tries < TRIES && !(await focusComposerTextarea(page, 'root')); tries++) {
     const place = await actOnPage(page, showTrigger);
@@ -51,7 +56,7 @@ export async function postRootComment(page: Page, outgoing: Outgoing): Promise<C
   return submitComposer(page, outgoing);
 }
 
-/** Puts the keyboard into the first open composer below the post, or below any comment. */
+/** Focuses the first open composer below the post, or below any comment. */
 function focusComposerTextarea(page: Page, scope: 'root' | 'comment'): Promise<boolean> {
   return actOnPage(page, focusEditor, scope);
 }
@@ -70,7 +75,8 @@ const focusEditor: Action<[scope: 'root' | 'comment', target?: Target], boolean>
         ...kinds.flatMap((kind) => [...composer.querySelectorAll<HTMLElement>(kind)]),
         ...kinds.flatMap((kind) => dom.findAll(kind, composer)),
       ].find((element) => {
-        // A folded composer holds an editor without size; typing there would press shortcuts of the page.
+        // A closed composer contains an editor without size. Text typed there would trigger shortcuts of the
+        // page.
         const { width, height } = element.getBoundingClientRect();
         return element.isContentEditable && width >= 4 && height >= 4;
       });
@@ -99,7 +105,7 @@ const clickReply: Action<[target: Target], boolean> = {
       ? comments.find((other) => other.getAttribute('thingid') === thingId)
       : comments[index];
     if (!comment) return false;
-    // Answers are inside the comment that they answer, and have their own buttons.
+    // Answers are inside the element of the comment that they answer, and have their own buttons.
     const isOwn = (element: Element) => dom.enclosing('shreddit-comment', element) === comment;
     const hasActions = dom.findAll('shreddit-comment-action-row', comment).some(isOwn);
     const reply = dom
@@ -111,7 +117,7 @@ const clickReply: Action<[target: Target], boolean> = {
   },
 };
 
-/** Where to click to unfold the composer below the post; null when there is nothing to click yet. */
+/** Where to click to open the composer below the post; null when there is nothing to click yet. */
 const showTrigger: Action<[], { x: number; y: number } | null> = {
   run(dom) {
     const host = dom.find('comment-composer-host');

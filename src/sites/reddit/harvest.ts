@@ -1,4 +1,4 @@
-// Finding everybody who wrote in a long thread.
+// Finds everybody who wrote in a long thread.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -17,13 +17,13 @@ const LOADED_MS = 5000;
 
 export interface HarvestedComment extends ScrapedComment {
   id: string;
-  /** The account answered somewhere below this comment. */
+  /** The account has answered somewhere below this comment. */
   ownerReplied: boolean;
 }
 
 /**
- * Unfolds the thread round by round until two rounds in a row bring nobody new. Of several comments of
- * one person an unanswered one is preferred; without `dedupeByAuthor` each is kept. Never fails.
+ * Opens more and more comments until two rounds in a row find nobody new. If a person wrote several comments,
+ * one without an answer is preferred; without `dedupeByAuthor`, all are returned. Never throws.
  */
 export async function scrapeAllCommenters(
   page: Page,
@@ -64,24 +64,27 @@ async function readRound(page: Page, ownUsername: string, keywords: string[]): P
   }
 }
 
-/** Opens folded parts of the page, at most `rounds` times. */
+/** Opens collapsed parts of the page, at most `rounds` times. */
 export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
   const count = () => readPage(page, (dom) => dom.findAll('shreddit-comment').length);
   for (let round = 0; round < rounds; round++) {
     const before = await count();
     if (!(await actOnPage(page, unfold))) return;
     await pause(1500);
-    // A part that still loads has no button any more, and would pass for the end of the thread.
+    // While a part is loading, its button is gone. That would look like the end of the thread.
     await waitFor(async () => (await count()) > before, { ms: LOADED_MS });
   }
 }
 
-/** Opens a few folded parts of the thread and scrolls to its end for more. False when nothing is folded. */
+/**
+ * Opens a few collapsed parts of the thread, and scrolls to its end to load more. Returns false when nothing
+ * is collapsed.
+ */
 const unfold: Action<[], boolean> = {
   run(dom) {
     const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {
       const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
-      // An element that only acts as a button can hold a whole comment.
+      // An element with the role of a button can contain a whole comment.
       if (label.length > 40) return false;
       return /(view|see|load|\d+) more comment|show more|more repl/.test(label);
     });

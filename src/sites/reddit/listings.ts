@@ -1,4 +1,4 @@
-// Pages that list posts: the home feed, searches, a community's newest posts.
+// Pages that list posts: the home feed, searches, and the newest posts of a subreddit.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -9,7 +9,7 @@ import { readSettled } from '../settled.ts';
 import { homeUrl, subredditOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
-/** A post as its card shows it. */
+/** A post as shown in a list. */
 export interface ListingRow {
   /** The address without parameters. */
   url: string;
@@ -22,7 +22,7 @@ export interface ListingRow {
   score?: number;
   /** ISO time as Reddit writes it. */
   created?: string;
-  /** The author in lower case; empty when the card names nobody. */
+  /** The author in lower case; empty when the list shows none. */
   author: string;
   stickied: boolean;
 }
@@ -32,7 +32,9 @@ const DRAWN_MS = 8000;
 export type TimeWindow = 'day' | 'week' | 'month' | 'year';
 
 interface ListingOptions {
-  /** Whether the agent knows the post already. Known posts come last, and take no new one's place. */
+  /**
+   * Whether the agent already knows the post. Known posts come last, and do not take the place of new ones.
+   */
   isKnown?(post: ListingRow): boolean;
 }
 
@@ -41,8 +43,8 @@ interface SearchConfig extends ListingOptions {
 }
 
 /**
- * The posts of the page that is loaded, in its order; with a `subreddit` only its own. Scrolls while there
- * are fewer than `limit`. Returns an empty list on any failure, but throws when the page is closed.
+ * The posts of the open page in their order; with `subreddit`, only those from there. Scrolls while there are
+ * fewer than `limit`. Returns an empty list on failure, but throws when the page is closed.
  */
 export async function scrapeListing(
   page: Page,
@@ -70,7 +72,7 @@ export async function scrapeListing(
   }
 }
 
-/** The posts of the open listing, including those further down. */
+/** The posts of the open list, including those further down. */
 export async function readFurtherPosts(page: Page, subreddit?: string): Promise<ListingRow[]> {
   await showMore(page);
   return readRows(page, subreddit);
@@ -86,7 +88,7 @@ async function readRows(page: Page, subreddit?: string): Promise<ListingRow[]> {
   return rows.map((row) => ({ ...row, subreddit: subreddit ?? subredditOf(row.url) }));
 }
 
-/** The address of a search that puts the liveliest discussions first. */
+/** The address of a search that shows the most active discussions first. */
 export function searchUrl({
   query,
   subreddit,
@@ -101,7 +103,7 @@ export function searchUrl({
   return `${homeUrl}${place}search/?q=${encodeURIComponent(query)}${scope}&sort=comments&t=${time}`;
 }
 
-/** The smallest time window of Reddit's search that covers the agent's age limit. */
+/** The smallest time range in Reddit's search that covers the agent's age limit. */
 export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
   const days = Number(maxPostAgeDays) || 30;
   if (days <= 1) return 'day';
@@ -109,7 +111,10 @@ export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
   return days <= 31 ? 'month' : 'year';
 }
 
-/** Up to 20 posts of the user's feed. Like the three below, empty on any failure but a limit of the site. */
+/**
+ * Up to 20 posts from the user's feed. Like the three functions below, it returns an empty list on failure,
+ * except when the site limits the account.
+ */
 export function scrapeHomeFeed(page: Page): Promise<ListingRow[]> {
   return list(page, homeUrl, 3500, { limit: 20, scrolls: 2 });
 }
@@ -120,7 +125,7 @@ export function searchAllReddit(page: Page, query: string, config: SearchConfig)
   return list(page, searchUrl({ query, time: searchTimeWindow(config) }), 4000, { limit: 10, isKnown });
 }
 
-/** Up to 8 posts of one community. */
+/** Up to 8 posts from one subreddit. */
 export function searchInSubreddit(
   page: Page,
   subreddit: string,
@@ -156,7 +161,10 @@ async function list(
   return scrapeListing(page, options);
 }
 
-/** Whether the results are drawn: a search without results says so, while a slow page says nothing yet. */
+/**
+ * Whether the results are shown. If a search finds nothing, the page says so; while it is loading, it says
+ * nothing.
+ */
 function isDrawn(dom: Dom): boolean {
   const main = dom.find('main');
   return (
@@ -168,15 +176,15 @@ function isDrawn(dom: Dom): boolean {
 function readListing(dom: Dom, subreddit?: string): ListingRow[] {
   const links = dom.findAll('a[href*="/comments/"]') as HTMLAnchorElement[];
   return links.flatMap((link) => {
-    // The highlights of a community are old announcements.
+    // The highlights of a subreddit are old announcements.
     if (dom.enclosing('community-highlight-carousel', link)) return [];
-    // People may link to other sites, and to single comments of known posts.
+    // The post may link to other sites, and to single comments of known posts.
     const isPost = link.host === location.host && /\/comments\/[^/]+(\/[^/]*)?\/?$/.test(link.pathname);
     if (!isPost) return [];
     const url = link.href.split(/[?#]/)[0];
     const title = dom.textOf(link);
     if (!url || title.length < 15 || !/\p{L}/u.test(title)) return [];
-    // Searches show posts of other communities at the side.
+    // Search pages also show posts of other subreddits at the side.
     if (subreddit && !url.toLowerCase().includes(`/r/${subreddit.toLowerCase()}/`)) return [];
 
     const card = dom.enclosing('shreddit-post', link);

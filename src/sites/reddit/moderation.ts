@@ -1,4 +1,4 @@
-// Whether others can see a post. Reddit tells its author on the post's own page.
+// Whether others can see a post. Reddit shows this to the author on the page of the post.
 
 import type { Page } from 'puppeteer-core';
 import type { PublishedRedditPost } from '../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { type Dom, readPage } from '../page-functions.ts';
 
 export interface ModerationVerdict {
   status: NonNullable<PublishedRedditPost['moderationStatus']>;
-  /** A word for the cause; empty for a post that others can see. */
+  /** A code for the reason; empty for a post that others can see. */
   reason: string;
   /** The notice as the page shows it. */
   message: string;
@@ -14,7 +14,7 @@ export interface ModerationVerdict {
 
 type Sign = [pattern: RegExp, status: 'removed' | 'pending_review', reason: string];
 
-/** Signs of a removed post; the first one found decides. */
+/** Signs of a removed post. The first one that is found is used. */
 const SIGNS: Sign[] = [
   [
     /relevant url required|requires? every post to include a relevant (url|link)|post was removed because[^.]{0,160}?(url|link) (is )?required/i,
@@ -37,8 +37,8 @@ export function classifyModerationText(text: string): ModerationVerdict {
 }
 
 /**
- * What the site and its moderators say about the post on the page. Posts and comments that quote such notices
- * do not count, nor do the rules at the side. A page that cannot be read says nothing.
+ * What the site and its moderators say about the post on the page. Posts, comments and rules that contain the
+ * same words do not count. If the page cannot be read, the result is empty.
  */
 export async function readModeration(page: Page): Promise<ModerationVerdict> {
   return classifyModerationText(await readPage(page, readNotices).catch(() => ''));

@@ -1,4 +1,4 @@
-// Moving about the site.
+// Moves between the pages of the site.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,8 +12,8 @@ import { subredditUrl } from './addresses.ts';
 export const LOAD_MS = 30_000;
 
 /**
- * Loads an address, and tries once more when the connection broke. Throws `RateLimitError` on status 429 and
- * every other failure as `safeGoto` does.
+ * Loads an address, and tries once more when the connection was lost. Throws a `RateLimitError` on status
+ * 429, and for any other failure the same errors as `safeGoto`.
  */
 export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
   const tryOnce = () => load(page, url, 'reddit', { timeout: 60_000, ...options });
@@ -27,14 +27,16 @@ export async function navigate(page: Page, url: string, options: SafeGotoOptions
   }
 }
 
-/** Loads a page and gives it time to draw, for reading it; `wanted` selects what may come late. */
+/**
+ * Loads a page and gives it time, so that it can be read. `wanted` selects the elements that may appear late.
+ */
 export async function visit(page: Page, url: string, wanted?: string): Promise<void> {
   await navigate(page, url);
   await pause(1200);
   if (wanted) await waitForElement(page, wanted);
 }
 
-/** Joins a community unless the user is already a member. Never fails. */
+/** Joins a subreddit unless the user is already a member. Never throws. */
 export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAgentEvent): Promise<void> {
   try {
     await navigate(page, subredditUrl(subreddit), { timeout: LOAD_MS });

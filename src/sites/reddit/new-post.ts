@@ -1,4 +1,4 @@
-// Writing a new post in a community, and finding it again.
+// Writes a new post in a subreddit, and finds it again.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -22,7 +22,10 @@ const BODY_FIELDS = [
 const POSTS = 'a[href*="/comments/"]';
 const POST_BUTTON = ['button#inner-post-submit-button'];
 const NOTICES = '[role="alert"], [role="status"], [aria-live="assertive"]';
-/** Reddit's words for what a post lacks, or why it is refused; "Something went wrong" can mean anything. */
+/**
+ * Reddit's words for what is missing in a post, or why it is refused. "Something went wrong" is not included,
+ * since it can mean anything.
+ */
 const DEMAND =
   /\b(must|needs?|requires?d?|cannot|can['’]t|not allowed|(isn|aren)['’]t allowed|not permitted|too (long|short)|at (least|most))\b/i;
 const FLAIRS_MS = 4_000;
@@ -37,8 +40,9 @@ export interface NewPost {
 }
 
 /**
- * Publishes the post, which the page then shows, and returns its address. Throws a `SendError` otherwise: the
- * post may still be out, unless the error says that Reddit refused it or nothing was released.
+ * Publishes the post and returns its address. The page then shows the post. Otherwise throws a `SendError`:
+ * the post may still have been published, unless the error says that Reddit refused it or that nothing was
+ * sent.
  */
 export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing): Promise<string> {
   await openSubmitPage(page, post.subreddit);
@@ -60,7 +64,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
   try {
     await outgoing.release();
   } catch (error) {
-    // A text left in the editor could be sent by the next click.
+    // If the text stayed in the editor, the next click could send it.
     await Promise.all([clear(page, title), clear(page, body)]).catch(() => {});
     throw error;
   }
@@ -68,7 +72,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
     refusals: await countRefusals(page).catch(() => 0),
     notices: await readPage(page, readNotices, NOTICES).catch(() => []),
   };
-  // The editor may have been replaced, and a click that fails has sent nothing.
+  // The editor may have been replaced. A click that fails has sent nothing.
   await button.evaluate((element) => (element as HTMLElement).click());
 
   const outcome = await waitFor(() => lookForOutcome(page, post, before), { ms: POSTED_MS, everyMs: 500 });
@@ -85,7 +89,7 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
   throw new SendError('Reddit did not confirm the post. Check your profile before retrying.', 'unverified');
 }
 
-/** Looks for the user's post in this community, by title or by body, since the title may have changed. */
+/** Looks for the user's post in this subreddit, by title or by text, since the title may have changed. */
 export async function findRecentOwnPost(
   page: Page,
   ownUsername: string,
@@ -110,9 +114,9 @@ export async function findRecentOwnPost(
 interface PostLink {
   url: string;
   text: string;
-  /** All text that the list shows of the post. */
+  /** All text that the list shows for the post. */
   card: string;
-  /** The time of the post; empty where the page does not tell. */
+  /** The time of the post; empty when the page does not show it. */
   created: string;
 }
 
@@ -122,7 +126,7 @@ const exactly = (text: string) => text.trim();
 const alike = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();
 const isIn = (subreddit: string, url: string) => subredditOf(url)?.toLowerCase() === subreddit.toLowerCase();
 
-/** Clears the field first, because the site brings back unsent text. */
+/** Clears the field first, because the site restores unsent text. */
 async function fill(page: Page, field: ElementHandle<Element>, text: string): Promise<void> {
   await clear(page, field);
   await humanType(page, text);
@@ -140,16 +144,16 @@ async function holds(
   plain: (text: string) => string,
 ): Promise<boolean> {
   const written = await field.evaluate((element) =>
-    // biome-ignore lint/performance/useDomNodeTextContent: only this tells where lines end.
+    // biome-ignore lint/performance/useDomNodeTextContent: only `innerText` shows where lines end.
     'value' in element ? String(element.value) : (element as HTMLElement).innerText,
   );
   return plain(written) === plain(text);
 }
 
-/** Picks a flair, if it is offered. Communities that insist on one say so themselves. */
+/** Selects a flair, if it is offered. Subreddits that require one show an error without it. */
 async function selectFlair(page: Page, name = ''): Promise<void> {
   if (!name.trim() || !(await actOnPage(page, openFlairs))) return;
-  // The list is there before it takes clicks.
+  // The list appears before it reacts to clicks.
   await pause(500);
   await waitFor(() => actOnPage(page, clickFlair, name), { ms: FLAIRS_MS, everyMs: 500 });
   await pause(300);
@@ -174,7 +178,9 @@ const clickFlair: Action<[name: string], boolean> = {
   },
 };
 
-/** Waits for the new post, and keeps in mind that the user can open another one meanwhile. */
+/**
+ * Waits for the new post. The user may open another post in the meantime, so subreddit and title must match.
+ */
 async function lookForOutcome(
   page: Page,
   { subreddit, title }: NewPost,
@@ -191,13 +197,13 @@ async function lookForOutcome(
     const objection = notices.find((notice) => !before.notices.includes(notice) && DEMAND.test(notice));
     return objection ? { objection } : undefined;
   } catch {
-    return undefined; // the page is on its way to the post
+    return undefined; // the page is changing to the new post
   }
 }
 
 const readNotices = (dom: Dom, notices: string) => dom.findAll(notices).map(dom.textOf).filter(Boolean);
 
-/** The first visible match, selector by selector. */
+/** The first visible match, trying the selectors in order. */
 function findVisible(dom: Dom, selectors: string[]): Element | undefined {
   for (const selector of selectors) {
     const element = dom.findAll(selector).find((element) => {

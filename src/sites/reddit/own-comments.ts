@@ -1,4 +1,4 @@
-// The user's latest comments, from their profile: below a busy post they cannot be found for certain.
+// The user's latest comments, read from their profile. Below a busy post, they cannot be found reliably.
 
 import type { Page } from 'puppeteer-core';
 import type { Ms } from '../../shared/shared.ts';
@@ -13,19 +13,22 @@ import { visit } from './navigation.ts';
 import { COMMENTS, readNotices } from './profile.ts';
 
 const DRAWN_MS = 8_000;
-/** What the profile of a user without comments says. */
+/** The text on the profile of a user without comments. */
 const NONE = /\bhas(n['’]t| not) commented\b/i;
 
 export interface ProfileComment {
   /** The address of the post, or of the comment below it. */
   url: string;
-  /** The comment, together with what the page says about it. */
+  /** The comment, together with other texts that the page shows with it. */
   text: string;
-  /** The time of the comment; NaN where the page does not tell. */
+  /** The time of the comment; NaN when the page does not show it. */
   at: number;
 }
 
-/** The newest comments first; none if the user has not written any, or the profile is not drawn in time. */
+/**
+ * The newest comments first. Empty when the user has not written any, or when the profile does not load in
+ * time.
+ */
 export async function readOwnComments(page: Page, ownUsername: string): Promise<ProfileComment[]> {
   const { open, read } = commentsOf(page, ownUsername);
   await open();

@@ -1,4 +1,4 @@
-// A post's own page.
+// Reads the page of a post.
 
 import type { Page } from 'puppeteer-core';
 import { excerpt } from '../../shared/shared.ts';
@@ -11,10 +11,10 @@ const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
 const MOST_LINKS = 10;
 const MOST_NOTICES = 5;
 
-/** The post, for taking its picture. */
+/** The post, for taking a screenshot of it. */
 export const postElement = 'shreddit-post';
 
-/** In characters. A question is as often at the end of a long post as at its beginning. */
+/** In characters. In a long post, the question is often at the end. */
 const MOST_READ = 4000;
 
 /** Why a post should not be answered. */
@@ -31,14 +31,14 @@ export type PostInspection =
       title: string;
       /** The whole text below the title. */
       text: string;
-      /** Title and text together, as a model reads them. */
+      /** Title and text together, for the model. */
       body: string;
     };
 
-/** Waits until a slow page shows its post. */
+/** Waits until the page shows its post. */
 export const waitForPost = (page: Page): Promise<boolean> => waitForElement(page, postElement);
 
-/** What the page says of its post. Throws when the page cannot be read. */
+/** What the page says about its post. Throws when the page cannot be read. */
 export async function inspectPost(page: Page, ownUsername: string): Promise<PostInspection> {
   const post = await readPage(page, readPost, MARKS);
   if (!post) return { skip: 'no-post' };
@@ -55,7 +55,7 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
   };
 }
 
-/** The links of a post, and what the community's robot said about it. */
+/** The links in a post, and what the subreddit's bot said about it. */
 export interface PostLinkSignals {
   /** The links without parameters. */
   outboundUrls: string[];
@@ -78,7 +78,7 @@ export async function scrapePostSignals(page: Page): Promise<PostLinkSignals> {
 
 const NOTICE = /\b(url|link|website|required format|must include)\b/i;
 
-/** The community's rules, numbered, as they stand at the side of the page. Never fails. */
+/** The numbered rules of the subreddit, as shown at the side of the page. Never throws. */
 export async function scrapeSubredditRules(page: Page): Promise<string | undefined> {
   const rules = await readPage(page, readRules).catch(() => []);
   const numbered = rules.slice(0, 12).map((rule, index) => `${index + 1}. ${rule}`);
@@ -88,7 +88,7 @@ export async function scrapeSubredditRules(page: Page): Promise<string | undefin
 function readPost(dom: Dom, marks: typeof MARKS) {
   const post = dom.find('shreddit-post');
   if (!post) return null;
-  // Older pages have the text in another layout.
+  // Older posts use another layout for the text.
   const text = dom.find(
     '[data-test-id="post-content"] [data-click-id="text"], shreddit-post [slot="text-body"]',
   );

@@ -1,4 +1,4 @@
-// What a profile shows of a person: who they are, what they wrote lately, and where to write to them.
+// What a profile shows about a person: who they are, what they wrote recently, and where to write to them.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -21,7 +21,7 @@ const SHORTEST_COMMENT = 30;
 const GONE =
   /account has been suspended|has deleted their account|nobody on Reddit goes by that name|this account may have been banned/i;
 const TOO_MUCH = /doing that too much|try again later/i;
-/** The site's own hosts, which every page links to. */
+/** The site's own hosts, to which every page links. */
 const OF_THE_SITE = /(^|\.)(reddit(inc|help|static|media)?\.com|redd\.it)$/;
 
 export interface RedditProfile extends ChatAddress {
@@ -29,18 +29,18 @@ export interface RedditProfile extends ChatAddress {
   t2_id: string;
   chatUrl: string;
   commentKarma: number | null;
-  /** The day when the account was made, as the page writes it. */
+  /** The day when the account was created, as the page writes it. */
   cakeDay: string | null;
   bio: string;
   website: string;
   recentActivity: { kind: 'post' | 'comment'; text: string; subreddit: string; at: string }[];
-  /** Empty when the page tells no time. */
+  /** Empty when the page shows no time. */
   lastActiveAt: string;
 }
 
 /**
- * `gone`: the account no longer exists. `slow-down`: the site wants the account to read less. `empty`:
- * nothing was drawn, which says little about the person. Throws when the page does not load, and a
+ * `gone`: the account no longer exists. `slow-down`: the site wants the account to read less. `empty`: the
+ * page shows nothing, which says little about the person. Throws when the page does not load, and a
  * `SoftLimitError` for a block page.
  */
 export async function readProfile(
@@ -56,7 +56,7 @@ export async function readProfile(
   await pause(800);
 
   const look = () => readPage(page, read, { bio: BIO, comments: COMMENTS });
-  // The button that names the account may come last.
+  // The button with the id of the account may appear last.
   await waitFor(async () => (await look()).t2_id, { ms: BUTTONS_MS, everyMs: 500 });
   const { links, ...shown } = await look();
   const notices = await readNotices(page);
@@ -83,7 +83,7 @@ export async function readProfile(
   };
 }
 
-/** The site's own notices: people write about suspended accounts, too, and name themselves after them. */
+/** Only the site's own notices. People also write about suspended accounts, or choose such a name. */
 export function readNotices(page: Page): Promise<string> {
   return readPage(
     page,

@@ -1,6 +1,6 @@
-// Reddit as a logged-in person uses it: reading listings, posts and comments, typing at a human pace,
-// answering, and making sure that the answer is on the page. Everything works on the page it is given and
-// neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
+// Reddit as a logged-in person uses it: reading lists, posts and comments, typing at a human pace, answering,
+// and checking that the answer appears. All functions work on the given page, and neither open nor close
+// pages. The agents decide whom to answer and what to write.
 
 export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';
 export {

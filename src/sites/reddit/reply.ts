@@ -1,5 +1,5 @@
-// Sending an answer that was written some time ago: the thread has moved on meanwhile, and the user may have
-// answered by hand.
+// Publishes an answer that was written some time ago. The thread has changed since, and the user may have
+// answered already.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -18,8 +18,8 @@ import type { ComposerResult } from './submit.ts';
 const COMMENTS_MS = 10_000;
 
 /**
- * What a draft stores about its target: nothing or the kind "root" for the post itself, else a comment by its
- * position, author and text at that time. Old drafts have the position alone.
+ * What a draft stores about its target. Nothing, or the kind "root", means the post itself. Otherwise it is a
+ * comment, with its position, author and text at that time. Old drafts have only the position.
  */
 export type CommentTargetRef =
   | number
@@ -28,16 +28,16 @@ export type CommentTargetRef =
       index?: number;
       author?: string;
       text?: string;
-      /** The comment's own page. */
+      /** The address of the comment's own page. */
       url?: string;
     }
   | null
   | undefined;
 
 /**
- * Loads the post, or the answered comment's own page if there is one, and answers there. Throws a `SendError`
- * when the answer is not on the page in the end, when the answered comment is gone, and when the user has
- * already answered it.
+ * Loads the post, or the page of the comment if it has one, and answers there. Throws a `SendError` when the
+ * answer does not appear in the end, when the comment no longer exists, and when the user has already
+ * answered it.
  */
 export async function executeReply(
   page: Page,
@@ -68,15 +68,15 @@ export async function executeReply(
   await demand(page, result, postUrl, outgoing.text);
 }
 
-/** Sorts by newest: in the usual order a new comment can be far below, or folded away. */
+/** Sorts by newest. In the default order, a new comment can be far down, or collapsed. */
 export const newestFirst = (url: string): string => `${url}${url.includes('?') ? '&' : '?'}sort=new`;
 
-/** The comment's own page, which shows it first, with its answers. */
+/** The page of the comment, which shows it first, with its answers. */
 function addressOf(target: CommentTargetRef): string | undefined {
   return typeof target === 'object' ? target?.url : undefined;
 }
 
-/** Waits for the comments, which may come long after the post. */
+/** Waits for the comments, which may appear long after the post. */
 async function awaitComments(page: Page): Promise<void> {
   const areThere = (dom: Dom) => {
     const post = dom.find('shreddit-post');
@@ -85,7 +85,7 @@ async function awaitComments(page: Page): Promise<void> {
   await waitFor(() => readPage(page, areThere), { ms: COMMENTS_MS });
 }
 
-/** The comment's present position; -1 rather than a guess. */
+/** The current position of the comment; -1 when it is not certain. */
 export async function resolveCommentTarget(
   page: Page,
   target: CommentTargetRef,
@@ -110,7 +110,7 @@ export async function resolveCommentTarget(
   return found?.index ?? -1;
 }
 
-/** Opens the post with its comments, and once more if the user has clicked elsewhere meanwhile. */
+/** Opens the post with its comments. Tries once more if the user has opened another page in the meantime. */
 export async function openPost(page: Page, url: string): Promise<void> {
   await open(page, url);
   await returnToPost(page, url);
@@ -139,10 +139,11 @@ async function demand(page: Page, result: ComposerResult, postUrl: string, text:
     throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
   }
   if (ok) return;
-  // Load the post again: the page still looks as it did before the session ended.
+  // Load the post again, since the page still looks as it did before the login expired.
   if (!error) await openPost(page, newestFirst(postUrl)).catch(() => {});
   if (await offersLogin(page, 'shreddit-post, shreddit-comment').catch(() => false)) {
-    // Reddit takes no answers without a login: one that is on the page was sent before the session ended.
+    // Reddit does not accept answers without a login. If the answer is on the page, it was sent before the
+    // login expired.
     const comments = await scrapeComments(page, '').catch(() => undefined);
     const opening = plainWording(text).slice(0, 60);
     const isRefused = comments?.every((comment) => !plainWording(comment.text).includes(opening));

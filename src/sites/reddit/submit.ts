@@ -1,4 +1,4 @@
-// Typing an answer into a composer, sending it, and making sure that it is on the page.
+// Types an answer into a composer, sends it, and checks that it appears on the page.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -9,7 +9,7 @@ import { listenForHandover } from './handover.ts';
 import { humanType } from './typing.ts';
 
 export interface ComposerResult {
-  /** The answer was seen on the page. When false, an answer that was sent may still be there. */
+  /** The answer appeared on the page. When false, it may still have been published. */
   ok: boolean;
   verified?: boolean;
   /** Reddit says that the account posts too fast. */
@@ -26,34 +26,37 @@ export interface ComposerResult {
 export interface SubmitOutcome {
   verified: boolean;
   rateLimited: boolean;
-  /** The position of the composer that still holds the text, or -1. */
+  /** The position of the composer that still contains the text, or -1. */
   composer: number;
 }
 
-/** Where the page shows the first words of an answer, and what the page itself says. */
+/** Where the page shows the first words of an answer, and what the site says. */
 interface Sighting extends Pick<SubmitOutcome, 'composer'> {
-  /** The focused editor holds exactly the text: the user may have typed there, too. */
+  /** The focused editor contains exactly the text. The user may have typed there, too. */
   isWhole: boolean;
-  /** The number of comments that hold the first words. */
+  /** Number of comments that contain the first words. */
   comments: number;
-  /** How often the first words are on the page outside all composers. */
+  /** How often the page contains the first words, outside of all composers. */
   places: number;
-  /** How often the page says that somebody posts too fast; what people wrote does not count. */
+  /** How often the site says that somebody posts too fast. What people wrote does not count. */
   refusals: number;
 }
 
-/** The page's words when somebody posts too fast, and the parts where people may write the same. */
+/**
+ * The site's words when somebody posts too fast, and the parts of the page in which people may write the
+ * same.
+ */
 const TOO_FAST = {
   words: 'doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit',
   byPeople: 'shreddit-post, [slot="comment"], [contenteditable], textarea, a, h1, aside',
 };
 
-/** Replaces the text in the focused composer by the new one, and sends it once. */
+/** Replaces the text in the focused composer, and sends it once. */
 export async function submitComposer(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
   const { text } = outgoing;
   if (!(await readPage(page, isWriting))) return { ok: false, error: 'composer-not-focused' };
   const before = await readPage(page, sight, text, TOO_FAST);
-  // Reddit brings unsent text back.
+  // Reddit restores unsent text.
   await empty(page);
   await pause(300);
   await humanType(page, text);
@@ -83,7 +86,7 @@ export async function submitComposer(page: Page, outgoing: Outgoing): Promise<Co
   return { ok: outcome.verified, verified: outcome.verified };
 }
 
-/** Releases the text. If it must not go out, it is deleted, or the next click could send it. */
+/** Calls `release`. If the text must not be sent, it is deleted, since the next click could send it. */
 async function release(page: Page, outgoing: Outgoing): Promise<void> {
   try {
     await outgoing.release();
@@ -93,15 +96,15 @@ async function release(page: Page, outgoing: Outgoing): Promise<void> {
   }
 }
 
-/** Deletes the text in the editor that has the keyboard. */
+/** Deletes the text in the focused editor. */
 export async function empty(page: Page): Promise<void> {
   await pressShortcut(page, 'KeyA', 'selectAll');
   await page.keyboard.press('Backspace');
 }
 
 /**
- * Looks until the text is outside the composers, Reddit refuses, or the time is over. Texts that were there
- * `before` do not count: somebody else may have written the same short answer.
+ * Checks the page until the text appears outside of the composers, Reddit refuses it, or the time is over.
+ * Texts that were there `before` do not count, since somebody else may have written the same short answer.
  */
 async function awaitSubmitOutcome(
   page: Page,
@@ -128,7 +131,7 @@ function judge(
   { comments, places, refusals } = { comments: 0, places: 0, refusals: 0 },
 ): SubmitOutcome {
   const { composer } = seen;
-  // Some pages show a new comment first as plain text, and it may itself contain the words of a refusal.
+  // Some pages first show a new comment as plain text. The comment itself may contain the words of a refusal.
   const newPlaces = Math.max(0, seen.places - places);
   const own = newPlaces * (text.match(new RegExp(TOO_FAST.words, 'gi')) ?? []).length;
   const rateLimited = seen.refusals - refusals > own;
@@ -136,7 +139,7 @@ function judge(
   return { verified: !rateLimited && isThere, rateLimited, composer };
 }
 
-/** How often the page itself says that somebody posts too fast. */
+/** How often the site says that somebody posts too fast. */
 export function countRefusals(page: Page): Promise<number> {
   const count = (dom: Dom, { words, byPeople }: typeof TOO_FAST) =>
     (dom.allText(document.body, byPeople).match(new RegExp(words, 'gi')) ?? []).length;
@@ -175,7 +178,10 @@ function sight(dom: Dom, text: string, tooFast: typeof TOO_FAST): Sighting {
   };
 }
 
-/** Clicks only the button of the composer that still holds the text, and not while it sends. */
+/**
+ * Clicks only the button of the composer that still contains the text, and does not click while it is
+ * sending.
+ */
 const clickSubmit: Action<[holder: number], void> = {
   run(dom, holder) {
     const focused = dom.focused();

@@ -1,5 +1,5 @@
-// Links to posts as people paste them, in every shape that Reddit has, brought to one form, so that the same
-// thread always has the same address.
+// Links to posts as people paste them. Reddit has many forms of such links. They are converted to one form,
+// so that the same thread always has the same address.
 
 import { get } from 'node:https';
 import { homeUrl } from './addresses.ts';
@@ -47,15 +47,18 @@ export function parseThreadLink(pasted: unknown): ThreadLink {
   return link(`r/${subreddit}/comments/${id}${title ? `/${title}` : ''}`, 'post', id, subreddit);
 }
 
-/** The post's address in its one form; undefined for others, and for share links, which name no post. */
+/**
+ * The canonical address of the post; undefined for other links, and for share links, which do not contain the
+ * post's id.
+ */
 export function canonicalThreadUrl(pasted: unknown): string | undefined {
   const link = parseThreadLink(pasted);
   return link.ok && link.kind === 'post' ? link.url : undefined;
 }
 
 /**
- * Follows a share link to its post without a browser. Undefined when that fails: the signed-in browser may
- * get further. Never fails.
+ * Follows a share link to its post without a browser. Resolves to undefined when that fails; the logged-in
+ * browser may be more successful. Never throws.
  */
 export async function resolveShareUrl(
   shareUrl: string,

@@ -1,4 +1,4 @@
-// Typing as people do.
+// Types like a person.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -7,13 +7,13 @@ import { findElement } from '../page-functions.ts';
 const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
 const TYPE_RAMP_FLOOR = 0.5;
-/** Longer texts are pasted, as people do: the other agents cannot wait for ever. */
+/** Longer texts are pasted, as people do, so that the other agents do not wait too long. */
 const MOST_TYPED = 3000;
 
 /**
- * Types into the element that has the keyboard; a line break is the Enter key. The user may click elsewhere
- * meanwhile, and the rest would press shortcuts of the page, so the keyboard is brought back first. When the
- * element is gone, the rest stays untyped.
+ * Types into the focused element; a line break is the Enter key. If the user clicks elsewhere, the remaining
+ * text would trigger shortcuts of the page, so the element is focused again first. If it no longer exists,
+ * the typing ends.
  */
 export async function humanType(page: Page, text: string): Promise<void> {
   const editor = await findElement(page, (dom) => dom.focused());
@@ -30,7 +30,7 @@ export async function humanType(page: Page, text: string): Promise<void> {
   }
 }
 
-/** Drops the markers after a list's first item: the editor adds them itself. */
+/** Removes the list markers after the first item, since the editor adds them itself. */
 function withoutMarkers(text: string): string {
   return text.replace(/^(?:[-*+]|\d+[.)]) .*(?:\n(?:[-*+]|\d+[.)]) .*)+/gm, (list) =>
     list.replace(/\n(?:[-*+]|\d+[.)]) /g, '\n'),
@@ -47,7 +47,10 @@ function takeKeyboard(editor: ElementHandle<Element>): Promise<'there' | 'back' 
   });
 }
 
-/** Long texts get faster, down to half the pauses, so that they do not hold the browser for minutes. */
+/**
+ * Long texts are typed faster, with pauses down to half as long, so that they do not use the browser for
+ * minutes.
+ */
 export function typePaceMultiplier(position: number): number {
   const ramp = Math.min(1, Math.max(0, position - TYPE_RAMP_AFTER) / TYPE_RAMP_OVER);
   return 1 - ramp * (1 - TYPE_RAMP_FLOOR);
