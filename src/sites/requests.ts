@@ -1,24 +1,27 @@
-// Whether the page that is shown has loaded all that it asked for. The browser's own count also holds
-// requests that were cut off when an earlier page was left, and would never reach zero.
+// Whether the open page has received everything that it requested. The browser's own counter includes
+// requests of earlier pages that were aborted, and would never reach zero.
 
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import type { Ms } from '../shared/shared.ts';
 import { waitFor } from './polling.ts';
 
 const QUIET_MS = 800;
-/** Chats keep a request open to hear of news: longer ones are not waited for. */
+/** Chats keep a request open to wait for news. Requests that take longer than this are ignored. */
 const LONGEST_MS = 5000;
 
 interface Requests {
-  /** Requests without an answer yet, each with its start. */
+  /** Requests without an answer yet, with their start times. */
   open: Map<HTTPRequest, Ms>;
   lastChange: Ms;
 }
 
-/** The requests of each page, known by its keyboard: some tasks wrap their page. */
+/**
+ * The requests of each page. Pages are identified by their keyboard, since some tasks use a wrapper around
+ * the page.
+ */
 const followed = new WeakMap<Page['keyboard'], Requests>();
 
-/** Call this before the page loads anything: earlier requests are not seen. */
+/** Call this before the page loads anything, since earlier requests are not counted. */
 export function followRequests(page: Page): Requests {
   const known = followed.get(page.keyboard);
   if (known) return known;
@@ -37,7 +40,7 @@ export function followRequests(page: Page): Requests {
   page.on('requestfinished', end);
   page.on('requestfailed', end);
   page.on('framenavigated', (frame) => {
-    // Sites also change their address without loading anything.
+    // The address can also change without a page load.
     if (frame !== page.mainFrame() || !next) return;
     for (const request of open.keys()) if (request !== next) open.delete(request);
     next = undefined;
@@ -45,7 +48,7 @@ export function followRequests(page: Page): Requests {
   return requests;
 }
 
-/** False when the page goes on asking for more, so that something may be missing from it. */
+/** False when the page keeps requesting more, so it may not be complete. */
 export async function isComplete(page: Page, { ms }: { ms: Ms }): Promise<boolean> {
   const requests = followRequests(page);
   const isQuiet = async () => {
