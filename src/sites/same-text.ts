@@ -1,14 +1,14 @@
-// Whether a page shows a text that was sent. Sites shorten and wrap links, leave out their beginnings, cut
-// long texts, draw signs in ways of their own and take some for formatting: only words are compared.
+// Whether a page shows a text that was sent. Sites shorten and wrap links, remove "https://", cut long texts,
+// change special characters, and use some of them for formatting. So only words are compared.
 
-/** Anything that stands for an address, with "https://" or without, cut or whole. */
+/** Anything that looks like an address, with or without "https://", complete or shortened. */
 const LINK = /(?:https?:\/\/\S+|(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:[/?#]\S*)?)/giu;
 const MARKDOWN_LINK = /\[([^\]]*)\]\([^)]*\)/g;
 const LIST_NUMBER = /^\s*\d+[.)]\s/gm;
-/** This many letters of a long text prove that it is the same one. */
+/** If this many letters of a long text match, it is the same text. */
 const TELLING = 60;
 
-/** Letters and digits alone, in lower case; empty for a text of nothing but signs and links. */
+/** Only the letters and digits, in lower case; empty for a text that consists of symbols and links. */
 export function wordsOf(text: string): string {
   return text
     .replace(MARKDOWN_LINK, '$1')
@@ -18,13 +18,13 @@ export function wordsOf(text: string): string {
     .toLowerCase();
 }
 
-/** For pages that show the text apart from everything around it. */
+/** For pages that show the text separately from everything around it. */
 export function isSameText(sent: string, shown: string): boolean {
   const [short, long] = [wordsOf(sent), wordsOf(shown)].sort((one, other) => one.length - other.length);
   return short !== '' && (short === long || (short.length >= TELLING && long.startsWith(short)));
 }
 
-/** For pages that show something else beside the text, such as a name or a time. */
+/** For pages that show other things together with the text, such as a name or a time. */
 export function holdsText(sent: string, shown: string): boolean {
   const words = wordsOf(sent).slice(0, TELLING);
   return words !== '' && wordsOf(shown).includes(words);
