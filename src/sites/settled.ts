@@ -1,5 +1,4 @@
-// Reading pages that are not finished: the site may replace them at any moment by its own navigation, and
-// draws them piece by piece.
+// Reads pages that are still loading. The site may replace them at any moment, and shows them piece by piece.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -10,7 +9,7 @@ const AGAIN_MS = 1500;
 const DRAWN_MS = 8000;
 const REPLACED = /execution context was destroyed|cannot find context|target closed|detached/i;
 
-/** Reads a page, and once more when it is replaced meanwhile. */
+/** Reads a page, and tries once more if it is replaced in the meantime. */
 export async function readSettled<Arguments extends unknown[], Result>(
   page: Page,
   reader: Reader<Arguments, Result>,
@@ -25,7 +24,7 @@ export async function readSettled<Arguments extends unknown[], Result>(
   }
 }
 
-/** Waits for an element, which a slow page draws late. False when it does not come in time. */
+/** Waits for an element that may appear late. Resolves to false when it does not appear in time. */
 export async function waitForElement(page: Page, selector: string, ms = DRAWN_MS): Promise<boolean> {
   const isThere = () => readSettled(page, (dom, selector) => dom.find(selector) !== null, selector);
   return (await waitFor(isThere, { ms })) === true;
