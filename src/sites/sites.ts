@@ -1,5 +1,5 @@
-// The web sites on which agents work: their addresses, what is read from their pages and what is done
-// there. When a site changes its markup, this folder is the only place to edit.
+// The web sites on which agents work: their addresses, how their pages are read, and what is done there. When
+// a site changes its pages, this is the only folder to edit.
 
 export { readArticle } from './article.ts';
 export * as facebook from './facebook/facebook.ts';
