@@ -1,9 +1,9 @@
-// Sites show some pages to everybody. Users whose session has ended see them too, but cannot write.
+// Sites show some pages to everybody. Users whose login has expired can see them too, but cannot write.
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from './page-functions.ts';
 
-/** Whether the page offers a login. Links inside `byPeople`, texts that people wrote, do not count. */
+/** Whether the page offers a login. Links inside `byPeople` (texts that people wrote) do not count. */
 export const offersLogin = (page: Page, byPeople: string): Promise<boolean> =>
   readPage(page, hasLogin, byPeople);
 
