@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** Reads the account from the link to the user's profile in the site's own menu. */
+/** Reads the account from the link to the user's profile in the site's menu. */
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
   const name = await readPage(page, readOwnProfile);
   return name ? { name } : undefined;

@@ -5,7 +5,7 @@ import { todayKey } from '../../shared/shared.ts';
 const siteUrl = 'https://www.threads.com/';
 export const homeUrl = siteUrl;
 
-/** A search for posts since yesterday: the newest ones, or those that the site puts first. */
+/** A search for posts since yesterday: the newest ones first, or the most popular ones. */
 export function searchUrl(term: string, order: 'recent' | 'top'): string {
   const query = new URLSearchParams({ after_date: yesterday(), q: term, serp_type: 'default' });
   if (order === 'recent') query.set('filter', 'recent');
@@ -24,7 +24,7 @@ export function postId(url: string | undefined): string | undefined {
   return /\/post\/([\w-]+)/.exec(url ?? '')?.[1];
 }
 
-/** Whether two addresses lead to the same page, whatever follows the question mark. */
+/** Whether two addresses lead to the same page, ignoring their parameters. */
 export function isSamePage(one: string, other: string): boolean {
   const plain = (url: string) => url.replace(/[?#].*$/, '').replace(/\/+$/, '');
   return plain(one) === plain(other);

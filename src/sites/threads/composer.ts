@@ -1,5 +1,4 @@
-// The editor in which posts and replies are written. Several can be open at once, and some take only a part
-// of what they are given.
+// The editor for posts and replies. Several can be open at once, and some accept only part of the text.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,14 +12,17 @@ export const EDITORS =
   'div[data-lexical-editor="true"][contenteditable="true"], div[contenteditable="true"][role="textbox"]';
 const CONFIRM_MS = 15_000;
 
-/** The editor that holds a text, else the one with the keyboard, else one in a dialog, else the last one. */
+/**
+ * The editor that contains a text. If there is none: the focused one, then one in a dialog, then the last
+ * one.
+ */
 export async function findActiveEditor(page: Page): Promise<Editor> {
   const editor = await waitFor(() => findElement(page, pickEditor, EDITORS), { ms: 15_000 });
   if (!editor) throw new SendError('Lexical editor not found', 'no-composer');
   return editor;
 }
 
-/** Replaces what stands in the editor by the text. */
+/** Replaces the content of the editor. */
 export async function fillEditor(page: Page, editor: Editor, wanted: string): Promise<void> {
   if (!(await fill(page, editor, plainCharacters(wanted, { dashes: true })))) {
     throw new SendError('Threads reply editor did not accept the generated text', 'not-inserted');
@@ -29,8 +31,8 @@ export async function fillEditor(page: Page, editor: Editor, wanted: string): Pr
 }
 
 /**
- * Presses the editor's own "Post" button; with `onlyLook` only tells whether it can be pressed. The button is
- * `dead` for a text that is too long.
+ * Clicks the editor's "Post" button. With `onlyLook`, it only checks whether the button can be clicked. The
+ * button is `dead` when the text is too long.
  */
 export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<'live' | 'dead' | 'none'> {
   return editor.evaluate((element, onlyLook) => {
@@ -53,7 +55,7 @@ export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<'l
   }, onlyLook);
 }
 
-/** Like `pressPost`, and tries other ways when there is no such button. */
+/** Like `pressPost`, but tries other ways when there is no such button. */
 export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
   if ((await pressPost(editor)) === 'live') return;
   const control = await findElement(page, (dom) => dom.find('div.xc26acl'));
@@ -67,7 +69,7 @@ export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
   await pressShortcut(page, 'Enter');
 }
 
-/** Whether the editor is empty or gone, which shows that the site took the text. */
+/** Whether the editor is empty or gone, which shows that the site has accepted the text. */
 export async function isTaken(editor: Editor): Promise<boolean> {
   const taken = await waitFor(async () => !(await readEditor(editor)), { ms: CONFIRM_MS, everyMs: 250 });
   return taken === true;

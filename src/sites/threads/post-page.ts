@@ -1,4 +1,4 @@
-// The page of one post: whether it is there, and which of its many controls answers that very post.
+// The page of one post: whether the post exists, and which of the many "Reply" controls belongs to it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -16,7 +16,10 @@ const POSTS = '[data-pressable-container="true"]';
 
 type Failure = 'error' | 'unavailable';
 
-/** Opens the post, ready to be answered. Throws when the post is gone, or does not load at the second try. */
+/**
+ * Opens the post so that it can be answered. Throws when the post no longer exists, or does not load at the
+ * second attempt.
+ */
 export async function ensurePostReady(
   page: Page,
   postUrl: string,
@@ -55,7 +58,7 @@ function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'login' 
   return waitFor(look, { ms: READY_MS, everyMs: LOOK_MS });
 }
 
-/** The post's own "Reply" control; null rather than that of another post. */
+/** The "Reply" control of this post; null when it is not certain which one it is. */
 export function findReplyControl(page: Page, postUrl: string) {
   return findElement(page, findControl, postId(postUrl) ?? '');
 }
@@ -92,7 +95,8 @@ function findControl(dom: Dom, wanted: string): HTMLElement | null {
   const idOf = (link: Element) => /\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '')?.[1];
   const links = dom.findAll('a[href*="/post/"]');
   const own = links.filter((link) => idOf(link) === wanted);
-  // Look in the smallest block around the post that holds a control: larger ones hold other posts.
+  // Look in the smallest element around the post that contains a control, since larger ones contain other
+  // posts.
   for (const link of own) {
     for (let block = link.parentElement; block && block !== document.body; block = block.parentElement) {
       const around = block;

@@ -1,4 +1,4 @@
-// Posts of other people: the user's home feed and the search.
+// Posts of other people: the user's home feed and searches.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -18,11 +18,11 @@ export interface ThreadsPost {
   url: string;
   /** The author's handle without "@". */
   author: string;
-  /** Empty when the list shows none: the post's own page has it. */
+  /** Empty when the list shows none. The page of the post has the text. */
   text: string;
 }
 
-/** At most 15 posts of the home feed, which must be open. */
+/** At most 15 posts from the home feed, which must be open. */
 export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): Promise<ThreadsPost[]> {
   await waitForElement(page, LINKS);
   const found = new Map<string, ThreadsPost>();
@@ -35,7 +35,7 @@ export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): 
   return [...found.values()].slice(0, MOST_POSTS);
 }
 
-/** The posts that a search finds; undefined when the site wants a login first. */
+/** The posts that a search finds; undefined when the site asks for a login. */
 export async function readSearch(
   page: Page,
   url: string,
@@ -48,12 +48,12 @@ export async function readSearch(
   return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
 }
 
-/** The text from the post's own page; empty when the page does not load. */
+/** The text from the page of the post; empty when the page does not load. */
 export async function fetchPostText(page: Page, url: string): Promise<string> {
   try {
     await navigate(page, url, { timeout: 20_000 });
     await pause(1500);
-    // Many posts are a picture alone: their text is not waited for.
+    // Many posts consist only of a picture, so we do not wait for their text.
     await waitForElement(page, LINKS);
     return await readPage(page, (dom) => {
       const texts = dom.findAll('[dir="auto"]').map(dom.linesOf);
@@ -73,7 +73,10 @@ async function readOthers(page: Page, ownHandle: string): Promise<ThreadsPost[]>
 
 const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
 
-/** Whether the results are drawn: a search without results says so, while a slow page says nothing yet. */
+/**
+ * Whether the results are shown. If a search finds nothing, the page says so; while it is loading, it says
+ * nothing.
+ */
 function isDrawn(dom: Dom, links: string): boolean {
   return dom.find(links) !== null || /\bno results\b/i.test(dom.textOf(document.body));
 }
@@ -87,7 +90,7 @@ function readPosts(dom: Dom, links: string): ThreadsPost[] {
     let text = '';
     let around = link.parentElement;
     for (let steps = 0; steps < 8 && around && !text; steps++) {
-      // Larger blocks hold other people's words.
+      // Larger elements contain other people's texts.
       if (dom.findAll(links, around).some((other) => (idOf(other)?.[2] ?? id) !== id)) break;
       const texts = dom.findAll('[dir="auto"]', around).map(dom.linesOf);
       text = texts.find((words) => words.length > 30) ?? '';

@@ -1,4 +1,4 @@
-// Publishing a new post, and a reply to one post.
+// Publishes a new post, or a reply to a post.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -13,10 +13,10 @@ import { isLoginPage, navigate } from './navigation.ts';
 import { ensurePostReady, findReplyControl } from './post-page.ts';
 
 const TRIES = 6;
-/** Marks the editors that were there before the click on "Reply". */
+/** Marks the editors that existed before the click on "Reply". */
 const MARK = 'data-tarvo-pre-reply';
 
-/** Opens the page where posts are written, and waits until it is there. */
+/** Opens the page on which posts are written, and waits until it is loaded. */
 export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
@@ -24,7 +24,10 @@ export async function openHome(page: Page): Promise<void> {
   await waitForElement(page, 'svg[aria-label="Create"]', 20_000);
 }
 
-/** Posts on the home page. The site confirms nothing: only the profile shows whether the post is out. */
+/**
+ * Publishes a post from the home page. The site does not confirm it, so only the profile shows whether it was
+ * published.
+ */
 export async function executePost(page: Page, outgoing: Outgoing): Promise<void> {
   await openComposer(page);
   const editor = await findActiveEditor(page);
@@ -38,12 +41,12 @@ export async function executePost(page: Page, outgoing: Outgoing): Promise<void>
   }
 }
 
-/** Throws when the site did not take the reply. */
+/** Throws when the site did not accept the reply. */
 export async function executeReply(
   page: Page,
   postUrl: string,
   outgoing: Outgoing,
-  /** Looks at the post's page before anything is written; throws when the post should not be answered. */
+  /** Checks the page of the post before anything is written. Throws when the post should not be answered. */
   look: () => Promise<void> = async () => {},
 ): Promise<void> {
   await ensurePostReady(page, postUrl);
@@ -67,7 +70,7 @@ export async function executeReply(
   }
 }
 
-/** Writes the text. If it must not go out, it is deleted, or the next click could send it. */
+/** Writes the text. If it must not be sent, it is deleted, since the next click could send it. */
 async function writeOrEmpty(
   page: Page,
   editor: Editor,
@@ -77,7 +80,7 @@ async function writeOrEmpty(
 ): Promise<void> {
   await fillEditor(page, editor, outgoing.text);
   try {
-    // A text that the site does not let out must not count as sent.
+    // A text that the site refuses must not count as sent.
     const look = () => pressPost(editor, { onlyLook: true });
     const isLive = await waitFor(async () => (await look()) === 'live', { ms: 5000 });
     if (!isLive && (needsButton || (await look()) === 'dead')) {

@@ -1,4 +1,4 @@
-// The posts of a page as a conversation or a profile shows them.
+// The posts of a conversation or a profile, as the page shows them.
 
 import type { Page } from 'puppeteer-core';
 import { type Notices, type PageRead, type PostRow, pageRead } from '../own-posts/rows.ts';
@@ -16,7 +16,7 @@ export async function readThreadsRows(page: Page): Promise<PageRead> {
   return pageRead(rows, siteText, NOTICES);
 }
 
-/** Reads the posts. Class names tell nothing here: a post is the block around a link to its author. */
+/** Reads the posts. Class names are of no use here, so a post is the element around a link to its author. */
 function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
   const authorLink = 'a[href^="/@"]:not([href*="/post/"])';
   const seen = new Set<string>();
@@ -45,7 +45,7 @@ function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
       replyingTo: answered ? [answered[1]] : null,
       promoted: false,
     });
-    // Words that people wrote are no notice of the site.
+    // Words that people wrote are not a notice of the site.
     if (box) siteText = siteText.replace(dom.allText(box, '[contenteditable]'), ' ');
   }
   return { rows, siteText };
