@@ -1,4 +1,4 @@
-// Whether the signed-in account may write to a person: both follow each other, and the site offers an editor.
+// Whether the logged-in account can write to a person: both follow each other, and the site shows an editor.
 
 import type { Page } from 'puppeteer-core';
 import { normHandle, type XRelationship } from '../../shared/shared.ts';
@@ -11,7 +11,10 @@ import { readNotice } from './site-words.ts';
 
 type Facts = Omit<XRelationship['facts'], 'observedAt'>;
 
-/** Reads the person's open profile, and leaves the conversation open when there is one. Follows nobody. */
+/**
+ * Reads the person's open profile. If there is a conversation, it is open afterwards. This never follows
+ * anybody.
+ */
 export async function readAccess(
   page: Page,
   { account, handle }: Pick<XRelationship, 'account' | 'handle'>,
@@ -41,7 +44,7 @@ export async function readAccess(
   }
 }
 
-/** Whether the site shows nothing of this person, or wants fewer requests for a while. */
+/** Whether the site shows nothing about this person, or wants fewer requests for a while. */
 async function isUnavailable(page: Page): Promise<boolean> {
   const { gone, slowDown, empty } = await readNotice(page);
   return gone || slowDown || empty;

@@ -1,4 +1,4 @@
-// Which account is logged in. People have several and switch between them.
+// Which account is logged in. People have several, and switch between them.
 
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 
 export interface XAccount {
-  /** Empty when the page does not show it, as the page for writing a post does on a small screen. */
+  /** Empty when the page does not show it, for example when writing a post on a small screen. */
   handle: string;
   /** The site's number for the account, as text; empty when it cannot be read. */
   id: string;
@@ -21,7 +21,7 @@ export async function readAccount(page: Page): Promise<XAccount> {
   return { handle: normHandle(handle), id: accountId(selected?.value) };
 }
 
-/** Waits until a slow page shows which account it belongs to. */
+/** Waits until the page shows which account is logged in. */
 export async function awaitAccount(page: Page): Promise<XAccount> {
   const look = async () => {
     const account = await readAccount(page);

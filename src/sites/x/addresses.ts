@@ -7,10 +7,10 @@ export const profileUrl = (handle: string) => `${siteUrl}${encodeURIComponent(ha
 
 export const postUrl = (handle: string, id: string) => `${siteUrl}${handle}/status/${id}`;
 
-/** The address of a search for the latest posts in English. */
+/** A search for the latest posts in English. */
 export const searchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=live&lang=en`;
 
-/** The path of a post, with its id; pages of its pictures are no posts. Also used inside pages. */
+/** The path of a post, with its id. The pages of its pictures do not match. Also used inside pages. */
 export const STATUS_PATH = '^/(?:\\w+|i/web)/status/(\\d+)/?$';
 
 /** The id in a post's address; undefined for any other address. */
@@ -20,7 +20,7 @@ export function statusId(url: string): string | undefined {
   return isSite(hostname) ? new RegExp(STATUS_PATH).exec(pathname)?.[1] : undefined;
 }
 
-/** Whether this is the site's host. Its earlier name still works. */
+/** Whether this is the site's host. Its former name still works. */
 export function isSite(hostname: string): boolean {
   return /^(www\.)?(x|twitter)\.com$/.test(hostname);
 }

@@ -8,13 +8,16 @@ import { STATUS_PATH, siteUrl } from './addresses.ts';
 /** A post in any list. */
 export const postElement = 'article[data-testid="tweet"]';
 
-/** One post on a page, found by the link around its time: the post that it answers may stand above it. */
+/**
+ * A certain post on a page. It is found by the link around its time, since the page may show another post
+ * above it.
+ */
 export const elementOf = (id: string) => `${postElement}:has(a[href$="/status/${id}"] time)`;
 
 export interface TweetCard {
   id: string;
   url: string;
-  /** The author's handle as the site writes it; "unknown" when the card names nobody. */
+  /** The author's handle as the site writes it; "unknown" when none is shown. */
   author: string;
   text: string;
   isAd: boolean;
@@ -22,21 +25,21 @@ export interface TweetCard {
   isOwn: boolean;
 }
 
-/** What one card shows. Whose post it is, and what follows from that, is decided elsewhere. */
+/** The raw content of a post in a list. It is interpreted elsewhere. */
 export interface RawCard {
-  /** The path of the post's address; null when the card has none. */
+  /** The path of the post's address; null when there is none. */
   path: string | null;
-  /** When the post was written. Null as well when the path is that of another post on the card. */
+  /** When the post was written. Also null when `path` belongs to a quoted post. */
   datetime: string | null;
   author: string | null;
   text: string;
-  /** Everything on the card, line by line. */
+  /** All text, line by line. */
   lines: string[];
-  /** The site itself marks the card as an advertisement; people can be called "Ad". */
+  /** The site has marked this as an advertisement. People can also be called "Ad". */
   isAd: boolean;
 }
 
-/** `timeline` leaves out advertisements, what others passed on, and the user's own posts. */
+/** `timeline` leaves out advertisements, reposts, and the user's own posts. */
 export async function readTweets(
   page: Page,
   {
@@ -55,7 +58,7 @@ function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string
   if (!id || !text) return undefined;
   const own = normHandle(ownHandle);
   const inPath = /^\/(\w+)\/status\//.exec(path)?.[1];
-  // A card without an address of its own can hold that of the post which it quotes.
+  // If the post has no address, this can be the address of the post that it quotes.
   if (author && inPath && inPath !== 'i' && normHandle(inPath) !== normHandle(author)) return undefined;
   return {
     id,
@@ -68,7 +71,7 @@ function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string
   };
 }
 
-/** The cards in the order of the page. */
+/** The posts in the order of the page. */
 export function readCards(dom: Dom, selector: string, statusPath: string, limit = Infinity): RawCard[] {
   const isStatus = new RegExp(statusPath);
   const pathOf = (link: Element | null) => {
@@ -79,7 +82,7 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
     .findAll(selector)
     .slice(0, limit)
     .map((card) => {
-      // A video shows its length in an earlier `time`, and quoted posts have links of their own.
+      // Videos show their length in a `time` element that comes first, and quoted posts have their own links.
       const times = dom.findAll('time', card);
       const time = times.find((element) => pathOf(element.closest('a')) !== null);
       const links = dom.findAll('a[href*="/status/"]', card);

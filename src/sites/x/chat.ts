@@ -1,5 +1,5 @@
-// The conversation with one person. The site draws it inside an open shadow root, and its earlier form, which
-// some accounts still get, outside of one.
+// The conversation with one person. The site shows it inside an open shadow root. Some accounts still get an
+// older version without one.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -22,15 +22,15 @@ const THREADS =
   '[data-testid="dm-message-list"], [data-testid="DmActivityViewport"], [data-testid="DmScrollerContainer"], section[role="region"]';
 
 export interface Chat {
-  /** A usable editor is on screen. */
+  /** The page shows a usable editor. */
   hasComposer: boolean;
   written: string;
-  /** The newest last. */
+  /** Oldest first. */
   messages: string[];
   thread: string;
-  /** The people to whom the head of the conversation links, in lower case. */
+  /** The people to whom the header of the conversation links, in lower case. */
   people: string[];
-  /** The site asks for something in place of showing an editor. */
+  /** Instead of an editor, the site shows a request, such as to enter a code. */
   isClosed: boolean;
 }
 
@@ -39,15 +39,15 @@ const WALL =
 
 export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS, THREADS);
 
-/** Goes to the person's profile, where every conversation begins. */
+/** Opens the person's profile, from which every conversation is started. */
 export async function openPerson(page: Page, handle: string): Promise<void> {
   await navigate(page, profileUrl(normHandle(handle)));
   await pause(2500 + Math.random() * 1500);
-  // Slow pages draw the person late.
+  // The person may appear late.
   await waitFor(async () => !(await readNotice(page)).empty, { ms: 8000 });
 }
 
-/** Starts at the profile or in the conversation. Throws when there is no editor for this person. */
+/** Starts at the profile or in the conversation. Throws when no editor for this person appears. */
 export async function openConversation(page: Page, handle: string): Promise<Conversation> {
   const person = normHandle(handle);
   const isTheirs = ({ hasComposer, people }: Chat) => hasComposer && people.includes(person);
@@ -56,18 +56,18 @@ export async function openConversation(page: Page, handle: string): Promise<Conv
     return now && (isTheirs(now) || (now.isClosed && !now.hasComposer)) ? now : undefined;
   };
   let chat = await look();
-  // The site swallows some first clicks.
+  // The site sometimes ignores the first click.
   for (let tries = 0; !chat && tries < 2; tries++) {
     const isClicked = await waitFor(() => clickMessage(page), { ms: tries ? 0 : 10_000, everyMs: 1000 });
     if (!isClicked && tries === 0) throw await withoutButton(page, person);
     chat = await waitFor(look, { ms: 12_000, everyMs: 1000 });
   }
   if (!chat) {
-    await conversationWith(page, person).read(); // throws when the conversation is somebody else's
-    // A slow page says nothing about the person: the next try may find an editor.
+    await conversationWith(page, person).read(); // throws when it is the conversation with somebody else
+    // The page may only be slow, so the next attempt may find an editor.
     throw new SendError('DM composer did not open', 'no-composer');
   }
-  // The person has a button for messages, so it is the account that may write none.
+  // The person accepts messages, so it is our account that may not write any.
   if (!chat.hasComposer) throw new SendError(WALL, 'wall');
   return conversationWith(page, person);
 }
@@ -90,14 +90,16 @@ export function conversationWith(page: Page, handle: string): Conversation {
   };
 }
 
-/** Clicks with real input, so that the editor which opens takes the keyboard. */
+/** Sends a real mouse click, so that the editor which opens gets the focus. */
 async function clickMessage(page: Page): Promise<boolean> {
   const button = await findElement(page, (dom) => dom.find('[data-testid="sendDMFromProfile"]'));
   await button?.click();
   return button !== null;
 }
 
-/** Why there is no button for messages: only a profile that exists shows that the person takes none. */
+/**
+ * Why there is no button for messages. Only if the profile is shown can we say that the person accepts none.
+ */
 async function withoutButton(page: Page, person: string): Promise<SendError> {
   if ((await readNotice(page)).missing) return new SendError(`@${person} is gone from X.`, PERSON_GONE);
   const follow = await profileFollowAction(page, person).catch(() => 'unavailable');
@@ -133,7 +135,7 @@ function chat(dom: Dom, composers: string, headers: string, threads: string): Ch
   return {
     hasComposer: composer !== null && isShown(composer) && !composer.matches(isOff),
     written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
-    // A picture counts as a message as well.
+    // Messages without text, such as pictures, are included.
     messages,
     thread: thread ? dom.allText(thread, composers).slice(0, 20_000) : '',
     people: paths.flatMap((path) => /^\/(\w+)\/*$/.exec(path)?.[1].toLowerCase() ?? []),

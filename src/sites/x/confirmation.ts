@@ -1,4 +1,4 @@
-// A post or a reply counts as published when the site itself says so, to the page that sent it.
+// A post or reply counts as published when the site's answer to the page's own request says so.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, HTTPResponse, Page } from 'puppeteer-core';
@@ -10,10 +10,10 @@ const LONGEST_MS = 20_000;
 const LOOK_MS = 250;
 const TROUBLE = /\btime(d )?-?out\b|\binternal (server )?error\b|\bover capacity\b/i;
 
-/** The part of a response that matters here. */
+/** The part of the response that is used here. */
 export type ReplyResponse = Pick<HTTPResponse, 'status' | 'json'>;
 
-/** Listens from now on; `answer` is the site's response to this very text, if it comes in time. */
+/** Starts listening. `answer` is the site's response to this text, if it arrives in time. */
 export function listenForTweet(page: Page, tweetUrl?: string) {
   const until = Date.now() + LONGEST_MS;
   let answer: HTTPResponse | undefined;
@@ -30,7 +30,7 @@ export function listenForTweet(page: Page, tweetUrl?: string) {
   };
 }
 
-/** Whether a request of the page publishes a reply to the post, or a new post when none is named. */
+/** Whether a request publishes a reply to the given post or, without one, a new post. */
 export function publishes(
   request: Pick<HTTPRequest, 'url' | 'method' | 'postData'>,
   tweetUrl?: string,
@@ -45,7 +45,7 @@ export function publishes(
   }
 }
 
-/** Returns the id of the published post; throws an error that says what went wrong. */
+/** Returns the id of the published post, or throws an error that says what went wrong. */
 export async function confirmTweet(
   response: ReplyResponse | undefined,
   tweetUrl?: string,
@@ -70,7 +70,7 @@ function refusalIn(status: number, body: { errors?: { message?: string }[] } | n
     return new SendError(error, 'rate-limited', { isRefused: true });
   }
   const message = body?.errors?.find((error) => error?.message)?.message;
-  // A server in trouble may have published the post before it failed.
+  // If the server fails, it may have published the post before that.
   if (!message || status >= 500 || TROUBLE.test(message)) {
     return new SendError('X returned no published post', 'unconfirmed');
   }

@@ -1,4 +1,4 @@
-// Moving about the site.
+// Moves between the pages of the site.
 
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress, type SafeGotoOptions } from '../../browser/browser.ts';
@@ -9,7 +9,7 @@ export const LOGGED_OUT_PATHS = ['/login', '/i/flow', '/account/login_challenge'
 export const navigate = (page: Page, url: string, options?: SafeGotoOptions): Promise<void> =>
   load(page, url, 'twitter', options);
 
-/** The site leads strangers to its login page. */
+/** The site redirects to its login page when nobody is logged in. */
 export function isLoginPage(page: Page): boolean {
   return isLoginAddress(page.url(), LOGGED_OUT_PATHS);
 }

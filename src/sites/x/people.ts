@@ -1,5 +1,5 @@
-// How the signed-in account and another person stand to each other, as the person's profile shows it. Where
-// the page does not show exactly this person, every answer is the careful one.
+// Whether the logged-in account and another person follow each other, as shown on the person's profile. If
+// the page does not clearly show this person, the result is always the cautious one.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -20,11 +20,11 @@ export interface RecentPost {
   text: string;
   url: string;
   createdAt: string;
-  /** The person wrote the post themselves, and not as an answer. */
+  /** A post by this person that is neither a repost nor a reply. */
   original: true;
 }
 
-/** The person's own latest posts, as the open profile lists them. */
+/** The person's own latest posts on the open profile. */
 export async function readRecentProfilePosts(page: Page, handle: string): Promise<RecentPost[]> {
   const rows = await readPage(page, ownPosts, normHandle(handle));
   const byId = new Map(rows.toReversed().map((row) => [row.id, row]));
@@ -52,7 +52,7 @@ export const profileFollowsViewer = (page: Page, handle: string): Promise<boolea
 export const profileFollowAction = (page: Page, handle: string, click = false): Promise<FollowState> =>
   actOnPage(page, followAction, normHandle(handle), click);
 
-/** Clicks at most once: a click that was not confirmed may have worked. Never fails. */
+/** Clicks at most once, since a click may have worked even if that was not confirmed. Never throws. */
 export async function followBeforeDm(
   page: Page,
   handle: string,
@@ -61,7 +61,7 @@ export async function followBeforeDm(
   const person = normHandle(handle);
   if (!/^\w{1,15}$/.test(person)) return 'unavailable';
   try {
-    // The profile draws its buttons late.
+    // The buttons of the profile appear late.
     await waitFor(async () => (await profileFollowAction(page, person)) !== 'unavailable', {
       ms: 4000,
       everyMs: 500,
@@ -76,7 +76,7 @@ export async function followBeforeDm(
       if (now === 'requested') return 'requested';
       if (now === 'wrong_profile') break;
     }
-  } catch {} // the page went away, perhaps after the click
+  } catch {} // the page was closed or replaced, possibly after the click
   return 'unconfirmed';
 }
 

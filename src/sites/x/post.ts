@@ -1,4 +1,4 @@
-// Publishing a new post.
+// Publishes a new post.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -27,7 +27,7 @@ const ENTRIES = [
 ];
 const TRIES = 6;
 
-/** Opens the page where posts are written, and waits until it is there. */
+/** Opens the page on which posts are written, and waits until it is loaded. */
 export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
@@ -35,7 +35,7 @@ export async function openHome(page: Page): Promise<void> {
   await waitForElement(page, ENTRIES.join(', '), 20_000);
 }
 
-/** Publishes on the home page. Returns the post's id; throws when the site did not confirm it. */
+/** Publishes a post from the home page. Returns its id. Throws when the site did not confirm it. */
 export async function executePost(page: Page, outgoing: Outgoing): Promise<{ id: string }> {
   await openComposer(page);
   const composer = await waitFor(() => findComposer(page), { ms: 10_000 });

@@ -1,4 +1,4 @@
-// What a person's profile tells about them.
+// What a person's profile says about them.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -9,12 +9,12 @@ import { postElement } from './cards.ts';
 import { navigate } from './navigation.ts';
 import { readNotice } from './site-words.ts';
 
-/** A profile, with its counts as the page shows them. */
+/** A profile, with its numbers as the page shows them. */
 export interface XProfile {
   name: string;
   bio: string;
   location: string;
-  /** The address of the link, usually a short one that leads on. */
+  /** The address of the link, usually a short one that redirects. */
   website: string;
   websiteText: string;
   joined: string;
@@ -35,10 +35,10 @@ export async function readProfile(
 ): Promise<{ profile?: XProfile; slowDown: boolean }> {
   await navigate(page, profileUrl(handle));
   await pause(3000 + Math.random() * 3000);
-  // Slow pages draw the person late.
+  // The person may appear late.
   const read = () => readPage(page, facts, postElement);
   let profile = await waitFor(read, { ms: 8000, everyMs: 500 });
-  // The profile's buttons come after the person, and most people have none for messages.
+  // The buttons of the profile appear after the person, and most profiles have none for messages.
   if (profile && !profile.dmOpen) {
     const readOpen = async () => {
       const now = await read();

@@ -1,4 +1,4 @@
-// Opening the composer for a reply to one post, and to no other on its page.
+// Opens the composer for a reply to a certain post, and to no other post on its page.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -10,11 +10,11 @@ import { COMPOSER } from './composer.ts';
 
 const OPENING_MS = 20_000;
 const LOOK_MS = 300;
-/** The time between two clicks: a click on a page that is not ready yet can get lost. */
+/** Time between two clicks. While the page is not ready, a click may have no effect. */
 const CLICK_AGAIN_MS = 2500;
 const MOST_CLICKS = 3;
 
-/** Clicks the post's own "Reply" and returns the selector of the composer that opens. */
+/** Clicks the "Reply" button of the post, and returns the selector of the composer that opens. */
 export async function openReplyComposer(page: Page, tweetUrl: string): Promise<string> {
   const id = statusId(tweetUrl) ?? '';
   const end = Date.now() + OPENING_MS;
@@ -25,7 +25,7 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
     // A composer that was open before the click belongs to something else.
     if (clicks > 0 && selector) return selector;
     const mayClick = clicks < MOST_CLICKS && Date.now() - clickedAt >= CLICK_AGAIN_MS;
-    // Behind a dialog, or on another page by now, a click would hit some other post.
+    // Do not click when a dialog is open, or when the page has changed: that could hit another post.
     if (!hasDialog && mayClick && statusId(page.url()) === id) {
       if (await actOnPage(page, clickReply, id, postElement, STATUS_PATH)) {
         clicks++;
@@ -42,19 +42,22 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
   );
 }
 
-/** The editor that is always below a post does not count: it may belong to another post. */
+/**
+ * Finds the composer for the reply. The editor that is always below a post is ignored, since it may belong to
+ * another post.
+ */
 function readReplyComposer(dom: Dom, composer: string): { selector: string | null; hasDialog: boolean } {
   const hasDialog = dom.find('[role="dialog"]') !== null;
   const inDialog = `[role="dialog"] ${composer}`;
   if (dom.find(inDialog)) return { selector: inDialog, hasDialog };
-  // Small screens have a separate page for writing.
+  // On small screens, posts are written on a separate page.
   const inPage = `main ${composer}`;
   const isOwnPage = /^\/compose\/(post|tweet)\/?$/.test(location.pathname);
   const isOnly = !hasDialog && isOwnPage && dom.findAll(inPage).length === 1;
   return { selector: isOnly ? inPage : null, hasDialog };
 }
 
-/** Finds the post by the link around its own time: other posts on the page can link to it as well. */
+/** Finds the post by the link around its time, since other posts on the page can link to it as well. */
 const clickReply: Action<[id: string, card: string, statusPath: string], boolean> = {
   run(dom, id, card, statusPath) {
     const isStatus = new RegExp(statusPath);

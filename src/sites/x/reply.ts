@@ -1,4 +1,4 @@
-// Publishing a reply to one post.
+// Publishes a reply to a post.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -14,17 +14,17 @@ import { openReplyComposer } from './reply-target.ts';
 
 const SHOWN_MS = 15_000;
 
-/** Returns the reply's id; throws when the site did not confirm it. */
+/** Returns the id of the reply. Throws when the site did not confirm it. */
 export async function executeReply(
   page: Page,
   tweetUrl: string,
   outgoing: Outgoing,
-  /** Looks at the post's page before anything is written; throws when the post should not be answered. */
+  /** Checks the page of the post before anything is written. Throws when the post should not be answered. */
   look: () => Promise<void> = async () => {},
 ): Promise<{ id: string }> {
   await navigate(page, tweetUrl);
   await pause(4000);
-  // A slow page shows no answers yet, and would look as if nobody had answered.
+  // While the page is loading, it shows no answers, which would look as if nobody had answered.
   await waitForElement(page, elementOf(statusId(tweetUrl) ?? ''), SHOWN_MS);
   if (await offersLogin(page, postElement)) throw new SendError('Not logged in to X', 'login_required');
   await look();

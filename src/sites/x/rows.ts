@@ -1,4 +1,4 @@
-// The posts of a page as a conversation or a profile shows them.
+// The posts of a conversation or a profile, as the page shows them.
 
 import type { Page } from 'puppeteer-core';
 import { type Notices, type PageRead, type PostRow, pageRead } from '../own-posts/rows.ts';
@@ -26,7 +26,7 @@ function rowOf({ path, datetime, author, text, lines, isAd }: RawCard): PostRow 
   const around = lines.join('\n').replace(text, '');
   const answered = /replying to\s+((?:@\w+[\s,]*(?:and\s+)?)+)/i.exec(around)?.[1] ?? '';
   return {
-    // A path without a time is the address of another post on the card.
+    // A path without a time is the address of another post, such as a quoted one.
     url: path && datetime ? new URL(path, siteUrl).href : null,
     author,
     text,

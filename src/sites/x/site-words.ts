@@ -1,10 +1,10 @@
-// What the site itself says on a page. People write "something went wrong" too, and their words must not pass
-// for the site's.
+// The messages that the site itself shows on a page. People also write "something went wrong", and that must
+// not be confused with a message of the site.
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
 
-/** Names and texts that people wrote, also in quoted posts and linked pages. */
+/** Names and texts that people wrote, also in quoted posts and previews of links. */
 export const WRITTEN_BY_PEOPLE = [
   'tweetText',
   'User-Name',
@@ -27,11 +27,11 @@ const GONE = new RegExp(`these posts are protected|${MISSING.source}`, 'i');
 export interface Notice {
   /** The site wants fewer requests from the account. */
   slowDown: boolean;
-  /** The site shows nothing of this person. */
+  /** The site shows nothing about this person. */
   gone: boolean;
-  /** The person does not exist, or no longer. */
+  /** The person does not exist, or no longer exists. */
   missing: boolean;
-  /** The page has drawn nothing at all, which tells nothing about anybody. */
+  /** The page is empty, which says nothing about the person. */
   empty: boolean;
 }
 
@@ -45,7 +45,7 @@ export async function readNotice(page: Page): Promise<Notice> {
   };
 }
 
-/** Whether the site itself says that a search found nothing; a slow page does not say anything yet. */
+/** Whether the site says that a search found nothing. While the page is loading, it does not say anything. */
 export async function hasNoResults(page: Page): Promise<boolean> {
   return /\bno results for\b/i.test((await readPage(page, siteWords, WRITTEN_BY_PEOPLE)) ?? '');
 }

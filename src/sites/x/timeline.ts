@@ -1,4 +1,4 @@
-// Posts of other people: the user's home timeline and the search.
+// Posts of other people: the user's home timeline and searches.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -12,7 +12,7 @@ import { hasNoResults } from './site-words.ts';
 
 const MOST_POSTS = 15;
 
-/** At most 15 posts of the home timeline, which is read in several rounds of scrolling. */
+/** At most 15 posts from the home timeline, which is scrolled several times. */
 export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 3): Promise<TweetCard[]> {
   await navigate(page, homeUrl);
   await pause(3500 + Math.random() * 2500);
@@ -29,14 +29,14 @@ export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 
   return [...found.values()].slice(0, MOST_POSTS);
 }
 
-/** The first posts of a search; a search can find nothing. */
+/** The first posts of a search; may be empty. */
 export async function readSearch(page: Page, url: string, limit: number): Promise<TweetCard[]> {
   await navigate(page, url);
   await waitForTweets(page);
   return (await readTweets(page, { limit })).filter(({ isAd }) => !isAd);
 }
 
-/** Waits for posts; also returns when there are none, or none appears in time. */
+/** Waits for posts. Also resolves when there are none, or none appear in time. */
 async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
   const hasPosts = () => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement);
   await waitFor(async () => (await hasPosts()) || hasNoResults(page), { ms });

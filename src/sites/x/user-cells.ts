@@ -1,4 +1,4 @@
-// People as the site's lists show them: results of a search, suggestions, followers.
+// People in the site's lists: search results, suggestions and followers.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -15,11 +15,11 @@ export interface UserCell {
   followsYou: boolean;
 }
 
-/** The first 25 people; with `mainOnly` all people of the list, without those beside it. */
+/** The first 25 people. With `mainOnly`, all people of the main list, and none from the side of the page. */
 export const readUserCells = (page: Page, { mainOnly = false } = {}): Promise<UserCell[]> =>
   readPage(page, userCells, mainOnly);
 
-/** People whose names and profiles hold the words; may be empty. */
+/** People whose names or profiles contain the words; may be empty. */
 export async function searchPeople(page: Page, query: string): Promise<UserCell[]> {
   await navigate(page, `${siteUrl}search?q=${encodeURIComponent(query)}&f=user`);
   await waitForPeople(page);
@@ -32,15 +32,15 @@ export async function readFurtherPeople(page: Page): Promise<UserCell[]> {
   return readUserCells(page, { mainOnly: true });
 }
 
-/** Waits for people, since lists are drawn late; also returns when nobody appears in time. */
+/** Waits for people, since lists appear late. Also resolves when nobody appears in time. */
 async function waitForPeople(page: Page): Promise<void> {
   await pause(2500 + Math.random() * 3000);
   await waitForElement(page, '[data-testid="UserCell"]');
 }
 
 /**
- * The followers without the suggestions that the site mixes in, which lack the label "Follows you". When no
- * row has the label, the page is in another language, and all rows count.
+ * The followers without the suggestions that the site adds to the list. Suggestions lack the label "Follows
+ * you". If no row has the label, the page is in another language, and all rows count.
  */
 function confirmedFollowers(rows: UserCell[]): UserCell[] {
   return rows.some(({ followsYou }) => followsYou) ? rows.filter(({ followsYou }) => followsYou) : rows;
@@ -50,8 +50,8 @@ const ROWS_PER_SCREEN = 6;
 const MOST_STALE = 3;
 
 /**
- * The first `count` followers, in the order of the page, as far as so many scrolls show them; `ended` when
- * there are no more.
+ * The first `count` followers in the order of the page. May return fewer, since it scrolls at most
+ * `mostScrolls` times. `ended`: there are no more.
  */
 export async function readFollowers(
   page: Page,
@@ -62,7 +62,7 @@ export async function readFollowers(
   await navigate(page, `${profileUrl(own)}/followers`);
   await waitForPeople(page);
   if (isLoginPage(page)) throw new SendError('not logged in to X', 'login_required');
-  // Rows that scroll out of view leave the page.
+  // Rows that are scrolled out of view are removed from the page.
   const found = new Map<string, UserCell>();
   let stale = 0;
   for (let scrolls = Math.min(Math.ceil(count / ROWS_PER_SCREEN) + 3, mostScrolls); ; scrolls--) {
@@ -101,7 +101,7 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
         .map((line) => line.trim())
         .filter(Boolean);
       if (lines.some((line) => line === 'Ad' || line === 'Promoted')) return [];
-      // Anybody can call themselves "@somebody": only the row's link tells the real handle.
+      // People can choose "@somebody" as their display name. Only the link contains the real handle.
       const linked = dom
         .findAll('a[href^="/"]', cell)
         .map((link) => /^\/(\w{1,15})\/?$/.exec(link.getAttribute('href') ?? '')?.[1])

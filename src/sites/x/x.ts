@@ -1,6 +1,6 @@
 // X as a logged-in person uses it: reading timelines, searches and conversations, and writing posts and
-// replies. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
-// what to write is decided elsewhere.
+// replies. All functions work on the given page, and neither open nor close pages. The agents decide whom to
+// answer and what to write.
 
 export { readAccess } from './access.ts';
 export { accountId, awaitAccount, readAccount, type XAccount } from './account.ts';
