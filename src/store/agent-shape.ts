@@ -1,5 +1,5 @@
-// Mends agents' records that a person, another program or a failing disk has spoilt: texts are texts again,
-// and lists are lists. Unknown members stay as they are.
+// Repairs stored agents that were damaged by the user, another program or a failing disk: texts become texts
+// again, and lists become lists. Unknown members are kept.
 
 import {
   type Agent,
@@ -31,8 +31,8 @@ function named(kind: Kind, names: string): [string, Kind][] {
 }
 
 /**
- * Settings that keep an agent from sending by itself. Where one cannot be read, it holds the agent back until
- * the user has looked.
+ * Settings that prevent an agent from sending automatically. If one of them cannot be read, the agent must
+ * not send until the user has checked it.
  */
 const holdingBack = new Map<string, (value: unknown) => unknown>([
   ['automationSchedule', ruleIn],
@@ -41,8 +41,8 @@ const holdingBack = new Map<string, (value: unknown) => unknown>([
 ]);
 
 /**
- * Gives the same record when nothing was wrong with it. An agent without an id, or with the id of an earlier
- * one, gets a new id from `index`: else deleting one of the two would delete both.
+ * Returns the same object when nothing was wrong with it. An agent without an id, or with the same id as an
+ * earlier agent, gets a new id based on `index`. Otherwise, deleting one of the two would delete both.
  */
 export function inShape(agent: Agent, index: number, all: Agent[]): Agent {
   const mended: Record<string, unknown> = {};
@@ -56,7 +56,7 @@ export function inShape(agent: Agent, index: number, all: Agent[]): Agent {
   return Object.keys(mended).length > 0 ? { ...agent, ...mended } : agent;
 }
 
-/** Undefined when the value cannot be what was meant. */
+/** The value in its proper type; undefined when it cannot be converted. */
 function valueIn(value: unknown, kind: Kind | undefined): unknown {
   if (value === null || value === undefined) return value;
   switch (kind) {
@@ -85,7 +85,7 @@ function textsIn(value: unknown): unknown {
   return value.filter((entry) => /string|number/.test(typeof entry)).map(String);
 }
 
-/** Keeps what can be read of a spoilt rule, but paused: the user sees it and decides. */
+/** Keeps what can be read of a damaged schedule, but pauses it, so that the user can check it. */
 function ruleIn(value: unknown): unknown {
   if (value === null || value === undefined) return value;
   if (typeof value !== 'object') return null;

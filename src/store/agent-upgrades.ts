@@ -1,4 +1,4 @@
-// Agents written by earlier versions, brought up to date. Each rule changes a record at most once.
+// Converts agents that were stored by earlier versions. Each rule changes an agent at most once.
 
 import {
   type AccountSettings,
@@ -23,18 +23,18 @@ const REPLYING = new Set([
 ]);
 const DAY_MINUTES = 1440;
 
-/** The agents of a parsed `config.json`; undefined when it is no agent store of ours. */
+/** The agents in a parsed `config.json`; undefined when it is not a file of this application. */
 export function agentsOfFile(file: Stored): Agent[] | undefined {
   if (file.version === 2) {
     if (!Array.isArray(file.agents)) return undefined;
     return file.agents.filter((agent) => agent && typeof agent === 'object').flatMap(splitXAgent);
   }
-  // Before there could be several agents, the file was the agent, on X without saying so.
+  // Before there could be several agents, the file contained a single one, always for X.
   const { version = 1, platform: _platform, defaults: _defaults, ...agent } = file;
   return version === 1 && agent.onboardingComplete ? [{ ...agent, id: 'agent-default' } as Agent] : undefined;
 }
 
-/** An X agent that did both became one that posts and one that replies. */
+/** Splits an X agent that both posted and replied into two agents. */
 function splitXAgent(agent: Agent): Agent[] {
   if (agent.platform !== 'twitter') return [agent];
   return [
@@ -48,7 +48,7 @@ export function upgradeAgents(agents: Agent[]): { agents: Agent[]; changed: bool
   return { agents: upgraded, changed: upgraded.some((agent, index) => agent !== agents[index]) };
 }
 
-/** Gives the same record when nothing was missing. */
+/** Returns the same object when nothing was missing. */
 function fillIn(agent: Agent): Agent {
   const { account } = platformFacts(agent.platform) ?? {};
   const known = account && accountIn(agent, account.setting);
@@ -57,7 +57,7 @@ function fillIn(agent: Agent): Agent {
   return stale ? { ...agent, ...wanted } : agent;
 }
 
-/** People pasted the address of their profile, and such an agent never knew whose it was. */
+/** Some people entered the address of their profile. The agent could then not recognise its own account. */
 function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent> {
   const stored = agent[setting];
   if (typeof stored !== 'string' || !stored.includes('/')) return {};
@@ -66,7 +66,8 @@ function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent>
 }
 
 function rulesOf(agent: Agent): Partial<Agent> {
-  // While an agent is being set up, nobody has been asked yet: a stored value would answer for the user.
+  // While an agent is being set up, the user has not been asked yet. A stored value would count as their
+  // answer.
   if (REPLYING.has(agent.platform)) return agent.isDraft ? {} : replyDefaults(agent);
   if (agent.platform === 'reddit-post') return agent.isDraft ? {} : redditPostRules(agent);
   return agent.platform === 'email-outreach' ? { isOutreachProfile: true, schedulerOn: false } : {};
@@ -80,7 +81,7 @@ function replyDefaults(agent: Agent): Partial<Agent> {
   };
 }
 
-/** Subreddits ban accounts that post often, so older and looser settings are tightened. */
+/** Subreddits ban accounts that post often, so looser settings of earlier versions are tightened. */
 function redditPostRules(agent: Agent): Partial<Agent> {
   const rule = agent.automationSchedule;
   return {
@@ -102,8 +103,8 @@ const POSTING: Partial<Record<string, ReturnType<typeof watchedSite>>> = {
 };
 
 /**
- * Replies to the user's posts were once watched by a link from the post agent to a reply agent; now the reply
- * agent of the account watches by itself. Accounts that were watched stay watched.
+ * Replies to the user's posts used to be watched through a link from the post agent to a reply agent. Now the
+ * reply agent of the account does it alone. Accounts that were watched before are still watched.
  */
 function upgradeWatchLinks(agents: Agent[]): Agent[] {
   const watching = new Set<string>();

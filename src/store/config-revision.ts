@@ -1,5 +1,6 @@
-// A short digest of an agent's settings. A program that changes an agent names the revision it saw, so that
-// it overwrites nobody else's change. Programs keep revisions: equal settings must give equal ones for good.
+// A short hash of an agent's settings. A program that changes an agent sends the revision that it last read,
+// so that it does not overwrite somebody else's change. Programs store revisions, so the same settings must
+// always give the same revision, in later versions too.
 
 import { createHash } from 'node:crypto';
 import {
@@ -32,17 +33,20 @@ const COUNTED = [
   'customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel',
 ] as const;
 
-/** Settings that do not count. Other programs keep revisions, so a counted setting never moves here. */
+/**
+ * Settings that are not part of the revision. Do not move a counted setting here: the revisions that other
+ * programs have stored would become invalid.
+ */
 type LeftOut =
   // credentials
   | 'apiKey githubToken fbAccessToken igUserId'
-  // what changes while an agent runs, or by itself
+  // what changes during runs, or automatically
   | 'nextRunAt rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes zeroYieldStreak healthPausedAt pausedAt'
   | 'healthReason idleReason pausedForEditing automationMigratedAt loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
-  // where it belongs, and how it looks
+  // where the agent belongs, and how it is displayed
   | 'isOutreachProfile calendarColor emailAccountId campaignId linkedTwitterReplyAgentId'
   | 'createdFromRedditPostAgentId createdFromXOutreachAgentId'
-  // settings that programs outside do not change, or change whatever they were
+  // settings that other programs cannot change, or could change without a revision
   | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays sourceCommenters'
   | 'sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma linkedinDiscoverySources'
   | 'peopleSearchNetwork researchPerRun maxPostsToMine commentsPerPost miningCooldownMs listMode maxPerDomain'
@@ -52,7 +56,7 @@ type Undecided = Exclude<
   keyof AgentIdentity | keyof AgentSettings | keyof AgentAutomation,
   Words<(typeof COUNTED)[number] | LeftOut> | keyof ModelSettings
 >;
-// A new setting must be put into one of the two lists: counted, or left out.
+// A compile error here means that a new setting is missing: add it to one of the two lists.
 true satisfies [Undecided] extends [never] ? true : Undecided;
 
 const REVISION_FIELDS: readonly string[] = [...MODEL_SETTINGS, ...words(COUNTED)];
@@ -63,7 +67,7 @@ export function configRevision(agent: Agent | null | undefined): string {
   return createHash('sha256').update(text).digest('hex').slice(0, 16);
 }
 
-/** Members in the order of their names, at every depth. */
+/** Sorts the members by name, at every depth. */
 function sorted(_name: string, value: unknown): unknown {
   if (!value || typeof value !== 'object' || Array.isArray(value)) return value;
   return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));

@@ -1,4 +1,4 @@
-// `config.json`: every agent and the defaults for new ones. Nobody else writes it.
+// `config.json`: all agents, and the defaults for new ones. Only this module writes it.
 
 import type { SecretBox } from '../platform/platform.ts';
 import type { Agent, AgentDefaults } from '../shared/shared.ts';
@@ -18,18 +18,19 @@ const HOLDS = 'your agents';
 interface Stored {
   agents: Agent[];
   defaults: AgentDefaults;
-  /** The file is JSON but not an agent store that we know: one of a later version, for example. */
+  /** The file is valid JSON, but not in a format that we know. It may be from a later version. */
   foreign: boolean;
 }
 
 export function createConfig(file: string, secrets: SecretBox): Config {
   const fields = createSealedFields(secrets);
 
-  /** The file's content as on disk, with its secrets sealed. */
+  /** The content of the file as on disk, with its secrets encrypted. */
   const read = (): Stored => {
     const content = readRecord<Record<string, unknown>>(file, HOLDS);
     const agents = content && agentsOfFile(content);
-    // A file of an earlier version in which the user never set up an agent is no reason for a warning.
+    // If the user of an earlier version never finished an agent, the file contains none. That needs no
+    // warning.
     if (content && !agents && (content.version ?? 1) !== 1) {
       leaveAlone(file, 'was written by another version of Tarvo AI', HOLDS);
     }
@@ -52,7 +53,7 @@ export function createConfig(file: string, secrets: SecretBox): Config {
       : defaults;
     writeJson(file, {
       version: 2,
-      // Earlier versions write the file without this flag: its absence tells that one of them was used.
+      // Earlier versions write the file without this flag. If it is missing, one of them was used in between.
       accountBook: true,
       agents: agents.map((agent) => fields.seal(agent.id, agent, earlier.get(agent.id))),
       defaults: Object.values(sealed).some((member) => member !== undefined) ? sealed : undefined,
@@ -72,7 +73,7 @@ export function createConfig(file: string, secrets: SecretBox): Config {
       const { agents, changed } = upgradeAgents(openAgents(read()));
       try {
         if (changed) saveAgents(agents);
-      } catch {} // the disk may be full: the next reading upgrades them again
+      } catch {} // the disk may be full; the next call upgrades them again
       return agents;
     },
     knowsAgents() {

@@ -1,5 +1,5 @@
-// A disk that does not answer for a moment: a cable, a drive that wakes up, a virus scanner that holds a
-// file. The file may be sound, so nothing is put aside and nothing is written over it.
+// The disk does not respond for a moment, for example because of a loose cable, a drive that is starting up,
+// or a virus scanner. The file may be intact, so nothing is put aside and nothing is overwritten.
 
 import { setTimeout as pause } from 'node:timers/promises';
 
@@ -9,7 +9,9 @@ export class DiskTrouble extends Error {
   }
 }
 
-/** Retries for long enough at the start: a drive that wakes up takes some seconds. */
+/**
+ * For the start of the application. Retries long enough for a drive to start up, which takes some seconds.
+ */
 export async function onceReadable<T>(read: () => T): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {

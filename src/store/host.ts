@@ -1,33 +1,36 @@
-// What every service may count on. The shell fills one `Host` at start-up and passes it as the
-// first argument of each `create…` function; what only some services need is an argument of its own.
+// What every service can use. The shell creates one `Host` at the start, and passes it as the first argument
+// to each `create…` function. What only some services need is passed separately.
 
 import { isDeepStrictEqual } from 'node:util';
 import type { Agent, EventName, EventPayload, LogEntry, Ms, PageUser } from '../shared/shared.ts';
 import type { Store } from './store.ts';
 
-/** A log line as its writer gives it; time and run id are filled in when absent. */
+/** A log line as passed to `sendLog`. Time and run id are added if they are missing. */
 export type LogInput = Omit<LogEntry, 'ts'> & { ts?: number };
 
 export interface Host {
   appVersion: string;
-  /** True in an installed build, false when started from the sources. */
+  /** True in an installed application, false when started from the source code. */
   packaged: boolean;
   store: Store;
   session: Session;
 
-  /** The one way a line reaches the user: window, history, and the run it belongs to. Never fails. */
+  /**
+   * The only way to show a line to the user. It appears in the window and the history, and is stored with its
+   * run. Never throws.
+   */
   sendLog(entry: LogInput): void;
-  /** An info line of the calendar, prefixed "[CAL] ". Never fails. */
+  /** Logs an info line about the calendar, with the prefix "[CAL] ". Never throws. */
   calLog(message: string, agentId?: string): void;
-  /** Sends an event to the window's page; does nothing while there is none. Never fails. */
+  /** Sends an event to the page in the window. Does nothing while there is none. Never throws. */
   emit<E extends EventName>(event: E, payload: EventPayload<E>): void;
-  /** Tells the pages to read agents and calendar again. */
+  /** Tells the pages to load agents and calendar again. */
   broadcastCalendarUpdate(payload?: EventPayload<'calendar-updated'>): void;
-  /** Queues a usage event; cleaned of anything personal. Never fails. */
+  /** Adds a usage event to the queue, without anything personal. Never throws. */
   trackEvent(event: string, properties?: Record<string, unknown>): void;
   /**
-   * Brings the shared agent view to the user and labels it. `askedAt` is when the user asked for it; without
-   * it, a user who is at work on the page is not disturbed.
+   * Shows the agents' browser with a label. `askedAt` is when the user asked for it. Without it, a user who
+   * is busy on the page is not interrupted.
    */
   showAgentBrowser(
     agentId: string | null,
@@ -36,30 +39,32 @@ export interface Host {
   ): void;
 }
 
-/** The account with the maker's backend. */
+/** The user's account with the maker's backend. */
 export interface Session {
   apiBaseUrl: string;
   /** Null when signed out. */
   getStoredToken(): string | null;
   clearSession(): void;
   currentUser(): AccountUser | null;
-  /** The parsed JSON body whatever the HTTP status; throws "Timeout", "Invalid JSON" or the network error. */
+  /**
+   * The parsed JSON body, for any HTTP status. Rejects with "Timeout", "Invalid JSON" or the network error.
+   */
   apiGet<T = Record<string, unknown>>(path: string, token: string): Promise<T>;
   apiPost<T = Record<string, unknown>>(path: string, body: unknown, token: string): Promise<T>;
-  /** Adds the session to the settings of a model call when it goes to the hosted model. */
+  /** If the settings are for the hosted model, adds the user's session to them. */
   withTarvoAi<T extends { provider?: string }>(config: T, purpose?: string): T;
 }
 
 export type AccountUser = PageUser;
 
-/** Looks an agent up afresh: callers keep no records, so an edit takes effect at once. */
+/** Reads an agent from the store. Do not keep the result for long, so that changes take effect at once. */
 export function findAgent(store: Pick<Store, 'loadAgents'>, agentId: string): Agent | undefined {
   return store.loadAgents().find((agent) => agent.id === agentId);
 }
 
 /**
- * Changes single settings of an agent as it is stored now, and gives it back; undefined when it is gone.
- * A setting changed to undefined is removed.
+ * Changes settings of a stored agent, and returns the agent; undefined when it no longer exists. Settings
+ * that are set to undefined are removed.
  */
 export function changeAgent(
   store: Pick<Store, 'loadAgents' | 'saveAgents'>,
@@ -69,7 +74,7 @@ export function changeAgent(
   return changeAgents(store, (agent) => (agent.id === agentId ? change(agent) : undefined))[0];
 }
 
-/** Changes any number of agents with one write; gives those for which `change` returned something. */
+/** Changes any number of agents with a single write. Returns those for which `change` returned something. */
 export function changeAgents(
   store: Pick<Store, 'loadAgents' | 'saveAgents'>,
   change: (agent: Agent) => Partial<Agent> | undefined,

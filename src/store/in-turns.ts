@@ -1,4 +1,4 @@
-// Goes through thousands of things without blocking: other work gets its turn in between.
+// Processes thousands of items without blocking: other work can run in between.
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 

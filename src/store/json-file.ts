@@ -1,5 +1,5 @@
-// Small files that are replaced whole: if the process ends at any moment, either the old content or the new
-// one is there. What was read stays in memory until the file changes on disk.
+// Small files that are always replaced as a whole. If the process ends at any moment, the file contains
+// either the old content or the new one. The content is cached until the file changes on disk.
 
 import {
   closeSync,
@@ -15,23 +15,24 @@ import {
 } from 'node:fs';
 import { DiskTrouble } from './disk-trouble.ts';
 
-/** Name of the process's warnings about such files; their text is for the user. */
+/** Name of the process warnings about such files. Their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
-/** For `leaveAlone`, when only a part of the file could be read: the next write keeps just that part. */
+/** For `leaveAlone`, when only part of the file could be read. The next write contains only that part. */
 export const IN_PART = ['can only be read in part', 'the rest'] as const;
 
 const DISK_FULL = 'The disk is full.';
 
 /** The last content of each readable file: its text or, for `readKept`, its parsed value. */
 const lastRead = new Map<string, { stamp: string; text?: string; value?: object }>();
-/** Files that exist but could not be read, or only in part. */
+/** Files that exist but could not be read completely. */
 const unread = new Set<string>();
 
 /**
- * The object or list that a file holds; undefined when it is missing or spoilt. Every call gives a new
- * object, which the caller may change. `holds` says what the user misses. Throws `DiskTrouble` when the disk
- * does not answer and the content is not known: a caller that took the file for empty would overwrite it.
+ * The object or array in a file; undefined when the file is missing or damaged. Each call returns a new
+ * object, which the caller may change. `holds` says what the user has lost. Throws `DiskTrouble` when the
+ * disk does not respond and the content is not cached: a caller that treated the file as empty would
+ * overwrite it.
  */
 export function readJson<T>(file: string, holds?: string): T | undefined {
   const text = readText(file);
@@ -45,7 +46,7 @@ export function readJson<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
-/** Like `readJson`, for files that hold an object: a list counts as spoilt. */
+/** Like `readJson`, for files that contain an object. An array counts as damaged. */
 export function readRecord<T>(file: string, holds?: string): T | undefined {
   const content = readJson<T>(file, holds);
   if (!Array.isArray(content)) return content;
@@ -53,10 +54,12 @@ export function readRecord<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
-/** Whether the file exists but cannot be read, or only in part. */
+/** Whether the file exists, but cannot be read completely. */
 export const isUnreadable = (file: string): boolean => unread.has(file);
 
-/** Warns the user once about a file that cannot be read. The next write keeps its content beside it. */
+/**
+ * Warns the user once about a file that cannot be read. The next write saves its content under another name.
+ */
 export function leaveAlone(file: string, reason: string, holds = 'what it holds'): void {
   if (!unread.has(file)) {
     const told = `${file} ${reason}. It is kept as it is, and work goes on without ${holds}.`;
@@ -66,8 +69,8 @@ export function leaveAlone(file: string, reason: string, holds = 'what it holds'
 }
 
 /**
- * Like `readJson`, but parsed once: all callers share one object until the file changes, and must not change
- * it. `shape` mends what was spoilt in it.
+ * Like `readJson`, but parsed only once: all callers share one object until the file changes, and must not
+ * change it. `shape` repairs damaged values.
  */
 export function readKept<T extends object>(file: string, shape: (value: unknown) => T): T {
   const known = knownOf(file);
@@ -78,13 +81,13 @@ export function readKept<T extends object>(file: string, shape: (value: unknown)
   return value;
 }
 
-/** Replaces a file by `value`. Content that could not be read before is kept beside it. */
+/** Replaces a file. If its content could not be read before, that is saved under another name. */
 export function writeJson(file: string, value: object, { compact = false } = {}): void {
   const text = JSON.stringify(value, null, compact ? undefined : 2);
   replaceJson(file, text, { text });
 }
 
-/** Like `writeJson`, for a value whose text comes in pieces. From then on `readKept` gives this value. */
+/** Like `writeJson`, for a value whose text is given in pieces. After that, `readKept` returns this value. */
 export function writeKept(file: string, value: object, pieces: Uint8Array[]): void {
   replaceJson(file, pieces, { value });
 }
@@ -101,14 +104,14 @@ function replaceJson(
 }
 
 /**
- * Replaces any file: the content is written beside it, synced, then renamed. Only the computer's current user
- * may read it. Content that does not fit in memory comes in pieces.
+ * Replaces any file: the content is written to a temporary file, synced, then renamed. Only the current user
+ * of the computer may read it. Content that does not fit in memory can be given in pieces.
  */
 export function writeWhole(
   file: string,
   content: string | Uint8Array | Uint8Array[] | Generator<string>,
 ): void {
-  // The user may have files of their own in this folder: the name must not be one of theirs.
+  // The user may have their own files in this folder, so the temporary name must not match one of them.
   const fresh = `${file}.tarvo-new`;
   const handle = openSync(fresh, 'w', 0o600);
   try {
@@ -127,13 +130,13 @@ export function writeWhole(
   replace(fresh, file);
 }
 
-/** Writes all pieces at once, without joining them into a copy. */
+/** Writes all pieces at once, without joining them first. */
 function writeTogether(handle: number, pieces: Uint8Array[]): void {
   const size = pieces.reduce((sum, { length }) => sum + length, 0);
   if (writevSync(handle, pieces) < size) throw new Error(DISK_FULL);
 }
 
-/** Gives the present content, if there is any, a second name before something else takes the first. */
+/** Saves the current content, if there is any, under another name before the file is replaced. */
 export function keepAside(file: string): void {
   unread.delete(file);
   if (!fileStamp(file)) return;
@@ -145,18 +148,19 @@ export function keepAside(file: string): void {
   }
 }
 
-/** What was last read of the file, if the file has not changed since. */
+/** The cached content of the file, if the file has not changed since. */
 function knownOf(file: string) {
   const known = lastRead.get(file);
   try {
     return known?.stamp === fileStamp(file) ? known : undefined;
   } catch {
-    // The disk does not answer. Only this application writes these files, so what is known still holds.
+    // The disk does not respond. Only this application writes these files, so the cached content is still
+    // correct.
     return known;
   }
 }
 
-/** The file's text; undefined when there is no such file. */
+/** The file's text; undefined when the file does not exist. */
 function readText(file: string): string | undefined {
   const known = knownOf(file);
   if (known?.text !== undefined) return known.text;
@@ -169,7 +173,7 @@ function readText(file: string): string | undefined {
   });
 }
 
-/** Tries again, since most trouble with a disk is over at once. */
+/** Tries again, since most problems with a disk are over soon. */
 function patiently<T>(file: string, read: () => T): T {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -191,7 +195,10 @@ export function fileStamp(file: string): string {
   return stat ? `${stat.ino} ${stat.size} ${stat.mtimeNs}` : '';
 }
 
-/** Renames a file. Windows refuses while another program, say a virus scanner, has one of the two open. */
+/**
+ * Renames a file. Windows refuses this while another program, such as a virus scanner, has one of the two
+ * files open.
+ */
 function replace(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {

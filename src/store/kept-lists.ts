@@ -1,13 +1,13 @@
-// A file that holds a list for each agent. Pages read these lists all the time, and each change writes all of
-// them: so the file is parsed once, and each item is turned into text once.
+// A file that contains a list for each agent. Pages read these lists all the time, and each change writes all
+// of them. So the file is parsed only once, and each item is converted to text only once.
 
 import { isRecord } from '../shared/shared.ts';
 import { IN_PART, leaveAlone, readKept, writeKept } from './json-file.ts';
 
-/** Items and lists in here are never changed in place: a change makes a new one. */
+/** Never change these items and lists. Create new ones. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
 
-/** `shape` mends an item in which something was spoilt. */
+/** `shape` repairs a damaged item. */
 export function keptLists<Item extends { id: string }>(file: string, shape: (item: Item) => Item) {
   return {
     load: () =>
@@ -19,7 +19,7 @@ export function keptLists<Item extends { id: string }>(file: string, shape: (ite
   };
 }
 
-/** Leaves out whatever is not an item, so that one spoilt entry does not hide the others. */
+/** Leaves out everything that is not an item, so that one damaged entry does not hide the others. */
 function listsIn<Item extends { id: string }>(
   content: unknown,
   shape: (item: Item) => Item,
@@ -36,7 +36,7 @@ const isWhole = (content: unknown) =>
   isRecord(content) &&
   Object.values(content).every((items) => Array.isArray(items) && items.every((item) => item?.id));
 
-/** Makes sure that a draft has a text and a context, however it was spoilt. */
+/** Makes sure that a damaged draft has a text and a context. */
 export function draftInShape<Item extends { id: string }>(item: Item): Item {
   const { content, context } = item as { content?: unknown; context?: unknown };
   const hasContext = typeof context === 'object' && context !== null;
@@ -44,7 +44,7 @@ export function draftInShape<Item extends { id: string }>(item: Item): Item {
   return { ...item, content: typeof content === 'string' ? content : '', context: hasContext ? context : {} };
 }
 
-/** The same text that `JSON.stringify` writes with an indent of two. */
+/** The same text as from `JSON.stringify` with an indent of two. */
 function* textsOf(lists: KeptByAgent<object>): Generator<Uint8Array> {
   const agentIds = Object.keys(lists);
   yield Buffer.from(agentIds.length > 0 ? '{' : '{}');

@@ -1,5 +1,5 @@
-// Shortens the logs of agents that last worked when logs could still grow without end. Reading such a file
-// would block the main thread for too long, so another thread does it, once.
+// Shortens the logs of agents that last ran in a version without a limit for logs. Reading such a large file
+// would block the main thread, so this is done once, in another thread.
 
 import { renameSync, rmSync, statSync } from 'node:fs';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
@@ -17,7 +17,7 @@ interface Shortened {
 
 const shortOf = (file: string) => `${file}.short`;
 
-/** Resolves when all logs are short. Never fails. */
+/** Resolves when all logs are short. Never rejects. */
 export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
   const long = stateFiles.filter((file) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > LONG);
   if (long.length === 0) return;
@@ -25,7 +25,7 @@ export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
   worker.unref();
   await new Promise<void>((resolve) => {
     worker.on('message', ({ file, stamp }: Shortened) => {
-      // The agent may have worked meanwhile.
+      // If the agent has worked in the meantime, the shortened file is out of date.
       if (fileStamp(file) === stamp) renameSync(shortOf(file), file);
       else rmSync(shortOf(file), { force: true });
     });

@@ -1,12 +1,12 @@
-// Planned texts and runs start by themselves when their time has come. Where a plan is spoilt, nobody knows
-// any more what kept it back, so it waits until the user has looked.
+// Planned texts and runs start automatically when they are due. If a plan is damaged, we do not know what may
+// have delayed it, so it waits until the user has checked it.
 
 import type { ScheduledItem, ScheduledRun } from '../shared/shared.ts';
 
 const TEXT = 'The plan of this text can no longer be read. Look at the text, and choose a time for it.';
 const RUN = 'The time of this run can no longer be read. Choose another one.';
 
-/** Gives the same item when nothing is wrong with its plan. */
+/** Returns the same item when nothing is wrong with its plan. */
 export function textInShape(item: ScheduledItem): ScheduledItem {
   const { scheduledAt, status = 'pending', awaitsApproval = false } = item;
   const isKnown = ['pending', 'executing', 'failed'].includes(status) && typeof awaitsApproval === 'boolean';

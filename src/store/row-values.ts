@@ -1,16 +1,16 @@
-// How times and limits are brought into the form that the databases keep and compare.
+// Converts times and limits to the form that the databases use.
 
-/** A time as the tables hold it. */
+/** A time in the form that the tables use. */
 export function isoTime(ms = Date.now()): string {
   return new Date(ms).toISOString();
 }
 
-/** A number of rows to read: 0 and anything that is not a number give the default. */
+/** The maximum number of rows to read. For 0 or an invalid number, this is the default. */
 export function rowLimit(wanted: unknown, standard: number, most: number): number {
   return Math.trunc(Math.min(Math.max(Number(wanted) || standard, 1), most));
 }
 
-/** The current calendar day of this computer as a range of stored times, the end not included. */
+/** Today, in the computer's time zone, as a range of stored times. The end is not included. */
 export function localDay(): { from: string; to: string } {
   const now = new Date();
   const midnight = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);

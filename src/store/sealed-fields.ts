@@ -1,5 +1,5 @@
-// Keys and tokens inside stored records: plain for the application, sealed on disk under the same
-// name with "Enc" added.
+// Keys and tokens inside stored objects. The application sees them as plain text. On disk they are encrypted,
+// under the same name with "Enc" added.
 
 import type { SecretBox } from '../platform/platform.ts';
 
@@ -8,14 +8,14 @@ const SECRETS = ['apiKey', 'githubToken', 'fbAccessToken'];
 type Fields = Record<string, unknown>;
 
 export interface SealedFields {
-  /** The record as the application uses it. `owner` tells records apart. */
+  /** The object as the application uses it. `owner` identifies the object. */
   open<T extends object>(owner: string, record: T): T;
-  /** The record as it may be written over `stored`, its present form on disk. */
+  /** The object in the form in which it is saved. `stored` is what is on disk now. */
   seal<T extends object>(owner: string, record: T, stored?: object): T;
 }
 
 export function createSealedFields(box: SecretBox): SealedFields {
-  // Without a keychain a secret lasts as long as the process.
+  // Without a keychain, a secret is only kept in memory, until the process ends.
   const unsaved = new Map<string, string>();
 
   return {
@@ -43,7 +43,8 @@ export function createSealedFields(box: SecretBox): SealedFields {
           if (box.available) sealed[`${name}Enc`] = box.seal(value);
           else unsaved.set(key, value);
         } else {
-          // The stored secret read as empty because this keychain cannot open it; after another start it may.
+          // If this keychain cannot decrypt the stored secret, it was read as empty. Keep it, since it may
+          // work after a restart.
           const earlier = (stored as Fields)[`${name}Enc`];
           if (earlier && box.open(String(earlier)) === null) sealed[`${name}Enc`] = earlier;
         }

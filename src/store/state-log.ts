@@ -1,17 +1,17 @@
-// What an agent did, entry by entry, for as long as the agent exists. The state file is rewritten often, so
-// it keeps only the latest entries; older ones move to a file beside it that is only added to.
+// Everything that an agent did, for as long as it exists. The state file is rewritten often, so it contains
+// only the latest entries. Older ones are moved to a second file, to which entries are only appended.
 
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { type AgentState, isRecord, type StateLogEntry } from '../shared/shared.ts';
 import { IN_PART, leaveAlone, readRecord } from './json-file.ts';
 
-/** Runs, limits and what agents know of each other look no further back. */
+/** Runs, limits and other agents need no older entries. */
 const KEPT = 100;
 const MOST = 2 * KEPT;
 
 const olderThan = (stateFile: string) => stateFile.replace(/(\.json)?$/, '-log.jsonl');
 
-/** An agent's memory, with a log that can be read however it was spoilt; undefined while there is none. */
+/** An agent's state, whose log can always be read even if it was damaged; undefined when there is none. */
 export function readState<State extends AgentState>(file: string): State | undefined {
   const state = readRecord<State>(file);
   if (!state) return undefined;
@@ -21,20 +21,23 @@ export function readState<State extends AgentState>(file: string): State | undef
   return { ...state, log };
 }
 
-/** Moves old entries out of the log. To be called before a state is written. */
+/** Moves old entries out of the log. Call this before saving a state. */
 export function shortenLog(stateFile: string, { log }: AgentState): void {
   if (log.length <= MOST) return;
   const old = log.slice(0, -KEPT).map((entry) => JSON.stringify(entry));
-  // The line break keeps the new lines apart from a last one that was cut off.
+  // If the last line was cut off earlier, the line break separates the new lines from it.
   appendFileSync(olderThan(stateFile), `\n${old.join('\n')}`, { mode: 0o600 });
   log.splice(0, old.length);
 }
 
-/** The whole log, oldest first. A long one takes a moment to read: not for the main thread. */
+/**
+ * The whole log, oldest entry first. Do not call this in the main thread, since reading a long log takes a
+ * moment.
+ */
 export function readLog(stateFile: string): StateLogEntry[] {
   const older = olderThan(stateFile);
   const lines = new Set(existsSync(older) ? readFileSync(older, 'utf8').split('\n') : []);
-  // An interruption between writing the two files leaves some entries in both.
+  // If the process ended between writing the two files, some entries are in both.
   for (const entry of readState(stateFile)?.log ?? []) lines.add(JSON.stringify(entry));
   return [...lines].flatMap((line) => {
     try {
