@@ -25,7 +25,7 @@ test('one click signs the user in, once for each page, and only into a program o
     });
   const pressed = await press();
   expect(pressed.status).toBe(303);
-  // A double click.
+  // A double click on the button.
   expect((await press()).headers.get('location')).toBe(pressed.headers.get('location'));
   const now = performance.now();
   vi.spyOn(performance, 'now').mockReturnValue(now + 3000);
@@ -126,7 +126,7 @@ test('terms are accepted in their present version; feedback and events are kept'
   expect(lines('usage-events.jsonl')).toEqual([{ id: '1' }, { id: '2' }]);
 });
 
-/** The hosted model as an agent and the wizard use it. */
+/** The hosted model, as used by agents and the wizard. */
 async function hostedModel(env: NodeJS.ProcessEnv) {
   const service = await accountService(temporaryFolder(), env);
   const token = await service.signIn();
@@ -172,7 +172,7 @@ test('the hosted model is the server that the user names', async () => {
     model: 'own-model',
   });
 
-  // What the wizard gets to write with works as the settings of a call, and holds no key.
+  // The settings that the wizard gets can be used for a call, and contain no key.
   const settings = await get('/config/persona-key');
   expect(JSON.stringify(settings)).not.toContain('key-of-the-user');
   expect(await llm(CHAT, settings)).toBe('Fine.');

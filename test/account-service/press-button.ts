@@ -1,12 +1,12 @@
-// The few steps of a person's browser on the sign-in page, without a browser.
+// Signs in like a person in a browser, but without a browser.
 
-/** What the button of the sign-in page sends; null when the page has none. */
+/** The ticket in the form of the sign-in page; null when the page has no button. */
 export async function ticketOf(url: string, callback: string): Promise<string | null> {
   const page = await fetch(`${url}/auth/google?callback=${encodeURIComponent(callback)}`);
   return /name="ticket" value="([^"]+)"/.exec(await page.text())?.[1] ?? null;
 }
 
-/** Signs in as a person does in the browser; gives the address that the browser is sent to. */
+/** Presses the button on the sign-in page. Returns the address to which the browser is redirected. */
 export async function pressButton(url: string, callback = 'http://127.0.0.1:9/callback'): Promise<URL> {
   const body = new URLSearchParams({ ticket: (await ticketOf(url, callback)) ?? '' });
   const answer = await fetch(`${url}/auth/google`, { method: 'POST', body, redirect: 'manual' });

@@ -4,11 +4,11 @@ import { pressButton } from './press-button.ts';
 
 interface Answer {
   status: number;
-  // biome-ignore lint/suspicious/noExplicitAny: tests look into it as they need
+  // biome-ignore lint/suspicious/noExplicitAny: tests read different answers
   answer: any;
 }
 
-/** The real service, with the few steps of a browser and of the application in front of it. */
+/** Starts the real service, with helpers for what the browser and the application do. */
 export async function accountService(dataDir: string, env: NodeJS.ProcessEnv = {}) {
   const { url, close } = await startAccountService(dataDir, env);
   onTestFinished(close);
