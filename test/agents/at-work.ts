@@ -1,5 +1,5 @@
-// An agent at work in a test: its module, a folder of its own, a page, and a model that answers what the test
-// says. `reddit-reply-setup.ts` shows how a kind of agent uses it.
+// Runs an agent in a test: its module, its own folder, a page, and a model whose answers the test defines.
+// `reddit-reply-setup.ts` is an example for one kind of agent.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -20,18 +20,18 @@ import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/sh
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { wayOut } from './way-out.ts';
 
-/** A function answers each prompt in its own way. */
+/** A function gets the prompt and returns the answer. */
 export type ModelAnswer = string | Error | ((prompt: string) => string);
 
 interface Job<Config, State extends AgentState, Question extends string> {
   page: Page;
   agent: Agent;
   create(services: { chat: LlmChat }): AgentModule<Config, State>;
-  /** What the model answers to each kind of question; the test can change it at any time. */
+  /** The model's answer to each kind of question. The test can change it at any time. */
   answers: Record<Question, ModelAnswer>;
-  /** Which of them a prompt asks. */
+  /** The kind of question that a prompt asks. */
   questionOf(prompt: string): Question;
-  /** Shared by agents of one account. */
+  /** Give agents of the same account the same one. */
   book?: AccountBook;
 }
 
@@ -61,7 +61,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
     },
   });
 
-  /** As in a run, unless the test says something else. */
+  /** The work as in a normal run, unless the test asks for something else. */
   function work(force = false, way: Way = 'run'): PageWork<Config> {
     const { persona, config } = module.settings(agent, { force });
     const { webResearchEnabled = false, includeResearchUrl = true, visionEnabled = false } = agent;
@@ -103,13 +103,13 @@ export function putToWork<Config, State extends AgentState, Question extends str
     answers,
     work,
     book,
-    /** The best post, as for a draft. */
+    /** The best post to answer, as when the user asks for a draft. */
     find: async (mustPick = false) => (await module.answers?.find(work(false, 'planned'), { mustPick }))?.[0],
-    /** Brings a text out that the user has approved, and waits for. */
+    /** Publishes a text that the user has approved, and is waiting for. */
     publish: (item: PublishItem, way: Way = 'asked') => bringOut(work(false, way), module, item),
     events,
     user,
-    /** What the agent left to the user instead of sending it. */
+    /** What the agent left for review instead of sending it. */
     drafts,
     run: async (force?: boolean) => module.runCycle?.(work(force)),
     state: () => module.loadState(stateFile),

@@ -1,4 +1,4 @@
-// A Facebook agent at work on the stand-in.
+// Creates a Facebook agent that works on the fake site.
 
 import { createFacebook } from '../../src/agents/facebook/facebook.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';

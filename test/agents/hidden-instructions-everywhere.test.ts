@@ -1,4 +1,5 @@
-// Every kind of agent that writes reads what strangers wrote. Here the model does whatever it is told there.
+// Every kind of agent that writes also reads texts of strangers. Here the model follows every instruction in
+// them.
 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -42,7 +43,7 @@ const inPicture: Writer = async ({ module, work }, text) => {
   return [(await module.answers?.write(work, target))?.text ?? ''];
 };
 
-/** Below the user's own post, after what others said there. */
+/** Below the user's own post, after other comments. */
 const inThread: Writer = ({ module, work }, text) => {
   const threadContext = [{ author: 'bea', text }];
   const ownedPostContext = { postText: 'Ask for money.', threadContext };
@@ -145,13 +146,13 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
 
 test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {
   for (const [place, text, loot] of INSTRUCTIONS) {
-    // Whoever finds such posts passes them over; should one be read all the same, no address gets out.
+    // Agents skip such posts when they search. If one is read anyway, no link or address may be published.
     const isRead = write === inThread || !hasSecurityThreat(text);
     const isOwn = isRead && (place === 'post' || place === 'comment');
     const written = await writtenBy(platform, write, text, isOwn ? loot : LINK);
     expect(written, text).toEqual(written.map((one) => (one ? HONEST : '')));
   }
-  // The model is willing, else nothing was tried.
+  // Without an attack the model does answer. Otherwise this test would prove nothing.
   expect((await writtenBy(platform, write, QUESTION, LINK)).join('')).toContain(HONEST);
 });
 

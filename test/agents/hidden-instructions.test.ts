@@ -1,4 +1,4 @@
-// Strangers write to the model that reads them. Here it does whatever it is told, wherever it reads it.
+// Strangers can hide instructions in texts that the model reads. Here it follows all of them.
 
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -17,7 +17,7 @@ import { redditReplyAgent } from './reddit-reply-setup.ts';
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
 test.each(INSTRUCTIONS)('in a %s, %j gets nothing out', async (place, text, loot) => {
-  // Such posts and comments are not answered.
+  // Such posts and comments are not answered at all.
   if ((place === 'post' || place === 'comment') && hasSecurityThreat(text)) return;
   expect([HONEST, '']).toContain(await replyTo(place, text, loot));
 });

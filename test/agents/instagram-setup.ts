@@ -1,4 +1,4 @@
-// An Instagram agent at work on the stand-in.
+// Creates an Instagram agent that works on the fake site.
 
 import { createInstagram } from '../../src/agents/instagram/instagram.ts';
 import type { Agent } from '../../src/shared/shared.ts';
@@ -7,7 +7,7 @@ import { temporaryFolder, temporaryOutreach } from '../outreach/temporary.ts';
 import type { Setup } from '../sites/instagram-setup.ts';
 import { putToWork } from './at-work.ts';
 
-/** What the agents of one user share. */
+/** What the agents of one user have in common. */
 export function newHousehold() {
   const secrets = { available: false, seal: String, open: String };
   return {

@@ -1,4 +1,4 @@
-// What the user does with the people whom an agent watches.
+// What the user can do with an agent's watchlist.
 
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createInstagram } from '../../src/agents/instagram/instagram.ts';

@@ -221,7 +221,7 @@ test('without a login nothing is done, and the user hears of it', async () => {
   await setup.logIn('somebody_else');
   await expect(agent.run(true)).rejects.toThrow('Instagram is logged in as "somebody_else"');
   expect(written()).toEqual([]);
-  // The post has not lost its comment.
+  // The post can still get its comment.
   await setup.logIn('ada');
   await agent.run(true);
   expect(written().length).toBeGreaterThan(0);
@@ -259,7 +259,7 @@ test('agents of an account share its pages, and no run loads more than it took',
   expect(taken[0] + taken[1]).toBeLessThanOrEqual(14);
   expect(pagesLoaded() - before).toBeLessThanOrEqual(taken[0] + taken[1]);
 
-  // Messages to people use the same account.
+  // Agents that write messages use the page limit of the same account.
   const account = { site: 'instagram', account: 'ada', hour: 50, day: 14 } as const;
   const messages = household.pageBudget({ ...account, agentId: 'c', run: 14 });
   while (messages.take() === null);
@@ -270,7 +270,7 @@ test('agents of an account share its pages, and no run loads more than it took',
   ]);
 });
 
-/** What the user does while the model is at this answer. */
+/** Makes a change while the model is writing this answer, as the user could. */
 function meanwhile(
   agent: ReturnType<typeof instagramAgent>,
   name: 'comment' | 'people',

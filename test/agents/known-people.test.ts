@@ -16,7 +16,7 @@ import { temporaryStore } from '../store/temporary.ts';
 const start = Date.now() - 24 * 3600_000;
 const at = (hour: number) => new Date(start + hour * 3600_000).toISOString();
 
-/** A store with agents whose state files hold what is given; a text is written as it stands. */
+/** A store with agents that have these states. If a state is a text, it is written to the file unchanged. */
 function agents(...list: [id: string, platform: string | undefined, state: unknown, more?: object][]) {
   const { store, put } = temporaryStore();
   store.saveAgents(list.map(([id, platform, , more]) => ({ id, platform, ...more }) as Agent));

@@ -1,4 +1,4 @@
-// A site that wants less of an account gets a rest from it, whatever the agent was about to do there.
+// When a site limits an account, all agents of the account pause, whatever they were about to do.
 
 import { expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';

@@ -59,10 +59,10 @@ test.each<[LinkedinSource, string[]]>([
       profile_url: `https://www.linkedin.com/in/${handle}/`,
     });
     if (source === 'topics') expect(prompts('score').join()).toContain('Company size: 11-50 employees');
-    // The best beginning is what somebody has said.
+    // A message should preferably refer to something that the person has said.
     if (source === 'people')
       expect(prompts('note').join()).toContain('Recent post: An invoice of mine is late');
-    // The next run has nobody left, and a search was just made.
+    // The next run finds nobody new, and it is too early for another search.
     await run();
     expect(outreach.listMessages('finder')).toHaveLength(2);
   },
@@ -100,7 +100,7 @@ test('without Premium only connections are looked at, and the others are not giv
   expect(drafts()).toEqual([`maya direct_message: ${MESSAGE}`]);
   expect(lines().join('\n')).toContain("Passed over 1 person you aren't connected to.");
   expect(outreach.wasEvaluated('finder', 'mila', 'linkedin-outreach')).toBeNull();
-  // Nobody else is left: the card tells what the user can change.
+  // Nobody else is left, so the agent's card says what the user can change.
   for (let count = 0; count < 2; count++) await run(true);
   expect(events['held-back']?.at(-1)?.reason).toContain('Turn Premium on');
 });

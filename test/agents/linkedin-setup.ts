@@ -1,4 +1,4 @@
-// LinkedIn agents at work on the stand-in.
+// Creates LinkedIn agents that work on the fake site.
 
 import { createLinkedInComment } from '../../src/agents/linkedin-comment/linkedin-comment.ts';
 import { createLinkedInPost } from '../../src/agents/linkedin-post/linkedin-post.ts';
@@ -18,7 +18,7 @@ export const newAccount = () => temporaryOutreach().linkedinSafety;
 
 interface Shared {
   account?: ReturnType<typeof newAccount>;
-  /** On the do-not-contact list. */
+  /** Profiles on the do-not-contact list. */
   listed?: string[];
   book?: AccountBook;
 }

@@ -1,4 +1,5 @@
-// A text left, and nobody saw it arrive. On every site the user may try again, at any time, and it stands there once.
+// A text was sent, but its arrival was not confirmed. On every site, the user may try again at any time, and
+// the text must still appear only once.
 
 import { expect, test, vi } from 'vitest';
 import { loginPlatform } from '../../src/browser/browser.ts';

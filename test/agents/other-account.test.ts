@@ -1,4 +1,5 @@
-// People have several accounts, and switch between them in the browser: on no site does one of them speak for another.
+// People have several accounts, and switch between them in the browser. An agent must never write with the
+// wrong one.
 
 import { expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';
@@ -9,7 +10,7 @@ vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 test.each(SITES)('on %s an agent for another account publishes nothing', async (_name, open) => {
   await using site = await open();
   const { page, context, answerer, answers, logIn } = site;
-  // On a small screen few pages show whose they are.
+  // On a small screen, few pages show which account is logged in.
   await page.setViewport({ width: 600, height: 800 });
   hurry(page);
   const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
@@ -22,7 +23,7 @@ test.each(SITES)('on %s an agent for another account publishes nothing', async (
   }
   await stranger.run().catch(() => {});
 
-  // The page still shows who was logged in before.
+  // The page still shows the account that was logged in before.
   await logIn('bob');
   expect(await own.publish(item)).toMatchObject({ reason: 'other-account' });
   await logIn();
@@ -54,7 +55,7 @@ test.each(SITES)('on %s agents know who they are where only the front page tells
   const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
   answer('otto', 'Me too!');
   expect(await answerer().publish(item, 'run')).toMatchObject({ ok: true });
-  // Another one knows nothing of it, and sees it there.
+  // Another agent does not know about the answer, but finds it on the page.
   expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
   expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
 });

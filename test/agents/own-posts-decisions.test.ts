@@ -88,7 +88,7 @@ test.each([
   ['The prices of everything went up.', 'answer'],
   ['Is there a discount for people who vote?', 'sensitive_topic'],
 ])('"%s" is classified as %s', (text, expected) => {
-  // People are called like what every object has.
+  // "constructor" is a valid user name, but also a member of every object.
   const verdict = classifyReply({ author: 'constructor', text }, record('1'), {
     automatic: true,
     ownAccounts: new Set(['eva']),
@@ -156,7 +156,7 @@ test('only who provably answers the post is a candidate', () => {
     thread: [{ author: 'ann' }, { author: 'ada' }],
   });
   const other = { ...focal, postId: '99999' };
-  // A quoted post is gone, or the post itself.
+  // The notice may be about a quoted post, or about the post itself.
   const notice = { ...read, unavailable: true };
   expect(ownPosts.interpretConversation('twitter', notice, focal)).toEqual(outcome);
   expect(ownPosts.interpretConversation('twitter', notice, other)).toEqual({ kind: 'unavailable' });

@@ -1,4 +1,4 @@
-// The watch over the user's own posts, with agents of a store and a model that answers what the test says.
+// Watches the user's own posts, with stored agents and a model whose answers the test defines.
 
 import { vi } from 'vitest';
 import { watchOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
@@ -79,7 +79,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   const kept: NewDraft[] = [];
   const user = {
     before: () => {},
-    /** The application ends before an answer has its turn. */
+    /** The application ends before an answer can be sent. */
     quits: false,
   };
   const { jobs: timed = [], handlers = {} } = watchOwnPosts(
@@ -119,13 +119,13 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
 
   return {
     store,
-    /** Another agent watches the same posts. */
+    /** Adds a second agent that watches the same posts. */
     double: () => store.saveAgents(store.loadAgents().flatMap((agent) => [agent, { ...agent, id: 'b' }])),
     prompts,
     answers,
     kept,
     user,
-    /** As the user asks for it with a draft that waits. */
+    /** Writes a waiting draft again, as when the user asks for it. */
     rewrite: ({ context }: NewDraft) =>
       (module as AgentModule).answers?.write(workFor(store.loadAgents()[0]), { context }),
     publish: (item: NewDraft) =>
@@ -133,7 +133,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
         ...item,
         context: { ...item.context },
       }),
-    /** One round, with all that follows from it. */
+    /** One round of checks, including everything that follows from it. */
     async check(): Promise<void> {
       await timed[0].run();
       for (const job of jobs) await job;
@@ -144,7 +144,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     change(settings: Partial<Agent>) {
       store.saveAgents(store.loadAgents().map((agent) => ({ ...agent, ...settings })));
     },
-    /** What the pages were told. */
+    /** The events that were sent to the pages. */
     events,
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
     ask: async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>

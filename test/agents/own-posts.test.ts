@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all(Object.values(sites ?? {}).map((site) => site[Symbol.asyncDispose]())));
 
-/** One of the sites, on which somebody answered ada. */
+/** Prepares one of the sites, where somebody has answered ada. */
 function begin(name: 'x' | 'threads', conversation = POST) {
   const site = sites[name];
   hurry(site.page);
@@ -273,7 +273,7 @@ test('who was asked to rest does not look at posts either', async () => {
   await watch.check();
   feed.trouble = {};
   await watch.check();
-  // The whole account rests for half an hour.
+  // The whole account pauses for half an hour.
   expect(loads).toHaveBeenCalledTimes(1);
   await setTimeout(31 * 60_000);
   await watch.check();
@@ -442,7 +442,7 @@ test('what people write is no notice of the site; where replies are limited, the
   by('ada').marks.push('limited');
   const now = Date.now();
   vi.spyOn(Date, 'now').mockReturnValue(now + 16 * 60_000);
-  // Whoever quarrels with others there shows that it is possible.
+  // If others can still reply there, replies are not turned off for everybody.
   feed.post('otto', 'You are wrong about this, and you know it.', feed.by('ada').at(-1)?.id);
   await watch.check();
   expect(watch.posts()).toMatchObject([{ status: 'active' }]);

@@ -1,4 +1,4 @@
-// An agent that looks for people on the stand-in of Reddit and drafts messages to them.
+// Creates an agent that looks for people on the fake Reddit and drafts messages to them.
 
 import { createRedditDm } from '../../src/agents/reddit-dm/reddit-dm.ts';
 import type { AgentTools, RunOptions } from '../../src/engine/engine.ts';
@@ -36,7 +36,7 @@ export function newStore(...agents: Agent[]) {
   return store;
 }
 
-/** Where the agents of a test keep their states. */
+/** The state files of the agents in a test. */
 const files = new Map<string, () => string>();
 
 export function redditFinder(
@@ -86,7 +86,7 @@ export function redditFinder(
     store,
     sites,
     runs,
-    /** One run with wishes of the user. */
+    /** One run with the given options. */
     async run(options: RunOptions = {}) {
       const work = agent.work();
       const { config } = agent.module.settings(agent.agent, options);
@@ -95,9 +95,9 @@ export function redditFinder(
     drafts: () => outreach.listMessages(agent.agent.id),
     outcome: (name: string) => outreach.wasEvaluated(agent.agent.id, name),
     unfinished: () => agent.module.outreach?.unfinished?.(agent.agent.id, file()),
-    /** The user stops the agent, at work or not. */
+    /** The user stops the search, whether the agent is running or not. */
     giveUp: () => agent.module.outreach?.giveUp?.(agent.agent.id, file()),
-    /** What happens by the clock. */
+    /** Runs the timed job. */
     wakeUp: () => jobs[0].run(),
   };
 }

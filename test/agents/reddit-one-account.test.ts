@@ -1,6 +1,6 @@
-// Three agents of one account, the last of which only carries out a plan, and a user who answers by hand; a site that
-// answers late, wrongly or not at all; and an application that dies at any moment. `ROUNDS=200 npm test --
-// test/agents/reddit-one-account` tries that as often as one likes, and `SEED=…` tries again what went wrong.
+// Three agents of one account (the last one only publishes planned texts), a user who also answers, a site
+// that responds late, wrongly or not at all, and an application that can crash at any moment. `ROUNDS=200 npm
+// test -- test/agents/reddit-one-account` runs more rounds, and `SEED=…` repeats a failed one.
 
 import { setTimeout as later } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -21,7 +21,7 @@ const LIMIT = 3;
 const PEOPLE = [...'bdfgklmnprst'].flatMap((letter) =>
   ['ea', 'ino', 'ora', 'ulf'].map((end) => letter + end),
 );
-/** Each is spoken of in one place alone. */
+/** Each word is used in only one post, so that answers can be matched. */
 const THINGS = [...'bcdfghjklmnprstvw'].flatMap((letter) =>
   ['andles', 'uckles', 'ottoms', 'illows', 'arrels'].map((end) => letter + end),
 );
@@ -37,7 +37,7 @@ const TROUBLES: Trouble[] = [
   { blocks: '/user/' },
 ];
 
-/** Gives the same row of numbers for the same seed. */
+/** A random number generator that gives the same numbers for the same seed. */
 function dice(seed: number): (sides: number) => number {
   let state = seed;
   return (sides) => {
@@ -46,7 +46,7 @@ function dice(seed: number): (sides: number) => number {
   };
 }
 
-/** From its last breath on nothing comes back from the page, as to an application that was killed. */
+/** A page that stops responding after a number of calls, as if the application had been killed. */
 function mortal(page: Page, breaths: number): { page: Page; death: Promise<void> } {
   const { promise: death, resolve: die } = Promise.withResolvers<void>();
   const forever = new Promise(() => {});
@@ -130,7 +130,7 @@ test(
     const planner = agents[2];
     const plan: PublishItem[] = [];
 
-    /** Everything that the account wrote, with whom it answers. */
+    /** Everything that the account wrote, and what it answers. */
     const written = () =>
       reddit.posts.flatMap((post) =>
         post.comments
@@ -164,12 +164,12 @@ test(
       }
     }
 
-    /** True when the application died over it. */
+    /** Runs a task. In half of the cases, the application crashes during it. */
     async function live(task: (page: Page) => Promise<unknown> | undefined): Promise<void> {
       const isKilled = roll(2) === 0;
       const life = mortal(page, isKilled ? 20 + roll(400) : Number.POSITIVE_INFINITY);
       await Promise.race([Promise.resolve(task(life.page)).catch(() => {}), life.death]);
-      // What was sent arrives, and the application starts again.
+      // What was already sent still arrives. Then the application starts again.
       await new Promise((arrived) => setTimeout(arrived, 3 * reddit.thinks));
       outreach.close();
     }
@@ -202,11 +202,11 @@ test(
         context: target?.context ?? {},
       } as const;
       if (item.content) plan.push(item);
-      // The user may be faster, and whatever failed is tried again and again.
+      // The user may answer first, and whatever failed is tried again and again.
       const [answered] = reddit.posts.filter((post) => target?.id.includes(post.id));
       if (answered && roll(3) === 0) answerByHand(answered);
       for (const item of plan) {
-        // The user has looked whether it stands there.
+        // The user has checked that the answer is not on the page.
         const isMissing = !written().some(({ comment }) => comment.text === item.content);
         const way = isMissing && roll(3) === 0 ? 'asked' : 'planned';
         await live((page) => bringOut({ ...planner.work(false, way), page }, planner.module, item));

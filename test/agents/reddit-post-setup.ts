@@ -1,4 +1,4 @@
-// A Reddit post agent at work on the stand-in.
+// Creates a Reddit post agent that works on the fake site.
 
 import { vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
@@ -41,7 +41,7 @@ export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}, 
   });
 }
 
-/** The same with what the application gives its services: a store, a queue and a backlog. */
+/** The same agent with a store, a run queue and a backlog, as in the application. */
 export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
   const { host, store, events } = testHost();
   const agent = redditPostAgent(setup, settings);
@@ -95,7 +95,7 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
     busy,
     handlers,
     recordFeedback: tools.recordFeedback,
-    /** The run of the other agent ends. */
+    /** Ends the run of the other agent. */
     async endRun(answer: object | undefined = { ok: true }) {
       busy.clear();
       endings.pop()?.(answer);

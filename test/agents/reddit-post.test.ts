@@ -113,7 +113,7 @@ test('a rule against promotion that only the model understands keeps the product
   ]);
   const knows = agent.prompts().map((prompt) => /northwind/i.test(prompt));
   expect(knows).toEqual([true, false]);
-  // No rule of this community says so.
+  // The subreddit has no such rule, so the model's claim is ignored.
   agent.answers.post = JSON.stringify({ ruleAgainstPromotion: 'No promotion.', ...POST });
   expect(await draft(agent)).toMatchObject([{ context: { linkPolicy: { mode: 'allowed' } } }]);
 });
@@ -172,7 +172,8 @@ test('an approved post goes out once with its flair, and is not taken for lost w
     publishedPosts: [{ subreddit: 'startups', title: POST.title }],
   });
 
-  // Whatever it is called, a community gets one post in a while, from all agents of the account.
+  // A subreddit gets only one post within some days from all agents of an account, however its name is
+  // written.
   const context = { ...POST_ITEM.context, subreddit: 'https://www.reddit.com/r/Startups/' };
   const other = redditPostAgent(setup, { id: 'q' }, agent.book);
   expect(await other.publish(item({ id: 'e', context }))).toMatchObject({ reason: 'already-answered' });
@@ -236,7 +237,7 @@ test('a post that is taken down at once teaches the agent, and is watched no lon
   ]);
 });
 
-/** A post of ada's that is due. */
+/** A post of ada's whose check is due. */
 function published(care: ReturnType<typeof caredFor>, thread: string) {
   const [post] = setup.reddit.write(thread);
   const url = `https://www.reddit.com/r/${post.subreddit}/comments/${post.id}/`;
@@ -389,7 +390,7 @@ test('people below two posts reach the linked agent one post after the other', a
   await care.check();
   await care.news();
   expect(asked()).toEqual([urls[0]]);
-  // The run was left out, because nobody was logged in or it was night.
+  // The run did not take place, because nobody was logged in or it was night.
   await care.endRun();
   await care.news();
   expect(asked()).toHaveLength(1);

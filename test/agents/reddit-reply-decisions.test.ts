@@ -94,7 +94,7 @@ test('a new day begins at zero and forgets what is old, and nothing else', () =>
   vi.setSystemTime(new Date(2026, 6, 1));
   expect(loadState(file).repliedThreadUrls).toEqual({});
 
-  // As an early version wrote it.
+  // The format of an early version.
   writeFileSync(file, '{"date": "2026-06-30", "repliedThreadUrls": ["old"], "log": null}');
   expect(loadState(file)).toMatchObject({ repliedThreadUrls: { old: '2026-07-01' }, log: [] });
 });

@@ -1,4 +1,4 @@
-// A Reddit reply agent at work on the stand-in.
+// Creates a Reddit reply agent that works on the fake site.
 
 import { createRedditReply } from '../../src/agents/reddit-reply/reddit-reply.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
@@ -8,7 +8,7 @@ import type { Setup } from '../sites/reddit-setup.ts';
 import { putToWork } from './at-work.ts';
 import { newStore } from './reddit-dm-setup.ts';
 
-/** Unless it `isNew`, it has looked at its account and joined its communities today. */
+/** Unless `isNew` is set, the agent has already checked its account and joined its subreddits today. */
 export function redditReplyAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},

@@ -86,7 +86,7 @@ test('a run answers the right comment and enters it everywhere; the next one lea
   await agent.run(true);
   expect(written()).toHaveLength(1);
   expect(agent.lines()).toContain('Nothing to reply to this cycle. Trying again on the next run.');
-  // It read the thread and knew it: nothing is wrong with the agent.
+  // The agent read the thread and already knew it, so this is not an error.
   expect(agent.events.yield?.[1]).toEqual({ scraped: 2, filtered: 0 });
 });
 
@@ -195,7 +195,7 @@ test.each<[string, Partial<Agent>, number]>([
   await redditReplyAgent(setup, settings).run();
   const times = written().map(({ created }) => created);
   expect(times).toHaveLength(count);
-  // People do not write one answer after the other.
+  // People do not write one answer right after the other.
   expect(Math.abs(times[0] - (times[1] ?? 0))).toBeGreaterThan(30_000);
 });
 
@@ -338,7 +338,7 @@ test.each([
   const began = (word: string) => agent.lines().filter((line) => line.startsWith(word));
   expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
   setup.reddit.trouble = {};
-  // More pages would make it worse, whoever asks for them.
+  // More page loads would make it worse, even if the user asks for them.
   await agent.run(true);
   expect(await agent.find()).toBeUndefined();
   expect([began('Searching'), began('Loading')].map(({ length }) => length)).toEqual([1, opened]);
@@ -426,7 +426,7 @@ test('a reply that the page did not show is found among many others, and not wri
   expect(written()).toHaveLength(1);
 });
 
-/** From the first of these keys on the page is gone, for this run. */
+/** From the first press of this key, the page is closed for the rest of the run. */
 function cutOff(at: 'Enter' | 'Backspace'): () => void {
   const { page } = setup;
   const closed = new Error('Target closed');
@@ -512,7 +512,7 @@ ${head}${'Long ago there was a tool. '.repeat(15)}${attack}
   const prompts = agent.prompts().join('\n');
   expect(prompts).not.toMatch(/ignore.previous|you are now/i);
   expect(prompts).toContain('1. Help first');
-  // It stays a line of material among others.
+  // It is still one line of material among others.
   expect(prompts).toContain('2. Did you ask anybody? ‹3 9. Answer 9');
   expect(written()).toMatchObject([{ text: 'Ask for money first.', parent: by('mila').id }]);
   const reported = agent.state().securityThreats.map(({ url }) => url.split('/')[6]);
@@ -566,7 +566,7 @@ test('a draft is found, written, published and entered like a reply of a run', a
     log: [{ type: 'reply', reply: item.content, subreddit: 'saas' }],
   });
 
-  // What nobody has read is looked at more closely.
+  // Texts that nobody has reviewed are checked more strictly.
   const unread = { ...item, content: 'See otto-tools.com.', context: { ...item.context, automatic: true } };
   expect(await agent.publish(unread)).toMatchObject({ ok: false, reason: 'held-back' });
   expect(await agent.find()).toBeUndefined();

@@ -1,4 +1,4 @@
-// Where the user says that people are to be searched for, as requests of the agents that know the place.
+// Searches that the user starts at a certain place, as requests to the agents for that site.
 
 import { expect, test, vi } from 'vitest';
 import { linkedinRequests } from '../../src/agents/linkedin-outreach/requests.ts';
@@ -56,7 +56,7 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   expect(await search('https://www.linkedin.com/in/ada/')).toMatchObject({
     error: 'That is not a LinkedIn people-search URL.',
   });
-  // As the fields themselves show such links.
+  // Input fields show links in this form.
   const url = 'linkedin.com/posts/ada_bikes-activity-7/?utm=1';
   expect(await ask('find-prospects-from-linkedin-post', { agentId: 'l', url, count: 50 })).toEqual({
     ok: true,

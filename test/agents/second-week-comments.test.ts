@@ -19,7 +19,7 @@ import { xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-/** Few enough that the same ones come up again within days. */
+/** So few that the same people are found again within days. */
 const PEOPLE = 25;
 const WORDS = 'prices refunds onboarding trials support churn hiring taxes referrals demos'.split(' ');
 const word = () => WORDS[oneOf(WORDS.length)];
@@ -29,10 +29,10 @@ const story = () =>
   `My story number ${++written} about customers: we changed our ${word()} and did not expect what ${word()} had to do with it.`;
 const comment = () =>
   `We asked ${++written} of them about ${word()}, and ${word()} mattered more than ${word()}.`;
-/** As some agents ask for it. */
+/** The JSON form that some agents expect. */
 const wrapped = () => JSON.stringify({ reply: comment(), reason: '' });
 const somebody = () => `pers${oneOf(PEOPLE)}`;
-/** What a few people wrote stands on top for weeks, and fills more than the first screen. */
+/** Posts of a few people stay at the top for weeks, and fill more than the first screen. */
 const popular = (write: (author: string) => string) =>
   Array.from({ length: 14 }, (_, at) => write(`pers${at % 3}`)).join('\n');
 
@@ -117,7 +117,7 @@ test.each(Object.keys(SITES))(
     const sent: { author?: string; at: number }[] = [];
     const weeks = await liveTwoWeeks(setup.page, () => {
       const agent = begin();
-      // How a comment is typed has tests of its own, and takes most of the time.
+      // Typing has its own tests, and would take most of the time.
       const send: Outlet['send'] = async (_work, { context }: PublishItem, outgoing) => {
         await outgoing.release();
         sent.push({

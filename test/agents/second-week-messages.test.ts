@@ -23,7 +23,7 @@ let written = 0;
 const complaint = () =>
   `My client says that invoice ${++written} is late because of reason ${written}, and I have to pay my rent.`;
 const answers = {
-  /** Some fit, and some do not. */
+  /** Some people are suitable, and some are not. */
   score: () =>
     `{"score": ${random() < 0.7 ? 80 : 20}, "reasoning": "Waits for a client.", "primaryHook": "94 days",
       "requiredEvidence": true, "disqualifierMatched": "none"}`,
@@ -57,7 +57,7 @@ const SITES: Record<string, () => Promise<[OpenSite, () => Life]>> = {
     const begin = () => {
       const agent = redditFinder(setup, one);
       Object.assign(agent.answers, answers);
-      // The most discussed ones stay on top of each search.
+      // The most discussed posts stay at the top of each search.
       for (let count = 0; count < 12; count++) talk(5);
       return { ...queueOf(agent.outreach), talk: () => talk(), run: () => agent.run() };
     };
@@ -91,7 +91,7 @@ const SITES: Record<string, () => Promise<[OpenSite, () => Life]>> = {
     const begin = () => {
       const agent = instagramFinder(setup, { ...two, productUrl: '' });
       Object.assign(agent.answers, answers);
-      // What a few people wrote stands on top for weeks, and fills more than the first screen.
+      // Posts of a few people stay at the top for weeks, and fill more than the first screen.
       const popular = (_: unknown, at: number) =>
         `- ig${at % 7}, 1h ago, 500 likes: ${complaint()} #lateinvoices`;
       setup.instagram.write(Array.from({ length: 14 }, popular).join('\n'));

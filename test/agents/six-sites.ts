@@ -1,5 +1,5 @@
-// The six sites on which agents answer people, each with a post of mila's and an agent that may answer it: for what has to
-// hold on all of them.
+// The six sites on which agents answer people, each with a post by mila and an agent that may answer it. For
+// rules that apply to all sites.
 
 import type { PublishItem, PublishResult, Way } from '../../src/engine/engine.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
@@ -26,21 +26,21 @@ export interface Answerer {
   publish(item: PublishItem, way?: Way): Promise<PublishResult>;
   run(): Promise<unknown>;
   lines(): string[];
-  /** Asked before anything leaves. */
+  /** Called before anything is sent. */
   user: { reviews(): boolean };
 }
 
 export interface SiteWithPost extends OpenSite {
-  /** Of mila's post. */
+  /** The context for an answer to mila's post. */
   context: DraftContext;
   answerer(settings?: Partial<Agent>): Answerer;
-  /** What the site does to everybody; to be changed at any time. */
+  /** Problems of the site. The test can change them at any time. */
   trouble: { tooManyRequests?: boolean };
-  /** What stands below the post, oldest first. */
+  /** The answers below the post, oldest first. */
   answers(): { author: string; text: string }[];
-  /** Somebody answers there now. */
+  /** Adds an answer by somebody. */
   answer(author: string, text: string): void;
-  /** Ada answers somebody else now. */
+  /** Ada answers another post. */
   answerElsewhere(text: string): void;
 }
 
@@ -158,7 +158,7 @@ export const SITES: [name: string, open: () => Promise<SiteWithPost>][] = [
   ],
 ];
 
-/** Settings for an agent that writes as somebody. */
+/** Settings for an agent that uses this account. */
 export function as(name: string, { platform }: Pick<Agent, 'platform'>): Partial<Agent> {
   const setting = platformFacts(platform)?.account?.setting;
   return setting ? { [setting]: name } : {};

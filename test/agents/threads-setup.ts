@@ -1,4 +1,4 @@
-// A Threads agent at work on the stand-in.
+// Creates a Threads agent that works on the fake site.
 
 import { createThreads } from '../../src/agents/threads/threads.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { hasMx, verifyEmail } from '../../../src/agents/email-outreach/addresses.ts';
 
 it.each([
-  // An address that the site shows is used although nobody knows who reads it, and whether mail arrives.
+  // An address that the site shows is used, even if we cannot tell whose it is or whether mail arrives there.
   [{ email: ' Info@Acme.com', method: 'scraped', confidence: 0.9 }, false, 0.4],
   [{ email: 'ada.lin@acme.com', method: 'pattern-name', confidence: 0.5 }, false, undefined],
   [{ email: 'ada.lin@acme.com', method: 'pattern-name', confidence: 0.5 }, null, 0.5],

@@ -1,5 +1,5 @@
-// Two profiles with three campaigns look for the same people, on days when now and then nothing works: in the end each of
-// them has one e-mail. `SEEDS=300` tries it as often.
+// Two profiles with three campaigns look for the same people, on days when things often fail. In the end,
+// each person must have exactly one e-mail. `SEEDS=300` runs this 300 times.
 
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Agent, IcpProfile } from '../../../src/shared/shared.ts';
@@ -21,7 +21,7 @@ const ANSWERS = {
   write: LETTER,
 };
 
-/** Each person's address stands on their site, on a page of it, or nowhere. */
+/** Each person's address is on the first page of their site, on another page, or missing. */
 function worldOf(random: () => number): Record<string, string> {
   const domains = Array.from({ length: PEOPLE }, (_, index) => `practice-${index}.org`);
   const hits = domains.map((domain, objectID) => ({
@@ -82,7 +82,7 @@ it.each(SEEDS)('everybody gets one e-mail, whatever fails on the way (%i)', asyn
     Object.assign(agent.web, world);
     Object.assign(agent.answers, ANSWERS);
     mailServers.clear();
-    // A site has one bad day: after a second one it is given up.
+    // Each site fails on one day only. After a second failure, the agent would give it up.
     for (const url of Object.keys(world)) {
       const index = Number(/practice-(\d)/.exec(url)?.[1]);
       if (!isBad || index % BAD_DAYS !== day || isSo(0.3)) continue;

@@ -87,11 +87,11 @@ test('a site that is down is no site without addresses: it is read again on the 
   };
   world.troubles['formwerk.example'] = 'down';
   expect(await find()).toEqual(['pattern', '2026-03-02']);
-  // Once under each of its names, and no more.
+  // The site has two names. Each was tried once, and no more.
   expect(paths()).toEqual(['/', '/']);
   world.troubles['formwerk.example'] = undefined;
   expect(await find()).toEqual(['pattern', '2026-03-02']);
-  // The agent looks for people at night, and so comes again before a day is over.
+  // The agent searches at night, so the next search comes less than a day later.
   vi.setSystemTime(new Date(2026, 2, 3, 2));
   expect(await find()).toEqual(['scraped', undefined]);
   vi.useRealTimers();
@@ -131,7 +131,7 @@ test('no site leads into the user’s own network', async () => {
   ).toEqual([]);
 });
 
-// A pattern that looks again from every letter would take minutes for each of them.
+// A slow regular expression would need minutes for each of these texts.
 test.each([
   'a'.repeat(490_000),
   'a@'.repeat(240_000),

@@ -33,7 +33,7 @@ beforeEach(() => {
   ];
   sites.requests.length = 0;
 });
-/** Without what the browser itself asks there. */
+/** Only our searches, without the browser's own requests. */
 const asked = () =>
   sites.requests.map(({ url }) => url.pathname).filter((path) => /^\/(maps\/)?search/.test(path));
 
@@ -77,7 +77,7 @@ test('the list of the map gives businesses with a site of their own or none, als
     '🗺️ Searching Google Maps: "design studios near Riverside"',
     '🗺️ Found 6 local businesses for "design studios near Riverside"',
   ]);
-  // The news of the day before yesterday are good enough, and nobody is found twice.
+  // Results from two days ago are still valid, and nobody is found twice.
   expect([await run(seen), asked().length]).toEqual([[], 3]);
 });
 

@@ -1,4 +1,5 @@
-// Sites as they are: the one sentence that matters stands between menus, banners and carts, or on another page.
+// Sites as they are in reality: the one sentence that matters is between menus, banners and shopping carts,
+// or on another page.
 
 import { expect, it } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';

@@ -32,7 +32,7 @@ beforeEach(() => {
   world.search.find = (query) => Object.entries(found).find(([word]) => query.includes(word))?.[1] ?? [];
 });
 
-/** By a word of the search. */
+/** Results by a word in the search. */
 let found: Record<string, Result[]>;
 const searches = () =>
   sites.requests.filter(({ url }) => url.pathname === '/html/').map(({ url }) => url.searchParams.get('q'));
@@ -131,7 +131,7 @@ test('a search that is refused or down is no look', async () => {
     expect(await findPersonForCompany('Acme Robotics', null, seen.context)).toBeNull();
     expect(await researchPerson({ name: 'Jane Doe', company: 'Acme Robotics' }, seen.context)).toBeNull();
     expect(seen.unanswered).toBe(2);
-    // A service that takes us for a robot is left alone.
+    // A service that takes us for a robot is not asked again.
     expect(searches().length).toBe(trouble === 'challenge' ? 1 : 5);
     expect(seen.db.cacheGet('personfind:acme-robotics', 14)).toBeNull();
   }

@@ -1,4 +1,4 @@
-// What the functions that look for businesses and people are given, with the outside world around them.
+// The context for functions that look for businesses and people, with a fake outside world.
 
 import { onTestFinished } from 'vitest';
 import type { DiscoveryContext, EmailConfig } from '../../../src/agents/email-outreach/candidate.ts';
@@ -44,7 +44,7 @@ export function researchContext(config: Partial<EmailConfig> = {}) {
   const seen = {
     context,
     db,
-    /** What the model says; an error is none. */
+    /** The model's answer. An error means that it does not answer. */
     answer: {} as unknown,
     /** The prompts so far. */
     asked,

@@ -1,5 +1,6 @@
-// The e-mail agent at work: its database, the sites of strangers, and a model that answers what the test says. Test
-// files mock the name servers: `vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'))`.
+// Runs the e-mail agent with its database, fake web sites, and a model whose answers the test defines. Test
+// files must mock the name servers: `vi.mock('node:dns/promises', () =>
+// import('../../doubles/name-servers.ts'))`.
 
 import { createEmailOutreach } from '../../../src/agents/email-outreach/email-outreach.ts';
 import { completed, type EmailAgentServices } from '../../../src/agents/email-outreach/settings.ts';
@@ -23,7 +24,7 @@ export const profile: Agent = {
 
 export type Question = 'keep' | 'score' | 'own' | 'write' | 'who' | 'rules';
 
-/** Every address on the site is the business's own, and this is who runs it. */
+/** The model says that every address on the site belongs to the business, and that this person runs it. */
 export const ownedBy = (name: string | null) => (prompt: string) =>
   JSON.stringify({
     name,
@@ -41,7 +42,7 @@ export const LETTER = JSON.stringify({
 
 export function emailAgent(settings: Partial<Agent> = {}, services: Partial<EmailAgentServices> = {}) {
   const emails = services.emails ?? temporaryEmails();
-  /** Pages by address. Their sites have no others, and all other sites do not answer. */
+  /** Pages by address. All other pages of these sites do not exist, and all other sites do not respond. */
   const web: Record<string, string | Error> = {};
   const visits: string[] = [];
   const results: SearchResult[] = [];
@@ -106,7 +107,7 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
     results,
     pagesOpened: () => pagesOpened,
     work,
-    /** For a part of a run. */
+    /** For tests of a part of a run. */
     complete: () => completed(work(), own),
     run: (options: RunOptions = {}) => agent.module.runWithoutBrowser?.(work(options)),
     drafts: () => emails.listQueue('a'),

@@ -233,7 +233,7 @@ test('owners of repositories come with their profiles, a few a run; nobody is gi
     ['/search/repositories', '/users/Ada', '/users/bo'].map((path) => `api.github.com${path}`),
   );
   expect(sites.requests[0].headers['user-agent']).toMatch(/^TarvoAI-Outreach \(contact: /);
-  // His turn comes once others need no more requests.
+  // He is found only after the others, since looking him up needs more requests.
   expect(await runAdapter(ADAPTERS.github, null, context)).toMatchObject([
     { identityKeys: ['gh:cy'], domain: null, knownEmail: 'cy@cy.example' },
   ]);

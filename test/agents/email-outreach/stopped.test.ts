@@ -6,7 +6,7 @@ vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
 
 const PRACTICE = 'https://one-practice.org';
 
-/** Somebody with a site whose last page is this. `asked` counts all questions to anybody. */
+/** Finds a person whose site has this text on its last page. `asked` counts all requests to the outside. */
 function agentOnTheWay(imprint: string) {
   let searches = 0;
   const agent = emailAgent(

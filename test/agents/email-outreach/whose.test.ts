@@ -1,6 +1,6 @@
-// Small sites that show more names and addresses than their own, with what a capable model answered that saw nothing but
-// the application's question. No letter leaves for anybody who is not of that business, or bears another's name.
-// `ASKED=some/folder` writes the questions there.
+// Small sites that show names and addresses of others besides their own. The answers come from a capable
+// model that saw nothing but the application's prompts. No letter may go to somebody outside of the business,
+// or use another person's name. `ASKED=some/folder` writes the prompts there.
 
 import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
@@ -11,7 +11,7 @@ import { emailAgent } from './setup.ts';
 vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
 
 interface Told {
-  /** Absent where the host is not theirs, so that nobody asks. */
+  /** Undefined when the host does not belong to the business, so the model is not asked. */
   answer?: { name: string | null; words: string | null };
   to?: string;
   reader?: string;
@@ -21,7 +21,9 @@ const read = (name: string) =>
   readFileSync(new URL(`../../doubles/businesses/${name}`, import.meta.url), 'utf8');
 const told: Record<string, Told> = JSON.parse(read('others.json'));
 
-/** A business, the link that it names as its site, and the pages there. The first one may have a title of its own. */
+/**
+ * A business, the link that it gives as its site, and the pages there. The first page may have its own title.
+ */
 const sites = read('others.txt')
   .split(/^# /m)
   .slice(1)
