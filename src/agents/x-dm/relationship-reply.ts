@@ -78,7 +78,8 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     const unreadBecause = text && !isRead ? await work.readFirst(text) : '';
     const now = findAgent(store, agentId);
     const isWanted =
-      // The page may have been closed while the model was slow, and the next one belongs to another job.
+      // The page may have been closed while the model was slow, and this browser page may belong to another
+      // job by now.
       !page.isClosed() &&
       mayGoOn(relationship) &&
       now?.engageBeforeMessaging === true &&
