@@ -1,4 +1,4 @@
-// What an agent's day holds already, of how much.
+// The daily limit for an agent's texts, and how much of it is used.
 
 import type { AccountBook } from '../outreach/outreach.ts';
 import {
@@ -19,13 +19,13 @@ import type { DailyCap } from './contract/agent-services.ts';
 import { type AgentModules, moduleFor } from './contract/module.ts';
 import { shareOfRun } from './day-share.ts';
 
-/** The limit that a text of this type counts against. */
+/** The limit that applies to a text of this type. */
 export function dailyLimitOf(platform: string, type: DraftType): DailyLimit | undefined {
   const facts = platformFacts(platform);
   return type === 'post' ? facts?.posts : facts?.replies;
 }
 
-/** How many texts a run writes at most. */
+/** The largest number of texts that one run writes. */
 export function textsPerRun(agent: Agent): number {
   const { config } = readSettings(agent.platform, agent);
   return (config as { commentsPerCycle?: number }).commentsPerCycle ?? 1;
@@ -35,17 +35,17 @@ export interface CapServices {
   store: Pick<Store, 'getStateFile' | 'loadAgents' | 'loadScheduledRuns'>;
   modules: AgentModules;
   book: Pick<AccountBook, 'sentToday'>;
-  /** Texts of this type that are still to go out today because the user planned them. */
+  /** How many texts of this type the user has planned for the rest of today. */
   plannedToday(agentId: string, type: DraftType): number;
 }
 
-/** What the agent's own text leaves room for; absent: the user sends the text, and all room may be used. */
+/** Only for texts of the agent's own. A text that the user sends may use up the whole limit. */
 export interface CapOptions {
-  /** `planned`: what the user planned for today; `later`: also the later runs of the day. */
+  /** For what the text must leave room: `planned` texts of the user for today, or also for `later` runs. */
   leaves?: 'planned' | 'later';
 }
 
-/** Undefined where nothing limits the agent, or the limit is not known: then no text is kept back. */
+/** Undefined when the agent has no limit, or when the limit is unknown. Then nothing is held back. */
 export function dailyCapFor(
   services: CapServices,
   agent: Agent,
@@ -90,7 +90,7 @@ export function dailyCapFor(
   }
 }
 
-/** Agents that do something else on the account do not count against its limit. */
+/** Only agents whose texts count for this limit. Agents that do something else on the account do not. */
 const countsAgainst = ({ platform }: Agent, daily: DailyLimit) =>
   platformFacts(platform)?.today.includes(daily) === true;
 
