@@ -1,6 +1,6 @@
-// Settings that a model or another program proposes for an agent. Models write numbers as words, lists as
-// sentences and settings of other kinds; programs have their own mistakes. What can be understood comes out
-// in the form in which it is stored, and for the rest there is a reason.
+// Reads settings that a model or another program proposes for an agent. Models write numbers as words, lists
+// as sentences, and settings that belong to other kinds of agents; programs make other mistakes. Values that
+// can be understood are converted to the form in which they are stored. For the rest, a reason is given.
 
 import { webAddress } from '../handle.ts';
 import type { AgentPatch, OnboardingConfig, PlatformKey } from '../records/records.ts';
@@ -10,16 +10,16 @@ import { SETTINGS } from './settings.ts';
 
 export interface ProposedSettings {
   values: AgentPatch;
-  /** Reasons by the setting's name. A list that can be used in part has both a value and a reason. */
+  /** Reasons by the name of the setting. A list that can be used in part has both a value and a reason. */
   refused: Record<string, RefusedSetting>;
 }
 
 export interface RefusedSetting {
-  /** Continues a sentence that begins with the setting's name: "must be between 1 and 25". */
+  /** Continues a sentence that begins with the name of the setting, such as "must be between 1 and 25". */
   reason: string;
-  /** The limit that a number went past. */
+  /** The limit that a number exceeded. */
   nearest?: number;
-  /** Agents of this kind have no such setting. */
+  /** Agents of this kind do not have such a setting. */
   isUnknown?: true;
 }
 
@@ -27,15 +27,15 @@ interface Reading {
   /** The agent as it is. */
   agent?: OnboardingConfig;
   /**
-   * For programs, which say exactly what they mean: a value of another type is refused, and numbers may go
-   * further than the controls of the set-up.
+   * For programs, which say exactly what they mean. A value of another type is refused, and numbers may
+   * exceed the range that the set-up offers.
    */
   isExact?: boolean;
 }
 
 const MOST_ENTRIES = 100;
 
-/** Reads every setting that this kind of agent has; the caller decides which of them may be changed. */
+/** Reads all settings that this kind of agent has. The caller decides which of them may be changed. */
 export function readProposed(
   kind: PlatformKey,
   proposed: object,
@@ -66,7 +66,7 @@ function readOne(facts: Named, value: unknown, reading: Required<Reading>): Read
     case 'list':
       return listIn(facts, value, reading);
     case 'data':
-      // Records are worked out from other settings, and cannot be proposed.
+      // Objects are derived from other settings, and cannot be proposed.
       if (!facts.options && typeof facts.unset !== 'string') return { reason: 'cannot be set like this' };
       return textIn(facts, value, reading);
     default:
@@ -142,7 +142,10 @@ function listIn(facts: Named, value: unknown, { agent, isExact }: Required<Readi
   return { reason: reason ?? `cannot hold "${entries.join('", "')}"` };
 }
 
-/** A list that was written as a sentence, or with signs around its entries. Addresses may hold commas. */
+/**
+ * The entries of a list that was written as a sentence, or with quotes or bullets around its entries.
+ * Addresses may contain commas.
+ */
 function entriesIn(value: unknown): unknown {
   if (Array.isArray(value)) return value;
   if (typeof value !== 'string') return undefined;

@@ -1,65 +1,72 @@
-// How the set-up of an agent asks for a setting, and what it says around it.
+// How the set-up of an agent asks for a setting, and the texts around the question.
 
 import type { AgentSettings, OnboardingConfig } from '../records/records.ts';
 import type { SettingFacts } from './setting.ts';
 
-/** Steps of the set-up that ask for settings of the agent's kind. */
+/** The steps of the set-up that differ between the kinds of agents. */
 export type AskingStep = 'persona' | 'targeting' | 'replies';
 
-/** A text, or one that begins with a few words in bold or is there only sometimes. */
+/**
+ * A text, optionally with a few bold words at the beginning (`lead`), or shown only under a condition
+ * (`when`).
+ */
 export type Paragraph = string | { lead?: string; text: string; when?(agent: OnboardingConfig): boolean };
 
 export interface Question {
   step: AskingStep;
-  /** Id of the control; the ids of its parts begin with it. */
+  /** Id of the control. The ids of its parts begin with it. */
   id: string;
-  /** Heading of a new part of the step. */
+  /** Heading above the question, when it begins a new part of the step. */
   heading?: string;
   label?: string;
-  /** Text beside the label, less prominent. */
+  /** Less prominent text next to the label. */
   remark?: string;
-  /** Text before the control. */
+  /** Text above the control. */
   intro?: string;
-  /** Text after the control. */
+  /** Text below the control. */
   hint?: Paragraph | Paragraph[];
   placeholder?: string;
-  /** Value that a new agent begins with, where it differs from the setting's default. */
+  /** Value that is preset for a new agent. Default: the default of the setting. */
   start?: unknown;
-  /** Value shown for an agent of an earlier version, where it differs from what its runs read. */
+  /** Value shown for an agent of an earlier version, if it differs from the value that its runs use. */
   older?(agent: OnboardingConfig): unknown;
-  /** The question is asked only when this is true. */
+  /** The question is asked only when this returns true. */
   when?(agent: OnboardingConfig): boolean;
 
   /**
-   * Texts are a `line` unless they need an `area`; lists have a row for each entry unless they are typed into
-   * a `line` with commas or an `area` with line breaks. `own`: the page has a control for just this setting.
+   * A text has a `line`, or an `area` if it can be long. A list has a row for each entry, unless it is typed
+   * into a `line` with commas or into an `area` with line breaks. `own`: the page has a special control for
+   * this setting.
    */
   look?: 'line' | 'area' | 'select' | 'own';
-  /** Lines of an area. */
+  /** Height of an area, in lines. */
   rows?: number;
-  /** A password or the like. */
+  /** Hides what is typed, as for a password. */
   secret?: true;
-  /** What can be chosen: one for a text, several for a list. */
+  /** The options to choose from: one for a text, several for a list. */
   cards?: Card[];
   /** Label of the button that adds a row to a list. */
   add?: string;
   sortable?: true;
-  /** Shown in place of an empty list while the agent's voice is being worked out. */
+  /** Shown in place of an empty list while the agent's voice is being generated. */
   awaiting?: string;
-  /** Address at which the first entry is searched, before and after its words. */
+  /** Builds a link that searches the site for the first entry: the address before and after the entry. */
   searchedAt?: { before: string; after: string };
-  /** What is asked for when `clean` cannot read an entry: "Enter the name of a subreddit instead of …". */
+  /**
+   * What to enter, for the message about an entry that `clean` cannot read: "Enter the name of a subreddit
+   * instead of …".
+   */
   wants?: string;
-  /** Brings all entries to the form in which they are stored when the user goes on. */
+  /** Converts all entries to the form in which they are stored, when the user continues to the next step. */
   tidy?(entries: string[], agent: OnboardingConfig): string[];
 
-  /** Limits of a number. */
+  /** Smallest and largest number. */
   range?: [least: number, most: number];
   unit?: string;
   warning?: { above: number; text: string };
-  /** Other settings that change when the user changes this one. */
+  /** Other settings that change together with this one. */
   brings?(value: unknown, agent: OnboardingConfig): Partial<OnboardingConfig>;
-  /** Stored texts of a switch whose setting is a text. */
+  /** For a switch whose setting is a text: the texts that are stored for on and off. */
   values?: { on: string; off: string };
 }
 
@@ -71,37 +78,39 @@ export interface Card {
   warning?: string;
 }
 
-/** What the user hears when a step is not complete. */
+/** What the user is told when a step is not complete. */
 export type Objection = string | { question: string } | { text: string; changes: Partial<AgentSettings> };
 
 export interface StepTexts {
   title: string;
   subtitle?: string;
   tip?: string;
-  /** After the last question. */
+  /** Text after the last question. */
   closing?: string;
-  /** The step is skipped on the way forward, and seen only on the way back. */
+  /** The step is skipped when the user goes forward, and shown only when they go back to it. */
   isPassed?: true;
-  /** The first objection keeps the user on the step, unless it is a question that they confirm. */
+  /**
+   * The first objection keeps the user on the step. If it is a question, they can confirm it and continue.
+   */
   checks?: Check[];
-  /** What follows from the answers; `before` is the agent without them. */
+  /** Returns settings that follow from the answers. `before` is the agent before this step. */
   settles?(agent: OnboardingConfig, before: OnboardingConfig): Partial<OnboardingConfig>;
 }
 
 export type Check = (agent: OnboardingConfig, before: OnboardingConfig) => Objection | undefined | false;
 
-/** One thing that an agent can do, as the user picks it. */
+/** Something that an agent can do, as offered to the user. */
 export interface Skill {
   group: 'Twitter / X' | 'Reddit' | 'LinkedIn' | 'Meta';
   label: string;
   about: string;
   isBeta?: true;
-  /** Left out by agents that have nothing to ask there. */
+  /** Undefined for agents that have no questions in this step. */
   targeting?: StepTexts;
   replies?: StepTexts;
 }
 
-/** Adds the question with which the set-up asks for a setting. */
+/** Adds to a setting the question that the set-up asks. */
 export const ask = <Value>(setting: SettingFacts<Value>, question: Question): SettingFacts<Value> => ({
   ...setting,
   ask: question,
@@ -110,7 +119,9 @@ export const ask = <Value>(setting: SettingFacts<Value>, question: Question): Se
 /** The record of an agent has to name each of its settings (`records/agent.ts`): no other is stored. */
 type Stored<Settings> = { [Name in keyof Settings]: Name extends keyof AgentSettings ? SettingFacts : never };
 
-/** Settings with their questions, in the order in which they are asked; the others come after them. */
+/**
+ * Settings with their questions, in the order in which they are asked. Settings without a question follow.
+ */
 export function asking<Settings extends Record<string, SettingFacts>>(
   described: Settings & Stored<Settings>,
   questions: { [Name in keyof Settings]?: Question },
@@ -123,13 +134,13 @@ export function asking<Settings extends Record<string, SettingFacts>>(
   return Object.assign(Object.fromEntries(asked), { ...settings, ...Object.fromEntries(asked) });
 }
 
-/** Objects to a list that has too few entries. */
+/** Objects to a list with too few entries. */
 export const atLeast =
   (fewest: number, name: keyof AgentSettings, text: string) =>
   (agent: OnboardingConfig): Objection | false =>
     ((agent[name] as string[] | undefined)?.length ?? 0) < fewest && text;
 
-/** Keeps the first of all entries that differ only in their capitals. */
+/** Removes entries that differ from an earlier one only in upper and lower case. */
 export const distinct = (entries: string[]): string[] => [
   ...Map.groupBy(entries, (entry) => entry.toLowerCase())
     .values()

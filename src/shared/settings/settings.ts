@@ -1,5 +1,5 @@
-// What can be set about each kind of agent: one description for the set-up of an agent, for what is stored
-// and for what a run reads. A new setting is one entry in the file of its site.
+// All settings of each kind of agent, described once for the set-up, for storage and for runs. To add a
+// setting, add one entry to the file of its site.
 
 import type { Agent, AgentSettings, ContextPersona, PlatformKey } from '../records/records.ts';
 import { emailOutreach } from './email.ts';
@@ -26,7 +26,7 @@ export { PROPOSED_TONES, type ReplyTone } from './replies.ts';
 export type * from './run-config.ts';
 export { nameInWords, type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 
-/** Every setting of an agent that is described here is one that an agent can have. */
+/** All settings that are described here become members of the agent's type. */
 type Described = Record<PlatformKey, { [Name in keyof AgentSettings]?: SettingFacts }>;
 
 export const SETTINGS = {
@@ -52,7 +52,7 @@ export const SETTINGS = {
 /** The part of a run's configuration that comes from the agent's own settings. */
 export type RunSettings<Key extends PlatformKey> = RunOf<(typeof SETTINGS)[Key]>;
 
-/** What users can give an agent, in the order in which it is offered. */
+/** What agents can do, in the order in which it is offered to the user. */
 export const SKILLS = {
   'twitter-post': xPostSkill,
   'twitter-reply': xReplySkill,
@@ -73,8 +73,8 @@ export const SKILLS = {
 export type SkillKey = keyof typeof SKILLS;
 
 /**
- * The agent's settings as a run reads them, each with its default and within its limits. What depends on
- * the run or on other agents is added by the agent's own module.
+ * The agent's settings for a run, with defaults and limits applied. What depends on the run or on other
+ * agents is added by the agent's own module.
  */
 export function readSettings<Key extends PlatformKey>(
   kind: Key,
