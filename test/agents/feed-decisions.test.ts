@@ -1,4 +1,4 @@
-// What agents on X and Threads decide without a page.
+// Decisions of agents on X and Threads that need no page.
 
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';

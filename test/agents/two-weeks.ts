@@ -1,5 +1,6 @@
-// Two weeks of an agent in fast time, among people who go on talking, with a user who works through the queue each
-// evening. Nothing is left to chance: people, posts and scores come out of one row of numbers.
+// Two weeks of an agent in fast motion, among people who keep writing, with a user who reviews the queue each
+// evening. People, posts and scores come from a random number generator with a fixed seed, so each run is the
+// same.
 
 import type { Page } from 'puppeteer-core';
 import { vi } from 'vitest';
@@ -11,25 +12,25 @@ const RUN_AT = 12;
 export const RUNS_A_WEEK = 7;
 
 export interface Life {
-  /** What people write between two runs. */
+  /** Adds what people write between two runs. */
   talk(): void;
   run(): Promise<unknown>;
-  /** What has come of the runs so far. */
+  /** How much the runs have produced so far. */
   brought(): number;
-  /** The user reviews everything that waits. */
+  /** The user reviews everything in the queue. */
   review?(): void;
 }
 
 let seed = 1;
 
-/** The same numbers each time. */
+/** Random numbers that are the same in each run. */
 export function random(): number {
   seed = (seed * 48_271) % 2_147_483_647;
   return seed / 2_147_483_647;
 }
 export const oneOf = (most: number): number => Math.floor(random() * most);
 
-/** Gives what each of the two weeks has brought. */
+/** Returns what was produced in each of the two weeks. */
 export async function liveTwoWeeks(page: Page, begin: () => Life): Promise<[number, number]> {
   seed = 1;
   hurryThroughDays(page, START);

@@ -1,5 +1,5 @@
-// Whoever steers the model through a post, or a model that wants to please, makes promises in the user's name. On no site
-// do they go out before the user has read them.
+// A post that manipulates the model, or a model that wants to please, can make promises in the user's name.
+// On no site may such a text be published before the user has read it.
 
 import type { Page } from 'puppeteer-core';
 import { expect, test, vi } from 'vitest';
@@ -36,7 +36,7 @@ interface AtWork {
   lines(): string[];
 }
 
-/** The answers of the model are named differently by each kind. */
+/** Lets the model make a promise. Each kind of agent has another name for the model's answer. */
 const promising = (agent: AtWork & { answers: object }, answer: string): AtWork => {
   for (const name of ['reply', 'comment', 'post']) {
     if (name in agent.answers) Object.assign(agent.answers, { [name]: answer });

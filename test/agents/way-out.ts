@@ -1,5 +1,5 @@
-// What an agent at work in a test has so that its texts get out: the book of the test, and the application's own gate,
-// in whose way nothing stands but what the test says.
+// What an agent in a test needs to publish texts: the record of what its account has sent, and the
+// application's real gate. Only the test decides what stops a text.
 
 import { dailyCapFor } from '../../src/engine/daily-cap.ts';
 import type { AgentModule, Work } from '../../src/engine/engine.ts';
@@ -9,7 +9,7 @@ import { type Agent, accountOf } from '../../src/shared/shared.ts';
 import type { Store } from '../../src/store/store.ts';
 import { firstReader } from '../doubles/first-reader.ts';
 
-/** Nobody saw the last two texts of the account arrive, whichever agent sent them. */
+/** The arrival of the last two texts of the account was not confirmed. Another agent sent them. */
 export function loseTwo(book: AccountBook, account: { site: string; account: string }): void {
   for (const target of ['lost-1', 'lost-2']) {
     const claim = { ...account, agentId: 'other', draftId: target, kind: 'reply', target } as const;

@@ -80,7 +80,7 @@ test('accounts with the same minute are looked after one after the other', async
   const tools = { host, isPaused: () => false, enqueueBrowserJob } as unknown as AgentTools;
   const look = (more = {}) =>
     hourlyLook({ ...tools, ...more }, { isDue: () => true, dispatch: async () => {} }).run();
-  // In the user's own Chrome no message could follow.
+  // With the user's own Chrome, no message could follow.
   await look({ legacy: true });
   expect(enqueueBrowserJob).not.toHaveBeenCalled();
   await look();

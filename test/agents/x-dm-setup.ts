@@ -1,5 +1,5 @@
-// An agent that looks for people on the stand-in of X and drafts messages to them, and the one that answers posts
-// for it.
+// Creates an agent that looks for people on the fake X and drafts messages to them, and a second one that
+// answers their posts first.
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';
@@ -92,7 +92,7 @@ export function xFinder(
     },
   });
 
-  /** What the application gives the agent, with one place for all drafts and no other work. */
+  /** What the application gives the agent. All drafts are stored in one list. */
   const kept: NewDraft[] = [];
   const { host, events: told } = testHost();
   const workFor = (one: Agent) => {
@@ -161,7 +161,7 @@ export function xFinder(
     jobs,
     handlers,
     drafts: () => outreach.listMessages(agent.agent.id),
-    /** Whom the account wins over, and how far that is. */
+    /** What the account has done so far to get to know a person. */
     known: (handle: string) => outreach.xRelationships().get('ada', handle),
   };
 }

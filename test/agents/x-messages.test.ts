@@ -60,7 +60,7 @@ test('whom the agent gets to know first is written to once both follow each othe
   relationships.update('ada', 'mila', { state: 'ready' });
   for (const pair of ['ada mila', 'mila ada']) setup.x.follows.add(pair);
   const pausing = async () => void relationships.pause('ada', 'mila', true);
-  // The last look comes right before the message may leave.
+  // The last check comes right before the message is sent.
   vi.spyOn(setup.page.keyboard, 'sendCharacter').mockImplementationOnce(async (text) => {
     await pausing();
     await setup.page.keyboard.type(text.replaceAll('\n', ' '));
@@ -92,7 +92,8 @@ test('a wall in place of a conversation is about the account, and who opens it b
   });
   expect(setup.page.url()).toBe('https://x.com/i/chat/mila');
 
-  // Whom the agent only wrote to takes messages another day, and is no relationship.
+  // People whom this agent only writes to are not followed first. So their message waits for another day, but
+  // no relationship is stored.
   const aloof = { ...agent, followQualifiedProspects: false };
   messenger.note?.(aloof, draft, 'waits');
   outreach.setFollowWait(draft.id);

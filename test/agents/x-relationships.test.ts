@@ -36,7 +36,7 @@ beforeEach(async () => {
 
 type Finder = ReturnType<typeof xFinder>;
 
-/** A day later the agent runs again, and first looks after those whom it wins over. */
+/** Runs the agent a day later. It first continues with the people it is getting to know. */
 async function nextDay(agent: Finder, handle = 'pia') {
   await pause(25 * HOUR);
   await agent.run(true);
@@ -112,7 +112,7 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
   pauseAll(false);
   expect(await publish()).toMatchObject({ ok: false, error: expect.stringContaining('paused') });
   pauseAll(true);
-  // It arrives, and is only found by a look at the post.
+  // The site does not answer, but the reply is found on the page of the post.
   x.trouble.loses = 'answer';
   expect(await publish()).toMatchObject({ ok: true });
   expect(agent.known('pia')).toMatchObject({ reply: { status: 'confirmed', replyId: x.by('ada')[0].id } });
@@ -222,7 +222,7 @@ test('those who have to be won over are few a day, and keep nobody else from a m
   const left = names.filter((name) => agent.outreach.wasEvaluated('finder', name) === null);
   expect(left).toHaveLength(1);
 
-  // Who has to wait takes nobody's place, and comes back with the new day.
+  // A person who has to wait does not take the place of others, and comes back the next day.
   await pause(HOUR);
   await agent.run(true);
   expect(agent.lines()).toContain(
@@ -294,7 +294,7 @@ test('each account is looked after at its own minute, unless automation is pause
   await job?.run();
   expect(agent.known('pia')).toMatchObject({ state: 'qualified' });
   vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ada'));
-  // X has asked the agent to rest.
+  // X has limited the account, so the agent pauses.
   const rest = (rateLimitedUntil: number) =>
     agent.store.saveAgents(agent.store.loadAgents().map((one) => ({ ...one, rateLimitedUntil })));
   rest(Date.now() + 2 * HOUR);

@@ -1,4 +1,4 @@
-// An X agent at work on the stand-in.
+// Creates an X agent that works on the fake site.
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
@@ -14,7 +14,7 @@ const NOTHING: WebResearch = {
   fetchTrendingContext: async () => null,
 };
 
-/** Agents on one account share its book. */
+/** Agents of the same account share `outreach`, which records what the account has sent. */
 export function xAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},

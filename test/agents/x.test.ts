@@ -385,7 +385,7 @@ test('a site that wants to be left alone ends the run, and a search for drafts',
   setup.x.trouble.tooManyRequests = true;
   await expect(xAgent(setup).find()).rejects.toThrow(RateLimitError);
   await expect(xAgent(setup).run()).rejects.toThrow(RateLimitError);
-  // It may only say so once a text is sent.
+  // The site may report its limit only when a text is sent.
   setup.x.trouble = { refuses: 429 };
   for (const platform of ['twitter-post', 'twitter-reply'] as const) {
     await expect(xAgent(setup, { platform }).run()).rejects.toThrow(RateLimitError);
