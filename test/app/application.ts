@@ -1,5 +1,5 @@
-// Starts the whole application, as `npm start` does, on a folder of its own and without windows, and
-// drives it through its window. What it opens in the user's browser is noted in place of it.
+// Starts the whole application like `npm start`, with its own data folder and without visible windows, and
+// controls it through its window. Addresses for the user's browser are only recorded.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -26,21 +26,21 @@ import { writeProgram } from '../platform/temporary.ts';
 
 const MAIN = join(import.meta.dirname, '../../src/shell/main.ts');
 
-/** For what may take a while, and on a busy machine takes much longer. */
+/** For things that take a while, and much longer on a busy machine. */
 export const PATIENCE = { timeout: 200_000, interval: 50 };
 
 export interface StartOptions {
-  /** That of an earlier start; a new one otherwise. */
+  /** The data folder of an earlier start. Default: a new one. */
   userDataDir?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
-  /** In place of the sources: what `npm start` made of them. */
+  /** The bundled application that `npm start` builds, to test it in place of the source code. */
   main?: string;
 }
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
-/** `files` are what an earlier start would have left in the data folder. */
+/** `files` are the contents of the data folder, as an earlier start would have left them. */
 export function temporaryUserData(files: Record<string, object> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-app-'));
   for (const [name, content] of Object.entries(files)) {
@@ -48,21 +48,24 @@ export function temporaryUserData(files: Record<string, object> = {}): string {
     writeFileSync(join(folder, 'tarvo-ai', name), JSON.stringify(content));
   }
   onTestFinished(async () => {
-    // The browser of an application that was killed would stay for ever.
+    // The browser of an application that was killed would run forever.
     await endOrphan(join(folder, 'tarvo-browser'));
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   });
   return folder;
 }
 
-/** All that an agent remembers; pages get of it what they show. */
+/** Everything that an agent remembers. The pages get only what they show. */
 export function stateOf(userDataDir: string, { id, platform }: Pick<Agent, 'id' | 'platform'>): AgentState {
   const secrets = { available: false, seal: String, open: String };
   const file = createStore({ userDataDir, secrets }).getStateFile(id, platform);
   return JSON.parse(readFileSync(file, 'utf8'));
 }
 
-/** What an ended application has left on the disk with this text in it. While it runs, files come and go. */
+/**
+ * The files that contain this text. Call this only after the application has ended, since files come and go
+ * while it runs.
+ */
 export function filesWith(text: string, userDataDir: string): string[] {
   return readdirSync(userDataDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -70,7 +73,7 @@ export function filesWith(text: string, userDataDir: string): string[] {
     .filter((file) => readFileSync(file).includes(text));
 }
 
-/** The program alone, for starts that open no window. */
+/** Starts only the program, for starts that open no window. */
 export async function launch({
   userDataDir = temporaryUserData(),
   args = [],
@@ -126,31 +129,31 @@ export async function startApplication(options: StartOptions = {}) {
   const launched = await launch(options);
   const window = await connect(launched.windowPort, launched);
   onTestFinished(() => window.disconnect());
-  // The port may be there before the window is.
+  // The port may be open before the window is.
   const shown = await window.waitForTarget((target) => target.type() === 'page', { timeout: 100_000 });
   const page = (await shown.page()) as Page;
-  page.setDefaultTimeout(100_000); // a busy machine takes its time
+  page.setDefaultTimeout(100_000); // a busy machine is slow
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') console.log(`${await stateOfPage(page)}\n${launched.output()}`);
   });
   return {
     ...launched,
     page,
-    /** Ends the program as a crash or a power cut does. */
+    /** Ends the program like a crash or a power cut. */
     async kill() {
       await launched.end('SIGKILL');
-      // Its window would end with it, were there no port that keeps it open for us.
+      // The window stays open because of its port, so close it here.
       await window.close();
     },
-    /** Waits for a page of the window by its name, which any folder above it may bear as well. */
+    /** Waits until the window shows the page with this name. The folders above it may have the same name. */
     shows: (name: string) =>
       page.waitForFunction((name) => location.pathname.endsWith(`/${name}/index.html`), {}, name),
     ask: <M extends keyof Tarvo>(method: M, payload?: unknown) => ask(page, method, payload),
-    /** For a request that another page answers. */
+    /** For a request after which the window changes to another page, so that no answer arrives. */
     tell: (method: keyof Tarvo, payload?: unknown) => {
       ask(page, method, payload).catch(() => {});
     },
-    /** As a person does: the button of the page, then the one in their own browser. */
+    /** Signs in like a person: with the button on the page, then the one in the browser. */
     async signIn() {
       const before = launched.openedAddresses().length;
       await page.locator('#btn-google-signin').click();
@@ -163,7 +166,7 @@ export async function startApplication(options: StartOptions = {}) {
   };
 }
 
-/** What a failed test's window shows, as far as it still answers. */
+/** For a failed test: what its window shows, if it still responds. */
 async function stateOfPage(page: Page): Promise<string> {
   const { promise: silence, resolve } = Promise.withResolvers<string>();
   setTimeout(resolve, 5_000, 'no answer').unref();
@@ -176,7 +179,7 @@ async function stateOfPage(page: Page): Promise<string> {
   return `The window: ${page.url()}, ${await document}, ${await frame}`;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+// biome-ignore lint/suspicious/noExplicitAny: each test knows what answer it expects
 function ask(page: Page, method: string, payload: unknown): Promise<any> {
   return page.evaluate(
     // biome-ignore lint/suspicious/noExplicitAny: any method of the page's object
@@ -200,7 +203,7 @@ async function connect(
   }
 }
 
-/** A time zone in which it is noon now, for what must not meet the work of the night. */
+/** A time zone in which it is noon now, so that no work that is scheduled for the night begins. */
 export function noonZone(): string {
   const ahead = 12 - new Date().getUTCHours();
   return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`;

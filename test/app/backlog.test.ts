@@ -67,13 +67,13 @@ test('after a kill right after sending the reply stands there once, and is on re
   const { reddit, replies, ask, kill, start } = await startOnReddit(undefined, settings);
   await ask('runNow', { agentId: 'a', waitUntilComplete: true });
   const [item] = await ask('getPendingBacklog', 'a');
-  // The page never hears that its reply has arrived, and so there is time for the kill.
+  // The page does not learn that its reply has arrived, which leaves time to kill the application.
   reddit.trouble.loses = 'answer';
   let answered: unknown;
   const note = (answer: unknown) => {
     answered = answer;
   };
-  ask('executeBacklogItem', { agentId: 'a', item }).then(note, () => {}); // ends with the program
+  ask('executeBacklogItem', { agentId: 'a', item }).then(note, () => {}); // fails when the program ends
   await vi.waitUntil(() => answered ?? replies().length > 0, { ...PATIENCE, interval: 5 });
   expect(answered).toBeUndefined();
   await kill();

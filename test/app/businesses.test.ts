@@ -1,4 +1,4 @@
-// The e-mail agent finds businesses wherever it looks, in the world of the sandbox.
+// The e-mail agent finds businesses in all its sources, in the fake world of the sandbox.
 
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -34,14 +34,14 @@ test('the set-up finds a first person, and every source leads to others whose ad
     env: {
       NODE_OPTIONS: `--import=${PACE} --import=${OUTSIDE}`,
       TARVO_PACE: '0.01',
-      // At night the agent would begin by itself.
+      // At night, the agent would start automatically.
       TZ: noonZone(),
       TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
     },
   });
 
   await page.locator('#btn-add-agent').click();
-  // A page that begins ends whatever trial was under way.
+  // When a page loads, it ends any trial that is running.
   await page.locator('#btn-switch-manual').wait();
   const ob = { ...agent, agentId, discoverySources: ['hacker-news'] } as unknown as OnboardingConfig;
   const { ok, message, campaignId } = await ask('findTrialEmailProspect', ob);

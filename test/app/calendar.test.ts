@@ -8,7 +8,7 @@ const WRITTEN = 'Ask for the date, not for the money.';
 const POST = 'Invoices are letters.';
 
 test('a week is planned by hand, and shows what was really posted', async () => {
-  // On a Sunday tomorrow is another week. Somewhere it is another day.
+  // On a Sunday, tomorrow is in the next week. So use a time zone in which it is another day.
   const isSunday = (zone: number) => new Date(Date.now() + zone * 3_600_000).getUTCDay() === 0;
   vi.stubEnv('TZ', isSunday(-12) ? 'Etc/GMT-14' : 'Etc/GMT+12');
   const poster = { id: 'p', platform: 'twitter-post', personaName: 'Posts', twitterHandle: 'ada' } as const;
@@ -58,7 +58,7 @@ test('a week is planned by hand, and shows what was really posted', async () => 
 
   await click('nav button::-p-text(Schedule)');
 
-  // To tomorrow, back, and there again.
+  // Move it to tomorrow, undo that, and move it again.
   await page.locator(mark(draft.id)).wait();
   const tomorrow = new Date(tonight).setHours(24 + 20, 59);
   for (const isUndone of [true, false]) {
@@ -77,7 +77,7 @@ test('a week is planned by hand, and shows what was really posted', async () => 
     await page.locator(`[data-day="${dayNumber(0)}"] ${mark(draft.id)}`).wait();
   }
 
-  // Changed, sent, thought better of, and sent after all.
+  // Change the text, send it, undo that, and send it after all.
   await click(mark(draft.id));
   await page.locator('#scheduled-text').fill(WRITTEN);
   await page.locator('.save-hint ::-p-text(Saved ✓)').wait();
@@ -91,7 +91,7 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   await click('nav button::-p-text(Schedule)');
   await page.locator(`[data-day="${dayNumber(0)}"] .cal-event.done`).wait();
 
-  // An empty slot becomes a post.
+  // Click on an empty slot to create a post.
   await page.$eval(slot(1, 16), (element) => element.scrollIntoView({ block: 'center' }));
   await click(slot(1, 16));
   await click('.menu ::-p-text(Create post…)');
@@ -104,7 +104,7 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   await undo();
   await vi.waitFor(async () => expect(await items('p')).toEqual([]), PATIENCE);
 
-  // Hours become a band on that morning of each week.
+  // Drag over some hours to create a schedule for them, every week.
   const schedule = async () => (await ask('getAutomationCatalog', 'a')).catalog.items[0].recurring;
   await drag(slot(1, 8), slot(1, 11));
   await click('#block-modal .primary');

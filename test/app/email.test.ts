@@ -94,7 +94,8 @@ test('from a new mailbox a draft goes out as the user changed it; once it is ans
   );
   expect(letter.raw).toContain(`List-Unsubscribe: <mailto:${SHOP}?subject=unsubscribe>`);
 
-  // The next one is ready to go when the answer comes. Nobody asks for it: inboxes are read by themselves.
+  // The next e-mail is ready to be sent when the answer arrives. Nobody starts the check: inboxes are checked
+  // automatically.
   await app.ask('approveEmail', { agentId: AGENT.id, messageId: followUp });
   mail.deliver(SHOP, answerTo(letter.messageId ?? '', { from: BOB }));
   await page.waitForFunction(

@@ -46,7 +46,7 @@ const answer: Answerer = ({ system, user }) => {
   return user.includes('shipped') ? 'Payments work now.' : 'Invoices are letters.';
 };
 
-/** The whole application with these agents, all of them ada's. */
+/** Starts the whole application with these agents, which all use ada's accounts. */
 async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const x = createX({ conversations: POSTS, thinks: 50 });
   const threads = createThreads({ conversations: POSTS, thinks: 50 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
 test('an agent is started, watched, paused and scheduled, and what it did is found', async () => {
-  // The agent is at work for as long as the test looks at it.
+  // The agent keeps working until the test resolves this.
   const written = Promise.withResolvers<string>();
   const { page, reddit } = await startOnReddit(() => written.promise);
   const click = (selector: string) => page.locator(selector).click();

@@ -86,7 +86,7 @@ test('people on Instagram are found, drafted to and written to once, whatever is
   expect(messages.map(({ handle }) => handle).sort()).toEqual(NAMES.toSorted());
   expect(instagram.letters.all).toEqual([]);
 
-  // The account's pages of this day are spent for an agent that may load so few.
+  // The account has loaded more pages today than the limit of this agent allows.
   await app.ask('runNow', { agentId: 'other', waitUntilComplete: true });
   expect(await app.drafts('other')).toEqual([]);
 
@@ -96,7 +96,7 @@ test('people on Instagram are found, drafted to and written to once, whatever is
   await vi.waitFor(
     async () => {
       const states = (await app.drafts()).map(({ status }) => status).sort();
-      // Two a day are the user's own limit.
+      // Two messages a day is the user's own limit.
       expect(states).toEqual(['approved', 'approved', 'sent', 'sent']);
     },
     { timeout: 60_000 },

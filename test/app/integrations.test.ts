@@ -31,7 +31,7 @@ async function openIntegrations({ page }: Application): Promise<void> {
   await page.locator('#finder-service').wait();
 }
 
-/** People, e-mails and messages to them, a list of companies, and what an agent did on X. */
+/** Adds people, e-mails and messages to them, a list of companies, and what an agent did on X. */
 function fill(userDataDir: string) {
   const db = openEmailStore(userDataDir);
   onTestFinished(db.close);
@@ -95,7 +95,7 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   await app.page.locator('section[aria-labelledby=database-title] button.primary').click();
   await says('database', '✓ Saved');
 
-  // Its owner holds the second table back, and then the line breaks, or the application dies.
+  // The owner of the database locks the second table. Then the connection breaks, or the application crashes.
   const watcher = await postgres.connect();
   onTestFinished(() => watcher.end());
   const waiting = `SELECT 1 FROM pg_locks WHERE NOT granted AND mode = 'RowExclusiveLock'`;
@@ -163,7 +163,7 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
 
 test("people on a list are looked up with the user's own key, and he hears when it is used up", async () => {
   const { finders, sites: world } = createProspects();
-  // No address follows from names in other letters.
+  // An address cannot be guessed from a name in Greek letters.
   finders.people['Νίκος Παππάς kawa.example'] = { email: 'n.pappas@kawa.example', score: 91 };
   const llm = await startLlm(({ user }) =>
     user.includes('Score this prospect')

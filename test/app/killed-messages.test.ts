@@ -1,5 +1,6 @@
-// Whatever happens while messages are being sent, nobody gets two. By itself each site has one accident, at the worst
-// moment. `KILLS=100 npm test -- test/app/killed-messages` tries any accident at any moment, as often as one likes.
+// Whatever happens while messages are being sent, nobody gets two. By default, each site has one accident, at
+// the worst moment. `KILLS=100 npm test -- test/app/killed-messages` tries 100 random accidents at random
+// moments.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -12,7 +13,10 @@ const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
 const BY_CHANCE = process.env.KILLS !== undefined;
 const KILLS = Number(process.env.KILLS || WRITERS.length);
 
-/** Right when a message has arrived and the page does not know it yet; by chance also at any time of sending. */
+/**
+ * Waits until a message has arrived, but the page does not know it yet. With `KILLS`, half of the time it
+ * waits for a random moment.
+ */
 async function badMoment(received: unknown[]): Promise<void> {
   const before = received.length;
   const isLate = !BY_CHANCE || Math.random() < 0.5;
@@ -48,7 +52,7 @@ test(
       const messageIds = (BY_CHANCE ? ['a', 'b'] : ['a']).map((letter) => {
         const person = `p${round}${letter}`;
         people[agentId].push(person);
-        // On LinkedIn one of them is invited.
+        // On LinkedIn, one of the two gets an invitation.
         const isInvited = agentId === 'linkedin' && letter === 'b';
         if (!isInvited) linkedin.introduce(`${person}: ${person}, 1st | Freelancer`);
         const text = `Hello ${person}, how do you chase your unpaid invoices?`;
@@ -73,7 +77,7 @@ test(
       }
     }
 
-    // The user tries again until nothing waits any more.
+    // The user tries again until no message is waiting.
     await vi.waitFor(
       async () => {
         newDay();

@@ -1,5 +1,5 @@
-// A list comes in as the user brings it along, and is worked through whatever happens to the application meanwhile.
-// `ROWS=2000 KILLS=20 npm test -- test/app/lists` tries long lists and as many moments as one likes.
+// A list is imported as the user has it, and is processed completely even if the application crashes in
+// between. `ROWS=2000 KILLS=20 npm test -- test/app/lists` tries longer lists and more crashes.
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -50,7 +50,7 @@ test(
 
     let app = await start();
     const file = join(userDataDir, 'Café-Liste.csv');
-    // People twice, without a name, and with an address that is none.
+    // Some people are in the list twice, have no name, or have an invalid address.
     const rows = Array.from({ length: ROWS }, (_, index) => {
       const person = index % 20 === 19 ? index - 1 : index;
       const [name, host] = [index % 20 === 10 ? '' : `Zoë ${person}`, index % 20 === 5 ? 'gmx' : 'gmx.net'];
@@ -88,7 +88,7 @@ test(
       interval: 200,
     });
 
-    // Each row has its own draft, or says why it has none.
+    // Each row has its own draft, or a reason why it has none.
     const twentieths = ROWS / 20;
     expect(counts()).toEqual({
       drafted: ROWS - 2 * twentieths,
@@ -107,7 +107,7 @@ test(
       .map(({ message_id: id }) => id);
     expect(new Set(told)).toEqual(new Set(drafts.map(({ id }) => id)));
 
-    // What is wrong with a row can be mended where the list is shown.
+    // The user can correct a row where the list is shown.
     const shown = app.page;
     await shown.locator('nav button::-p-text(Outreach)').click();
     await shown.locator('.campaign-card .open').click();

@@ -1,4 +1,4 @@
-// The whole application, signed in, with agents in a hurry whose browser is logged in on stand-ins of the sites.
+// Starts the whole application, signed in, with fast agents whose browser is logged in to the fake sites.
 
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type CookieData } from 'puppeteer-core';
@@ -9,7 +9,7 @@ export const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 
 export interface LoggedIn {
   userDataDir: string;
-  /** On which agents drive their browser; the same after a restart. */
+  /** The port of the agents' browser; the same after a restart. */
   port: string;
   sites: { browserArgs: string };
   llm: { url: string };
@@ -34,7 +34,7 @@ export async function startLoggedIn({ userDataDir, port, sites, llm, cookies, en
   return { ...app, browserURL };
 }
 
-/** After a kill the browser of the killed application may still be there for a moment. */
+/** After a kill, the browser of the killed application may still be running for a moment. */
 export async function logInAt(browserURL: string, cookies: CookieData[]): Promise<void> {
   const logIn = async () => {
     const browser = await puppeteer.connect({ browserURL });

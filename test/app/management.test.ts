@@ -104,7 +104,7 @@ async function start() {
     ask,
     done,
     isOut,
-    /** What the agent has written by the end of the run. */
+    /** Runs the agent, and returns what it has written. */
     async run(id: string) {
       expect(await done('POST', `/agents/${id}/run`)).toMatchObject({ mode: 'review' });
       return vi.waitFor(async () => {
@@ -137,7 +137,7 @@ test('another program creates, changes and runs an agent of every kind and decid
     const draft = await run(id);
     if (draft.handle) {
       const named = { agentId: id, messageIds: [draft.id] };
-      // Whom the message is for may have talked the program into it.
+      // The recipient of a message may have manipulated the program that uses the API.
       for (const [method, path, body, error] of [
         ['POST', '/outreach/dm/send', named, /must be approved/],
         ['POST', '/outreach/dm/send', { agentId: id }, /Name the drafts/],
@@ -165,7 +165,7 @@ test('another program creates, changes and runs an agent of every kind and decid
   await app.page.locator('::-p-text(Studios)').wait();
   await done('PATCH', `/agents/${businessProfile.id}`, { personaName: 'Northwind Ltd' });
   await app.page.locator('::-p-text(Northwind Ltd)').wait();
-  // Whether a campaign works is for the user to say.
+  // Only the user can activate a campaign.
   const agentId = businessProfile.id;
   const campaign = { id: campaignId, status: 'active' };
   expect(await app.ask('saveEmailCampaign', { agentId, campaign })).toMatchObject({ ok: true });

@@ -7,7 +7,7 @@ test.each<Writer>(['x', 'reddit', 'instagram'])(
   async (agentId) => {
     const { start, logIn, draft, letters, connect } = await startMessages();
     const [toMila, toOtto] = [draft(agentId, 'mila', 'Hello Mila.'), draft(agentId, 'otto', 'Hello Otto.')];
-    // The Mila on X is somebody else.
+    // "mila" on X is another person.
     if (agentId === 'reddit') draft('x', 'mila', 'Hello.');
     const { signIn, ask, output } = await start();
     await signIn();

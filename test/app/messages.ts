@@ -1,4 +1,5 @@
-// The whole application with agents that write to people on X, Reddit, LinkedIn and Instagram, as ada.
+// Starts the whole application with agents that write to people on X, Reddit, LinkedIn and Instagram, with
+// ada's accounts.
 
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
@@ -35,7 +36,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
   const linkedin = createLinkedIn({ conversations: '', people: '', thinks: 30 });
   const instagram = createInstagram({ conversations: '', people: '', thinks: 30 });
   const connection = { isLost: false };
-  /** What was on its way may arrive, and nobody hears of it. */
+  /** While the connection is lost, requests may still arrive, but no answer comes back. */
   const overLine =
     (site: Site): Site =>
     async (request) => {
@@ -96,7 +97,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       const others = [x, linkedin, instagram].flatMap((site) => site.session('ada'));
       return logInAt(`http://127.0.0.1:${port}`, [reddit.session('ada'), ...others]);
     },
-    /** What was sent until now was sent long ago, and the day has room again. */
+    /** Moves everything that was sent into the past, so that the daily limits allow more. */
     newDay(): void {
       const outreach = openOutreach(userDataDir);
       const { linkedinSafety } = outreach;
@@ -107,7 +108,9 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       db.run('UPDATE account_book SET at = 0');
       outreach.close();
     },
-    /** What the agent, or another one of its kind, would have drafted; gives the message's id. */
+    /**
+     * Stores a draft as if the agent, or another one of its kind, had written it. Returns the message's id.
+     */
     draft(
       agentId: Writer,
       handle: string,
@@ -136,7 +139,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
   };
 }
 
-/** Sends what is approved, as a user does: again where something was in the way. */
+/** Sends all approved messages. Like a user, it tries again when something prevented that. */
 export async function sendAll(
   ask: (method: 'sendOutreachAll' | 'getOutreachQueue', payload: object) => Promise<unknown>,
   agentId: string,
@@ -153,7 +156,7 @@ export async function sendAll(
   );
 }
 
-/** Waits until a message is in a state, and gives it. */
+/** Waits until a message has this status, and returns it. */
 export function messageIn(
   ask: (method: 'getOutreachQueue', payload: object) => Promise<{ messages: OutreachMessage[] }>,
   id: number,

@@ -1,4 +1,5 @@
-// The whole application with one agent, whose account is logged in on a stand-in of Reddit; or with none yet.
+// Starts the whole application with one agent whose account is logged in to the fake Reddit, or without any
+// agent.
 
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
@@ -19,7 +20,7 @@ r/SaaS by mila, 5h ago, 40 points
 - otto, 4h ago, 30 points: I called ninety people from the public register.
 - bea, 2h ago, 10 points: Did you ask anybody for money at all?
 `;
-/** The same about other customers, among other people: nobody gets an answer twice in a week. */
+/** The same thread about other customers and among other people, since nobody gets two answers in a week. */
 export const threadAbout = (kind: string) =>
   THREAD.replace('customers', `${kind} customers`).replace(/mila|otto|bea/g, (name) => `${name}_${kind}`);
 
@@ -37,10 +38,13 @@ const AGENT: Agent = {
   aiProvider: 'ollama',
 };
 
-/** What the agent learns from every correction. */
+/** The rule that the agent learns from each correction. */
 export const RULE = 'Say it in one sentence.';
 
-/** `write` gives replies and posts. Without `settings` there is no agent, and nobody has logged in. */
+/**
+ * `write` returns the texts of replies and posts. Without `settings`, there is no agent, and nobody is logged
+ * in.
+ */
 export async function startOnReddit(
   write: (request: ModelRequest) => string | Promise<string> = () => REPLY,
   settings: Partial<Agent> | null = {},
@@ -80,15 +84,15 @@ export async function startOnReddit(
   return {
     ...(await start()),
     reddit,
-    /** The replies of the agent that stand there. */
+    /** The agent's replies on the site. */
     replies: () => reddit.posts.flatMap(({ comments }) => comments.filter(({ author }) => author === 'ada')),
     prompts: () => llm.requests.map(({ system }) => system),
-    /** After the application has ended. */
+    /** Starts the application again, after it has ended. */
     start,
   };
 }
 
-/** Waits until the agent types its text, which takes it a while. */
+/** Waits until the agent is typing its text, which takes a while. */
 async function seesTyping(browserURL: string): Promise<void> {
   const browser = await puppeteer.connect({ browserURL, defaultViewport: null });
   const hasTyped = () => {

@@ -73,7 +73,7 @@ async function start() {
     ...app,
     x,
     finder,
-    /** As if a day had passed for those who are won over. */
+    /** Pretends that a day has passed since the last contact with the people on X. */
     aDayLater() {
       const outreach = openOutreach(userDataDir);
       outreach.getDb().run('UPDATE x_relationship_dispatch SET next_at = 0');

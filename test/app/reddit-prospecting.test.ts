@@ -139,7 +139,7 @@ test('an agent finds its first person while it is set up, and writes another tex
   const found = await ask('findTrialDmProspect', ob);
   expect(found).toMatchObject({ ok: true, message: { status: 'pending_review', score: 81 } });
   const { message } = found as { message: OutreachMessage };
-  // The model has the same message for them at first, and is asked once more.
+  // At first the model writes the same message again, so it is asked once more.
   expect(await ask('regenTrialDm', { ob, messageId: message.id })).toEqual({
     ok: true,
     draft: 'From the second invoice on.',

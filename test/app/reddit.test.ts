@@ -29,7 +29,7 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   expect(replies()).toHaveLength(1);
 });
 
-/** Typed long enough to be seen on a busy machine. */
+/** Long enough that typing it can be seen on a busy machine. */
 const LONG_REPLY = [
   'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price, for that is when they begin to tell you what they really need it for and who else would have to agree.',
   'Mine came from a list of forty shops near my flat, which I called one after the other on two rainy afternoons with a page of notes beside the phone, and the eleventh of them wanted to see the thing before it had so much as a name.',

@@ -24,7 +24,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
     await press('Enter');
     await page.keyboard.up('Control');
   };
-  // A locator misses texts that change while it waits for them.
+  // A `locator` misses texts that change while it waits for them.
   const reads = (selector: string, text: string) =>
     vi.waitFor(async () => {
       const texts = await page.$$eval(selector, (all) => all.map((one) => one.textContent));
@@ -45,14 +45,14 @@ test('the user reads what agents wrote, and what goes out is what was approved',
 
   const learnings = async () => (await app.ask('getLearnings', { agentId: 'a' })).agents[0];
   const sources = async () => (await learnings()).rules.map(({ source }: LearnedRule) => source);
-  // On a busy machine a notice would be gone before it is clicked.
+  // On a busy machine, a notice would disappear before it is clicked.
   await page.evaluate(() => {
     const later = setTimeout;
     const patient = (run: () => void, ms = 0) => later(run, ms >= 5000 ? ms * 100 : ms);
     window.setTimeout = patient as typeof setTimeout;
   });
 
-  // The newest stands first.
+  // The newest draft is first.
   await generate('a', 3);
   await page.locator('.queue-row:nth-of-type(3)').wait();
   await hasGenerated();
@@ -66,10 +66,10 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await pressMain();
   await shows('Answer number 2.');
   await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), PATIENCE);
-  // What the agent hears of it comes before what it hears next.
+  // Wait until the agent has learned from this, so that the lessons have a certain order.
   await vi.waitFor(async () => expect((await learnings()).feedbackCount).toBe(2), PATIENCE);
 
-  // A reason becomes a rule, which can be taken back.
+  // A reason becomes a rule, which can be undone.
   const rejectWithReason = async () => {
     await press('x');
     await click('.skip-panel ::-p-text(Tell Tarvo why)');
@@ -81,7 +81,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await click('.learning-toast ::-p-text(Undo)');
   await vi.waitFor(async () => expect(await sources()).toEqual(['edit']), PATIENCE);
 
-  // The next draft keeps to it once the user says so.
+  // The next draft follows the rule once the user has applied it.
   await shows('Answer number 1.');
   await rejectWithReason();
   await click('.learning-toast ::-p-text(See what it learned)');
@@ -90,7 +90,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   const marks = { Mute: 'Muted', Unmute: 'Watching', 'Apply now': 'Applied' };
   for (const [button, mark] of Object.entries(marks)) {
     await click(`${rule} button::-p-text(${button})`);
-    if (mark === 'Applied') break; // and stands first from now on
+    if (mark === 'Applied') break; // and is first in the list from now on
     await page.locator(`${rule} .badge::-p-text(${mark})`).wait();
   }
   await page.locator('.learned-rule:nth-of-type(1) .badge::-p-text(Applied)').wait();
@@ -100,7 +100,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   const hasRule = (prompt: string) => prompt.includes(`- ${RULE}`);
   await vi.waitFor(() => expect(prompts().slice(askedBefore).some(hasRule)).toBe(true), PATIENCE);
 
-  // A post that is planned goes out after a restart.
+  // A planned post is published after a restart.
   await hasGenerated();
   await generate('p', 1);
   await shows(POST.body);

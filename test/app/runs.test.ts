@@ -24,7 +24,7 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   const hourly = agent('hourly', { schedulerOn: true, postFreqHrs: 1 });
   const store = createStore({ userDataDir, secrets });
   store.saveAgents([agent('planned'), hourly]);
-  // The tour would stand before the question.
+  // The tour would cover the question.
   store.setFlag('hasSeenIntro', true);
   const app = await startApplication({ userDataDir, env: { NODE_OPTIONS: preload.join(' ') } });
   await app.signIn();
@@ -50,7 +50,7 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   onTestFinished(record.close);
 
   app.program.kill('SIGUSR2');
-  // It waits for the answer.
+  // The missed run waits for the user's answer.
   await app.page.locator('#wake-modal button::-p-text(Dismiss)').setTimeout(120_000).click();
   await lastRun().toBe('hourly scheduled login_required');
   await app.ask('scheduleAgentRun', { agentId: 'planned', runAt: Date.now() });
@@ -69,7 +69,7 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
     { agentId, status: 'needs-login' },
     { agentId, running: false, stopping: false },
   ];
-  // When the next run is, is told whenever it is known.
+  // Leaves out `nextRunAt`, which is sent at different times.
   const ofAgent = (id: string) =>
     events.filter((event) => 'agentId' in event && event.agentId === id && !('nextRunAt' in event));
   expect(ofAgent('planned')).toEqual([...course('planned'), ...course('planned')]);

@@ -25,7 +25,7 @@ test('a person signs in once where there is a keychain, until they sign out', as
   const noFaults = encodeURIComponent("process.on('uncaughtExceptionMonitor', () => process.exit(7))");
   const env = { ...keyring.env, NODE_OPTIONS: `--import=data:text/javascript,${noFaults}` };
   const last = await startApplication({ main, userDataDir, env });
-  // As when the terminal is closed that it was started from.
+  // Like when the terminal is closed from which the program was started.
   for (const output of [last.program.stdout, last.program.stderr]) output.destroy();
   await last.shows('main');
   last.tell('openOnboarding');

@@ -1,5 +1,5 @@
-// Two agents of one account write to the same people, to whom the user writes as well, and are stopped in every way that
-// there is. Nobody gets two messages, and what no key has sent yet stays.
+// Two agents of one account write to the same people, the user writes to them too, and the agents are stopped
+// in every possible way. Nobody may get two messages, and what was not sent yet must be kept.
 
 import { expect, test, vi } from 'vitest';
 import {
@@ -37,7 +37,7 @@ test.each(Object.keys(SITES) as (keyof typeof SITES)[])(
     const rivals = ['mila', 'rik'].map((person) =>
       draft(agentId, person, `Hi ${person}, it is me.`, undefined, 'other'),
     );
-    // The user was faster.
+    // The user has already written to sam.
     letters[agentId].write('ada', 'sam', 'Hi Sam!');
 
     const { signIn, ask, tell, page, shows, output } = await start();

@@ -24,32 +24,32 @@ import { PATIENCE, temporaryUserData } from '../application.ts';
 import { startLoggedIn } from '../logged-in.ts';
 
 export interface SiteFacts {
-  /** As people call it. */
+  /** Name of the site in the name of the test. */
   site: string;
   platform: PlatformKey;
   host: string;
   create(
     conversations: string,
   ): Pick<Feed, 'posts' | 'write' | 'post' | 'answers' | 'by' | 'session'> & { site: Site };
-  /** What somebody writes reaches the site in such a request. */
+  /** Whether a request sends a text to the site. */
   isWriting(request: SiteRequest): boolean;
   type: DraftType;
-  /** As the agent's own search would have found it. */
+  /** The context of a draft, as the agent's own search would have stored it. */
   contextOf(post: Post): DraftContext;
 }
 
 const BY_CHANCE = process.env.ROUNDS !== undefined;
 const ROUNDS = Number(process.env.ROUNDS || 3);
-/** Of each agent in a day: less than it has time for. */
+/** The daily limit of each agent: less than it has time for. */
 const LIMIT = ROUNDS;
 const KINDS = ['otter', 'heron', 'badger', 'falcon', 'lizard', 'beaver', 'magpie'];
-/** Each stands in one post, and in the answer to it. */
+/** Each animal is in only one post and in the answer to it, so that answers can be matched. */
 export const ANIMALS = Array.from(
   { length: 8 + 4 * ROUNDS },
   (_, place) => KINDS[place % KINDS.length] + place,
 );
 
-/** By what they advise one tells the agents apart. */
+/** Each agent gives other advice, so that its answers can be recognised. */
 const ADVICE = { first: 'call them', second: 'write them', third: 'visit them' };
 type AgentId = keyof typeof ADVICE;
 
@@ -73,7 +73,7 @@ const answer: Answerer = ({ system, user }) => {
   return system.includes('"reply"') ? JSON.stringify({ reply: text, reason: '' }) : text;
 };
 
-/** What a site does with a text that it gets. */
+/** How a site reacts to a text. */
 const MOODS: ((site: Site, request: SiteRequest, whenLate: Promise<void>) => ReturnType<Site>)[] = [
   (site, request) => site(request),
   async (site, request, whenLate) => {
@@ -97,7 +97,7 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
   const feed = create(conversations);
   const arrived: string[] = [];
   const moods = { isCalm: false };
-  /** What the site takes its time with, and the end of that. */
+  /** Requests that the site answers only when `isShown` resolves. */
   const late: unknown[] = [];
   let isShown = Promise.withResolvers<void>();
   const moody: Site = (request) => {
@@ -126,7 +126,7 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
           personaBio: `Keeps the books of the ${id} office.`,
           onboardingComplete: true,
           aiProvider: 'ollama',
-          // One of them asks first.
+          // One of them needs approval.
           approvalMode: id === 'third' ? 'manual' : 'auto',
           schedulerOn: true,
           twitterHandle: 'ada',
@@ -160,7 +160,7 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
         cookies: feed.session('ada'),
         env: { TARVO_PACE: '0.02' },
       }),
-    /** When the keys were pressed that sent something. */
+    /** The times at which texts were sent. */
     keysSince(time: number): number[] {
       const outreach = openOutreach(userDataDir);
       const sql = `SELECT at FROM account_book WHERE at >= ? AND stage <> 'taken'`;
@@ -169,8 +169,8 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
       return entries.map(({ at }) => at);
     },
     /**
-     * While the application is off: who rested has rested, nobody is in a hurry, and the site shows what it has got. The
-     * agents' counters stay.
+     * Pretends that hours have passed while the application was closed: pauses are over, and the site shows
+     * everything it has received. The agents' counters stay.
      */
     async hoursLater(): Promise<void> {
       isShown.resolve();
@@ -189,7 +189,10 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
   };
 }
 
-/** Right when so many texts have arrived and the page does not know it yet; by chance also at any other time. */
+/**
+ * Waits until this number of texts has arrived, but the page does not know it yet. With `ROUNDS`, half of the
+ * time it waits for a random moment.
+ */
 async function badMoment(arrived: unknown[], texts: number): Promise<void> {
   const enough = arrived.length + texts;
   const isAny = BY_CHANCE && Math.random() < 0.5;
@@ -205,7 +208,9 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       const firsts = feed.posts.filter(({ parent }) => !parent);
       const free = () => firsts.filter((post) => feed.answers(post).length === 0);
       const isOwn = ({ author }: Post) => author === 'ada';
-      /** Nobody does where they have answered, or have just sent a text. */
+      /**
+       * The user does not answer where they have already answered, or where an agent has just sent a text.
+       */
       const answerByHand = (post: Post | undefined) => {
         if (!post || feed.answers(post).some(isOwn)) return;
         if (arrived.some((text) => text.includes(`with ${post.author} `))) return;
@@ -224,10 +229,10 @@ export function tryOnOneAccount(facts: SiteFacts): void {
         };
         await app.ask('saveScheduledItem', { agentId: 'second', item });
       };
-      /** All agents go to work, and the user sends whatever is planned or waits for review, also once more. */
+      /** Starts all agents, and sends everything that is planned or waits for review, some of it twice. */
       const beBusy = async (drafts: PendingDraft[] = []) => {
         for (const id of ids) app.tell('runNow', { agentId: id });
-        // Another one begins the next time.
+        // Next time, another agent starts first.
         ids.push(...ids.splice(0, 1));
         for (const item of drafts) app.tell('executeBacklogItem', { agentId: 'third', item });
         const planned: ScheduledItem[] = await app.ask('getScheduledItems', 'second');
@@ -237,13 +242,14 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       };
 
       for (let round = 0; round < ROUNDS; round++) {
-        // Every second time it is started right after it died, when the site may not show yet what it has got.
+        // Every second time, the application starts right after the crash, when the site may not show yet
+        // what it has received.
         const isAgain = round % 2 === 1;
         answerByHand(free().at(-1));
         app = await begin();
         await plan(free().at(-3));
         const drafts: PendingDraft[] = await app.ask('getPendingBacklog', 'third');
-        // What waits for the user may have been answered by them meanwhile.
+        // The user may have answered a post themselves while a draft for it was waiting.
         if (isAgain) answerByHand(firsts.find(({ text }) => text === drafts[0]?.context.postText));
         await beBusy(drafts);
         await badMoment(arrived, isAgain ? 2 : 1);
@@ -252,7 +258,7 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       }
       await hoursLater();
 
-      // What is left goes out on a good day; then the user has enough.
+      // In the end the site works normally, and everything that is left is sent. Then the user stops.
       app = await begin();
       moods.isCalm = true;
       for (const id of ids) await app.ask('runNow', { agentId: id, waitUntilComplete: true });

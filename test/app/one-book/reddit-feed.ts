@@ -1,5 +1,5 @@
-// The stand-in of Reddit as a feed of short posts, for tests that do the same on every site: each post is a thread in one
-// community, and its answers are the comments.
+// Makes the fake Reddit look like a feed of short posts, for tests that do the same on every site. Each post
+// is a thread in one subreddit, and its answers are the comments.
 
 import { HOUR } from '../../../src/shared/shared.ts';
 import { createFeed, type Post } from '../../doubles/feed/feed.ts';
@@ -21,7 +21,7 @@ export function createRedditFeed(conversations: string) {
       const { posts } = createFeed({ conversations: text, newId: reddit.newId, cookies: () => [] });
       for (const { id, author, text: title, created } of posts) {
         const thread = { id, author, title, text: 'How do others do it?', comments: [], marks: [] };
-        // Nobody answers what has just been written.
+        // Agents do not answer very new posts.
         reddit.posts.push({ ...thread, subreddit: 'SaaS', created: created - HOUR, score: 9, sort: 'best' });
       }
       return posts;
