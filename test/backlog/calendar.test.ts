@@ -102,7 +102,8 @@ test('messages to people show when they were sent, and together as the run that 
     ['Twitter DM run', 16],
     ["DM'd p3", 60],
   ]);
-  // Whoever looks at the time after a run began sees nothing of it, or it would count twice.
+  // A range that starts after the beginning of a run does not include it. Otherwise it would be counted
+  // twice.
   const after = await events({ from: AT + 5 * MINUTE, to: AT + 20 * MINUTE });
   expect(after.map(({ ts }) => (ts - AT) / MINUTE)).toEqual([16]);
   expect(all[0].context).toMatchObject({ drafted: 3, sent: 1, recipients: [{ messageId: 1 }, {}, {}] });

@@ -8,10 +8,10 @@ afterEach(() => void vi.useRealTimers());
 const MONDAY = at('2027-01-04T00:00');
 const STEP = 10 * MINUTE;
 
-/** An agent that publishes by itself and always has something to say, from Monday on. */
+/** An agent that publishes without review and always has something to say, from Monday on. */
 function life(agent: Agent, perRun: number) {
   vi.useFakeTimers({ toFake: ['Date'], now: MONDAY + STEP });
-  // Runs wait a little at random.
+  // Without this, runs would wait for a random time.
   vi.spyOn(Math, 'random').mockReturnValue(0);
   const its = backlogOf([{ schedulerOn: true, ...agent }]);
   const { site, engine, tick } = its;
@@ -21,13 +21,13 @@ function life(agent: Agent, perRun: number) {
   engine.startSchedulersAfterInit();
   return {
     ...its,
-    /** What left the account on each day, by hours. */
+    /** The hours at which texts were published, day by day. */
     hours: () =>
       [...Map.groupBy(left, ({ at }) => todayKey(at)).values()].map((day) =>
         day.map(({ at }) => new Date(at).getHours()),
       ),
     left,
-    /** Whatever the application does by its clock meanwhile. */
+    /** Lets time pass, and runs everything that is due. */
     async pass(ms: Ms): Promise<void> {
       for (let passed = 0; passed < ms; passed += STEP) {
         vi.setSystemTime(Date.now() + STEP);

@@ -49,7 +49,7 @@ test('what a rejected draft or a deleted agent would have answered is free for t
   expect([by('a', '1'), by('b', '1'), by('b', '2')]).toEqual([true, false, false]);
   await ask('delete-pending-item', { agentId: 'a', itemId: 'a-1' });
   await vi.waitFor(() => expect(by('b', '1')).toBe(true));
-  // An approved draft goes on waiting elsewhere.
+  // An approved draft still waits, but in another list.
   const [item] = await ask('get-pending-backlog', 'b');
   await ask('save-scheduled-item', { agentId: 'b', item: { ...item, scheduledAt: Date.now() + DAY } });
   await ask('approve-pending-item', { agentId: 'b', itemId: item.id });

@@ -40,7 +40,7 @@ test('an approved draft goes out once, is entered in the agent’s books, and le
   });
   expect(sent('action')).toMatchObject([{ agentId: 'a', type: 'reply', url: 'https://site.example/1' }]);
   expect(await ask('get-pending-backlog', 'a')).toEqual([]);
-  // Whoever published it takes it off the list as well.
+  // The page that published it also removes it from the list.
   expect(await ask('delete-pending-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
 
   expect(backlog.persistDraft('a', reply('2'))).toBe(true);
@@ -180,7 +180,7 @@ test('“Post now” on an item while the one before it goes out by the clock is
   site.beforeSending = async () => {
     now ??= ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' });
     states.push(store.loadScheduledBacklog().a.map(({ status }) => status));
-    // Long enough for the clock to come to the second item.
+    // Long enough for the scheduler to reach the second item.
     for (let turns = 0; turns < 20; turns++) await turn();
     states.push(store.loadScheduledBacklog().a.map(({ status }) => status));
   };
@@ -361,7 +361,7 @@ test('what the user wants sent again although it may be out still is when the si
   await tick();
   expect(item()).toMatchObject({ note: expect.stringMatching(/^Rate limited by reddit/) });
   site.beforeSending = () => {};
-  // It may be out once more, and that is for the user to say again.
+  // The text may have been published this time, so the user has to confirm again.
   at(now + 2 * hour);
   await tick();
   expect(item()).toMatchObject({ status: 'failed', error: expect.stringContaining('The page went away') });
@@ -545,7 +545,7 @@ test('a browser that dies while it types gives the item back; one that sent it l
   const error =
     'Browser timed out after 120s. It may be out all the same: look there before you send it again.';
   expect(await answer).toMatchObject({ ok: false, mayBeOut: true, error });
-  // Planned for later, it is looked for first.
+  // If it is sent again later, the agent first checks whether it was already published.
   expect(sent('pending-backlog-updated')).toMatchObject([{ itemId: '1', action: 'updated' }]);
   expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ _firstAttemptAt: expect.any(Number) }]);
   expect(await ask('execute-backlog-item', { agentId: 'a', item: reply() })).toEqual(posting);
@@ -661,7 +661,7 @@ test('a post that breaks the rules of its community is not planned, whoever plan
   expect(await ask('schedule-pending-item', { agentId: 'r', itemId: '1', scheduledAt })).toEqual(refused);
   expect(store.loadPendingBacklog().r).toHaveLength(1);
   expect(store.loadScheduledBacklog()).toEqual({});
-  // One that was planned before it broke them is only deleted when the user means it.
+  // If it was planned before the rules changed, it can be restored after the user deletes it by mistake.
   const back = { agentId: 'r', item: { ...post, scheduledAt }, isBack: true } as const;
   expect(await ask('save-scheduled-item', back)).toEqual({ ok: true });
   expect(store.loadScheduledBacklog().r).toEqual([back.item]);

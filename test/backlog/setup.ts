@@ -1,4 +1,4 @@
-// A backlog over the real run queue, for agents that work on a site in memory.
+// Creates a backlog with the real run queue, for agents that work on a site in memory.
 
 import { vi } from 'vitest';
 import { createBacklog } from '../../src/backlog/backlog.ts';
@@ -32,24 +32,24 @@ export function replier(id = 'a', more: Partial<Agent> = {}): Agent {
   return { id, platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true, ...more };
 }
 
-/** What stands on the site, and what the next attempts meet. */
+/** What is on the site, and what happens during the next attempts. */
 export interface Site {
   texts: string[];
   /** Posts that the search finds, the next one first. */
   posts: string[];
   isLoggedIn: boolean;
-  /** Texts can be looked for. */
+  /** Whether the site can be searched for a text. */
   canFind: boolean;
-  /** Happens once the text was sent. */
+  /** Called after a text was sent. */
   afterSending(): unknown;
   beforeSending(): unknown;
   write(): string;
-  /** Of an agent that publishes by itself. */
+  /** How many texts an agent without review publishes in a run. */
   perRun: number;
-  /** The model writes nothing that may stand anywhere. */
+  /** The model writes only texts that cannot be published. */
   isUseless?: boolean;
   search(mustPick: boolean): unknown;
-  /** At a post, before something is written about it. */
+  /** Called when an agent reads a post before it writes about it. */
   look(post: string): void;
 }
 
@@ -80,7 +80,7 @@ function moduleOn(site: Site): AgentModule {
     settings: () => ({ config: {} as never }),
     loadState,
     saveState: (file, state) => writeJson(file, state),
-    /** There is always something to say, and it says as much as it may. */
+    /** There is always something to say, and the agent publishes as much as it is allowed to. */
     async runCycle(work) {
       const type = work.platform === 'linkedin-post' ? 'post' : 'reply';
       for (let left = Math.min(site.perRun, work.gate.room(type)); left > 0; left--) {
@@ -110,7 +110,7 @@ function moduleOn(site: Site): AgentModule {
   return module;
 }
 
-/** Writes about what it is given, and is as good at it as the test says. */
+/** An agent that writes posts. The test decides how good they are. */
 function posterOn(site: Site): AgentModule {
   return {
     ...moduleOn(site),
@@ -173,12 +173,12 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
       deep: false,
     }),
   };
-  /** Answers the application's own questions. */
+  /** Answers questions of the application itself, not those of agents. */
   const llm = { answer: 'Better.', config: {} };
   const pause = { isPaused: false };
   const isPaused = () => pause.isPaused;
 
-  /** As after a start of the application: what lay in memory is gone. */
+  /** Starts everything again, as after a restart of the application. What was only in memory is lost. */
   function start() {
     const outreach = temporaryOutreach(folder);
     const engine = createEngine(host, {

@@ -5,7 +5,7 @@ import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { backlogOf, replier } from './setup.ts';
 
-/** Pauses between searches are over at once; what is too late never comes. */
+/** Short pauses are skipped, and long time limits are never reached. */
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<typeof import('node:timers/promises')>()),
   setTimeout: (ms: number) => (ms < 10_000 ? Promise.resolve() : new Promise(() => {})),
@@ -41,7 +41,7 @@ test('each draft is told what the ones before it say, though none is out', async
     return texts[known.length - 1];
   };
   await ask('generate-backlog', { agentId: 'a', count: 2 });
-  // For a time in the calendar.
+  // Drafts for a time in the calendar.
   for (const _ of [3, 4]) await ask('generate-run-draft', { agentId: 'a' });
   expect(known).toEqual([[], texts.slice(0, 1), texts.slice(0, 2), texts.slice(0, 3)]);
 });
@@ -69,7 +69,7 @@ test('a batch that is cancelled keeps what it has, also one that still waits for
   });
   const waiting = ask('generate-backlog', { agentId: 'a', count: 3 });
   expect(await ask('cancel-backlog-generation', { agentId: 'a' })).toEqual({ ok: true, cancelled: true });
-  // The user has changed his mind once more.
+  // The user starts again after cancelling.
   site.write = () => 'Good evening.';
   const again = ask('generate-backlog', { agentId: 'a', count: 3 });
   expect(await ask('is-backlog-generating', { agentId: 'a' })).toEqual({ ok: true, active: true });
@@ -218,7 +218,7 @@ test('a planned run becomes its reply, which waits for the user whatever its tim
   expect(store.loadScheduledRuns().a).toEqual([run('r2')]);
   await tick();
   expect(site.texts).toEqual([]);
-  // The user has read it.
+  // The user edits the text, but has not approved it yet.
   const [{ id }] = store.loadScheduledBacklog().a;
   await ask('update-scheduled-item', { agentId: 'a', id, content: 'Ask first.' });
   await tick();
