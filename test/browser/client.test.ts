@@ -1,5 +1,5 @@
-// Everything that agents do with a page, done on the agent view while the window shows it, on the same
-// view out of sight, and on a hidden page.
+// Everything that agents do with a page: in the agents' view while the window shows it, in the same view
+// while it is hidden, and on a hidden page.
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// What may go wrong with a page or with the whole browser: the next use works, and logins are kept.
+// What can go wrong with a page or with the whole browser. The next use must work, and logins must be kept.
 
 import { readlinkSync } from 'node:fs';
 import { join } from 'node:path';

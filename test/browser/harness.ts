@@ -1,4 +1,4 @@
-// The agents' browser as the application has it: a window with a page, stand-ins of the platforms, agents.
+// The agents' browser as in the application, with a window, fake platforms, and agents.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -48,7 +48,7 @@ export async function openApplication(sites: Record<string, Site> = {}, agents: 
     events,
     windowPage,
     sites: served,
-    /** Starts the browser's service; again to have what a restart of the application has. */
+    /** Starts the browser service. Call it again to simulate a restart of the application. */
     start,
     async close() {
       await windowBrowser.close();

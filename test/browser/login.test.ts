@@ -4,7 +4,7 @@ import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
 import { logInToX, xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
-/** The one agent there was before agents could be on other platforms than X. */
+/** The first version had a single agent without a platform, which was always for X. */
 const NO_PLATFORM = undefined as never;
 
 let app: Application;

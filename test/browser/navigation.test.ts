@@ -13,7 +13,7 @@ afterEach(() => void vi.useRealTimers());
 
 const ABORTED = new Error('net::ERR_ABORTED at https://www.reddit.com/a/');
 
-/** A page whose loads end one after the other as given: a status, an error, or not at all. */
+/** A page whose loads end one after another with these results: a status, an error, or never. */
 function fakePage(outcomes: (number | Error | 'never')[], shows = 'https://www.reddit.com/old') {
   const loads: number[] = [];
   const started = Date.now();
@@ -73,7 +73,7 @@ test('a page that hangs is loaded once more, and read as it is when it has come 
   expect(await load(fakePage([hung, 200]).page)).toBe(200);
   expect(await load(fakePage([hung, hung, hung]).page)).toBe(hung);
   const url = 'https://www.reddit.com/a/';
-  // It stood there before.
+  // The page already showed this address before.
   expect(await load(fakePage([hung, 200], url).page, url)).toBe(200);
   const { page, goto } = fakePage([hung], url);
   const answered = {

@@ -1,4 +1,5 @@
-// The desktop Chrome that agents used to drive: taken over once, or still driven when asked for.
+// Older versions used the user's desktop Chrome. Its logins are copied once, or it is still used if the user
+// wants that.
 
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { provePainting } from '../../src/browser/painting.ts';
 import type { View } from '../../src/platform/platform.ts';
 
-/** A view whose pictures take that long. */
+/** A view that needs this long for each picture. */
 function viewDrawing(ms: number): View {
   const send = async (method: string, _options: unknown, { timeout = 0 } = {}) => {
     if (method === 'Page.captureScreenshot' && timeout < ms) throw new Error('It timed out.');

@@ -1,4 +1,4 @@
-// Who gets which page, and which of them the window shows.
+// Who gets which page, and which page the window shows.
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -24,7 +24,7 @@ const site: Site = ({ url }) => {
   return page;
 };
 
-/** A run queue whose turns the test gives. */
+/** A run queue in which the test decides whose turn it is. */
 const queue = {
   session: null as (UserBrowserSession & { label?: string; giveTurn(): void }) | null,
   ended: [] as string[],
@@ -171,9 +171,9 @@ test("a link in another site's frame, and a window that gets its address later, 
   await agentPage.goto('https://x.com/framing');
   const frame = await agentPage.waitForFrame('https://www.reddit.com/framed');
   const link = await frame.waitForSelector('a');
-  // A click into another site's frame is lost until its first picture stands on the page.
+  // A click into a frame of another site is lost until the frame has been drawn.
   const click = async () => {
-    await link?.click().catch(() => {}); // the page has gone on already
+    await link?.click().catch(() => {}); // the page has already changed
     return agentPage.url();
   };
   await expect.poll(click, { interval: 1_000 }).toBe('https://www.reddit.com/opened');
@@ -245,7 +245,7 @@ test("a site's question is answered for an agent, and asked of the user otherwis
   const answer = ask();
   await asked;
   await new Promise(setImmediate);
-  await browser.getAgentPage(); // the next run does not wait for the user
+  await browser.getAgentPage(); // the next run does not wait for the user's answer
   expect(await answer).toBe(false);
 });
 
@@ -272,7 +272,7 @@ test('pictures that have stopped while the user looks come again by themselves',
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   browser.restAgentPage();
-  // No picture of any page comes after such a tab has closed.
+  // After such a tab has closed, no page is drawn any more.
   const client = await agentPage.browser().target().createCDPSession();
   const url = 'data:,stops-pictures';
   const { targetId } = await client.send('Target.createTarget', { url, background: true });
@@ -330,7 +330,7 @@ test('a trial that the user left keeps its turn until its work has ended', async
   });
   queue.ended.length = 0;
   expect(isLeft()).toBe(false);
-  browser.hideBrowserOverlay(); // the window loads another page, which ends the trial then
+  browser.hideBrowserOverlay(); // called when the window loads another page, which then ends the trial
   setTrial(false);
   expect(isLeft()).toBe(true);
   await new Promise(setImmediate);
