@@ -156,7 +156,7 @@ test('what cannot be stored is not offered, and the user hears of it', async () 
     patch: {},
     reply: expect.stringContaining('"Edit manually"'),
   });
-  // Without an agent that answers people first, all messages would wait for ever.
+  // The account has no agent that answers people first, so all messages would wait forever.
   const engaging = await edit('<AGENT_PATCH>{"engageBeforeMessaging": true}</AGENT_PATCH>', {
     agent: { platform: 'twitter-dm' },
   });

@@ -59,7 +59,7 @@ it('opens a campaign for the first person, and leaves none behind when there is 
   const [{ id: campaignId, name, goal }] = emails.listCampaigns('a');
   expect(found).toMatchObject({ ok: true, campaignId, message: { subject: 'Bread', campaignId } });
   expect([name, goal]).toEqual(['Nora campaign', 'A reply']);
-  // The next person is looked for in the same one, which stays.
+  // The next person is searched for in the same campaign, which is kept.
   await find({ ...OB, campaignId });
   expect(wishes.at(-1)?.options.campaignId).toBe(campaignId);
   expect(emails.listCampaigns('a')).toHaveLength(1);

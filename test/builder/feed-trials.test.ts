@@ -1,4 +1,4 @@
-// Trials of agents that answer posts, on the stand-ins of the sites.
+// Trials of agents that answer posts, on the fake sites.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -55,7 +55,7 @@ beforeEach(() => {
   }
 });
 
-/** The requests of an agent that the user still describes. */
+/** The requests of an agent that is still being set up. */
 function trialsOf({ module, work }: { module: unknown; work(force: boolean, way: Way): PageWork }) {
   const { host } = testHost();
   const agentModule = module as AgentModule;
@@ -111,7 +111,7 @@ test('on X somebody is found, passed over, answered, and a post of three goes ou
   expect(written).toEqual({ reply: TEXT, reason: '' });
   const answer = { tweetUrl, replyText: written.reply, agentId: '', author };
   expect(await ask('execute-trial-reply', answer)).toEqual({ ok: true });
-  // Who asks again has lost the answer.
+  // The page may repeat a request because the answer was lost.
   expect(await ask('execute-trial-reply', answer)).toEqual({ ok: true });
 
   agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
@@ -123,7 +123,7 @@ test('on X somebody is found, passed over, answered, and a post of three goes ou
   expect(await ask('execute-trial-post', { tweetText: 'Two.', agentId: '' })).toEqual({ ok: true });
   expect(x.x.by('ada')).toMatchObject([{ text: TEXT, parent: found.tweet.id }, { text: 'Two.' }]);
 
-  // The site may show it late, and no other version goes out beside it.
+  // The site may show the first version late, so no other version may be published in addition.
   x.x.trouble.loses = 'click';
   expect(await ask('execute-trial-post', { tweetText: 'Three.', agentId: '' })).toMatchObject({ ok: false });
   x.x.trouble = {};
@@ -176,7 +176,7 @@ test('on Instagram a newer search silences the older one, and a swallowed commen
   const refused = await ask('execute-trial-instagram-comment', approved);
   expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('not confirmed') });
   instagram.instagram.trouble = {};
-  // Until then it may still turn up.
+  // Until then, the comment may still appear.
   await pause(10 * 60_000);
   expect(await ask('execute-trial-instagram-comment', approved)).toEqual({ ok: true });
   expect(instagram.instagram.by('ada')).toMatchObject([{ text: comment, parent: postId }]);

@@ -25,7 +25,7 @@ test('a set-up that is left half-way stays a draft, and saving never makes a fin
   expect(stored('new')).toMatchObject({ platform: 'facebook', isDraft: true, topics: ['a'] });
   expect(events).toHaveLength(2);
 
-  // What its trial has written for one site is not offered for another.
+  // A draft that was written in a trial for one site is not offered for another.
   const draft = { id: 'd', type: 'post', content: 'Bread', status: 'pending', context: {}, generatedAt: 1 };
   store.savePendingBacklog({ new: [draft], a: [draft] } as never);
   await ask('save-onboarding-config', { agentId: 'new', topics: ['b'], _changedFields: ['topics'] });

@@ -6,7 +6,7 @@ import { testHost } from '../shell/host.ts';
 export const VOICE: VoiceProfile = { persona: 'New voice', productDesc: '', topics: ['ovens'], keywords: [] };
 export const catalog = { timezone: 'UTC', now: 0, items: [], revision: 'r' } as ScheduleCatalog;
 
-/** A builder around stored agents, with a model that gives these answers in turn. */
+/** Creates a builder with stored agents, and a model that gives these answers one after another. */
 export function builderFor(agents: object[], answers: (string | Error)[] = []) {
   const test = testHost();
   test.store.saveAgents(agents as Agent[]);

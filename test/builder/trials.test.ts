@@ -22,7 +22,7 @@ const thread: Target = {
   },
 };
 
-/** Trials of an agent whose module does what the test says. */
+/** Trials of an agent whose module is defined by the test. */
 function setup() {
   const { host, store } = testHost();
   store.saveAgents([{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada', apiKey: 'key' } as Agent]);
