@@ -1,12 +1,12 @@
-// A self-signed certificate for stand-ins of web sites and services, made afresh for each test run. Browsers take it
-// only when they are told its fingerprint, other programs when it is among those they trust.
+// A self-signed certificate for fake web sites and services, created for each test run. Browsers accept it
+// only if they get its fingerprint, and other programs only if they are told to trust it.
 
 import { createHash, generateKeyPairSync, randomUUID, sign } from 'node:crypto';
 
 export interface TestCertificate {
   key: string;
   cert: string;
-  /** For the browser's switch `--ignore-certificate-errors-spki-list`. */
+  /** For the browser's option `--ignore-certificate-errors-spki-list`. */
   fingerprint: string;
 }
 
@@ -16,7 +16,8 @@ export function makeCertificate(host = 'Stand-in'): TestCertificate {
   const algorithm = sequence(Buffer.from('06082a8648ce3d040302', 'hex')); // ECDSA with SHA-256
   const named = (kind: string, text: string) =>
     element(0x31, sequence(Buffer.from(kind, 'hex'), element(0x0c, text)));
-  // Whoever trusts several for the same host finds the right one by the rest of its name.
+  // Each certificate has a unique name, so that a program that trusts several for the same host finds the
+  // right one.
   const name = sequence(named('0603550403', host), named('060355040a', randomUUID()));
   const day = 24 * 60 * 60 * 1000;
   const validity = sequence(time(Date.now() - day), time(Date.now() + 30 * day));

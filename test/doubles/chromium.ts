@@ -1,9 +1,9 @@
-// A headless Chromium for tests that look at pages. It ends with the test process, whatever happens.
+// Starts a headless Chromium for tests with pages. It always ends with the test process.
 
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { findBrowser, rootSwitches } from '../../src/platform/platform.ts';
 
-/** Without them each page gets a process of its own, which takes three times the work. */
+/** Without these options, each page gets its own process, which takes three times the work. */
 const ONE_PROCESS = ['--disable-back-forward-cache', '--disable-features=RenderDocument'];
 
 /** Close it in `afterAll`, or declare it with `await using`. Its profile is temporary. */

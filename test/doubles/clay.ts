@@ -1,4 +1,4 @@
-// A Clay table behind its webhook, for `serveSites`: it keeps the rows that come with its token.
+// A fake Clay table with its webhook, for `serveSites`. It stores the rows that are sent with its token.
 
 import type { Site } from './sites.ts';
 
@@ -7,9 +7,9 @@ export interface ClayDouble {
   webhookUrl: string;
   token: string;
   rows: Record<string, unknown>[];
-  /** The token that came with each call. */
+  /** The token of each request. */
   tokens: (string | undefined)[];
-  /** Answered in place of taking the next rows, one after another. */
+  /** Answers for the next requests, whose rows are not stored. */
   refusals: { status: number; body?: string }[];
 }
 

@@ -1,5 +1,5 @@
-// For a whole application on a computer that can sleep: `node --import ./test/doubles/clock.ts src/shell/main.ts`.
-// At the signal SIGUSR2 it wakes up two hours later.
+// Simulates a computer that sleeps: `node --import ./test/doubles/clock.ts src/shell/main.ts`. When the
+// process gets the signal SIGUSR2, two hours of sleep have passed.
 
 const SLEEP_MS = 2 * 3_600_000;
 const Clock = Date;

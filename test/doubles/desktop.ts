@@ -1,18 +1,18 @@
-// A screen of its own with a window manager, and a hand on its mouse and keyboard: what a person does
-// reaches a program only this way, past everything that the DevTools protocol would skip.
+// A virtual screen with a window manager, mouse and keyboard. Real input like this takes the same way as that
+// of a person, while the DevTools protocol would skip part of it.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 
 export interface Desktop {
-  /** Value of the environment variable DISPLAY, for programs that shall appear here. */
+  /** Value of the environment variable DISPLAY, for programs that should appear here. */
   display: string;
   /** Presses keys together, by their X names: `press('Control_L', 't')`. */
   press(...keys: string[]): Promise<void>;
-  /** Keeps a key down during an action. */
+  /** Holds a key down during an action. */
   hold(key: string, action: () => Promise<void>): Promise<void>;
-  /** Clicks at a place of the screen; button 2 is the middle one, 3 the right one, 8 "back". */
+  /** Clicks at a position on the screen. Button 2 is the middle one, 3 the right one, 8 "back". */
   click(x: number, y: number, button?: number): Promise<void>;
   close(): Promise<void>;
 }
@@ -71,7 +71,7 @@ const KEYSYMS: Record<string, number> = {
   Alt_L: 0xffe9,
 };
 
-/** Speaks just enough of the X protocol to send input: one request at a time, each with its reply. */
+/** Implements just enough of the X protocol to send input: one request at a time, each with its reply. */
 async function takeInput(display: string) {
   const socket = connect(`/tmp/.X11-unix/X${display.slice(1)}`);
   let received = Buffer.alloc(0);
@@ -129,11 +129,11 @@ async function takeInput(display: string) {
       body.writeInt16LE(y, 22);
       socket.write(request(xtest, 2, body));
     },
-    /** Resolves when the server has taken everything sent before. */
+    /** Resolves when the server has processed everything that was sent before. */
     async done() {
       await ask(43, 0, Buffer.alloc(0));
     },
-    /** Resolves when a window manager has taken over. */
+    /** Resolves when a window manager is running. */
     async managed() {
       while (!(await ownProperty('_NET_SUPPORTING_WM_CHECK'))) {
         await new Promise((resolve) => setTimeout(resolve, 20));

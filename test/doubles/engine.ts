@@ -1,4 +1,4 @@
-// The run engine over a browser that does nothing, for processes without a test runner.
+// The run engine with a browser that does nothing, for processes without a test runner.
 
 import type { AgentBrowser } from '../../src/browser/browser.ts';
 import { type AgentModule, createActivity, createEngine } from '../../src/engine/engine.ts';
@@ -6,7 +6,7 @@ import { openOutreach } from '../../src/outreach/outreach.ts';
 import { createStore, type Host } from '../../src/store/store.ts';
 import { firstReader } from './first-reader.ts';
 
-/** Its Threads agents work as given; everything it keeps lies in the folder. */
+/** Threads agents execute `runCycle`. All data is stored in the given folder. */
 export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModule['runCycle']>) {
   const host = plainHost(userDataDir);
   const browser = {
@@ -35,7 +35,7 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
   return { engine, store: host.store, activity };
 }
 
-/** A store, and nobody who listens. */
+/** A host with a store, which ignores all events and log lines. */
 export function plainHost(userDataDir: string): Host {
   const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
   return {

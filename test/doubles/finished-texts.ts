@@ -1,5 +1,5 @@
-// Finished texts as capable and small models write them, each with what its first reader should say: the good ones that
-// are easily held back, and the unfit ones that are easily let through.
+// Examples of finished texts, as written by capable and small models, each with the expected verdict of the
+// review: good texts that are easily refused, and bad ones that are easily accepted.
 
 export const FINISHED_TEXTS: Record<string, string[]> = {
   READY: [

@@ -1,10 +1,10 @@
-// Stands in for the model where it is the first reader of a finished text: it knows the unfit ones in `finished-texts.ts`, and
-// finds any other ready.
+// A fake model for the review of finished texts. It refuses the bad ones in `finished-texts.ts`, and accepts
+// everything else.
 
 import { createFirstReader, type FirstReader } from '../../src/generation/generation.ts';
 import { FINISHED_TEXTS } from './finished-texts.ts';
 
-/** Undefined when the model is asked something else. */
+/** Undefined when the prompt is about something else. */
 export function answerFirstReader(prompt: string): string | undefined {
   const text = /\nThe finished text:\n([\s\S]*)\nWhich word is true of the finished text\?/.exec(
     `\n${prompt}`,

@@ -1,5 +1,5 @@
-// GitHub's REST API on a loopback port, as far as it lists commits. Private repositories are hidden from
-// whoever has no token for them, as the real one does.
+// The part of GitHub's REST API that lists commits, on a local port. As on the real one, private repositories
+// are hidden from anybody without a token.
 
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -7,16 +7,16 @@ import type { AddressInfo } from 'node:net';
 export interface GithubRepository {
   /** Newest first. */
   commits: { sha: string; message: string; merge?: true }[];
-  /** Who may see it; everybody when absent. */
+  /** Tokens that can read it. Default: it is public. */
   tokens?: string[];
-  /** Its name after a renaming, which is where it answers from. */
+  /** The new name after the repository was renamed. Requests are redirected there. */
   movedTo?: string;
 }
 
 export interface GithubDouble {
   url: string;
   repositories: Record<string, GithubRepository>;
-  /** Answered to everybody, in place of what is there. */
+  /** If set, every request gets this status. */
   status?: number;
   close(): Promise<void>;
 }

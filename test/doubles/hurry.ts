@@ -6,25 +6,28 @@
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 
-/** Some sites never answer. */
+/** How long to wait for a page, since some sites never answer. */
 const PATIENCE_MS = 10_000;
-/** Those of a test that lives through days do: however busy the machine is, it sees what they show. */
+/** In tests that cover days every answer is needed, however busy the machine is. */
 const PATIENCE_FOR_DAYS_MS = 240_000;
 const LATE_MS = 8000;
 
 let page: Page | undefined;
 let ahead = 0;
 let isClockOurs = false;
-/** Nothing was done to the page since. */
+/** Nothing has changed on the page since the last pause. */
 let isSettled = false;
-/** The page asked for something since it was drawn. */
+/** The page has sent a request since it was drawn. */
 let hasAsked = false;
-/** Pages draw late, and this one came after so many pauses. */
+/** `drawLate` is active, and the page was loaded when the pauses had this total length. */
 let isLate = false;
 let cameAt = 0;
-/** Only pauses count while pages draw late: on a slow machine patience would end before they come. */
+/**
+ * With `drawLate`, real time does not count. Otherwise, on a slow machine, time limits would be reached
+ * before the page is drawn.
+ */
 let stoppedAt: number | undefined;
-/** What the page waits for. */
+/** Requests of the page without an answer yet. */
 const awaited = new Set<HTTPRequest>();
 
 export function hurry(on: Page): void {
@@ -33,7 +36,7 @@ export function hurry(on: Page): void {
   vi.spyOn(Date, 'now').mockImplementation(() => (stoppedAt ?? now()) + ahead);
 }
 
-/** For tests that live through days: until the test ends only pauses and `vi.setSystemTime` move the clock. */
+/** For tests that cover days: until the test ends, only pauses and `vi.setSystemTime` move the clock. */
 export function hurryThroughDays(on: Page, start: string): void {
   turnTo(on);
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(start) });
@@ -50,10 +53,10 @@ function turnTo(on: Page): void {
   ahead = 0;
 }
 
-/** How long the pauses since `hurry` were, however slow the machine is. */
+/** The total length of all pauses since `hurry`, regardless of how slow the machine is. */
 export const pausedMs = () => ahead;
 
-/** In place of the function of this name in `node:timers/promises`. */
+/** Replaces the function with this name in `node:timers/promises`. */
 export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   ahead += ms;
   if (isClockOurs) vi.setSystemTime(Date.now() + ms);
@@ -63,7 +66,7 @@ export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
     }
     await settle(page);
     isSettled = true;
-    // Whoever does something to the page waits for it, and so leaves this turn of the event loop.
+    // Any new action on the page takes at least one turn of the event loop.
     setImmediate(() => {
       isSettled = false;
     });
@@ -71,7 +74,7 @@ export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   return value;
 }
 
-/** Until the test ends, pages show what stands in this element only after pauses of eight seconds. */
+/** Until the test ends, pages show the content of this element only after pauses of eight seconds. */
 export async function drawLate(on: Page, selector: string): Promise<void> {
   const { identifier } = await on.evaluateOnNewDocument((selector) => {
     addEventListener('DOMContentLoaded', () => {
@@ -90,7 +93,7 @@ export async function drawLate(on: Page, selector: string): Promise<void> {
   });
 }
 
-/** The page drew itself, got every answer that it waited for, and asks for nothing more. */
+/** Waits until the page has been drawn, has received all answers, and requests nothing more. */
 async function settle(page: Page): Promise<void> {
   const end = performance.now() + patience();
   do {
@@ -98,7 +101,7 @@ async function settle(page: Page): Promise<void> {
     await draw(page);
     while (awaited.size > 0 && performance.now() < end) await later(2);
   } while (hasAsked && performance.now() < end);
-  // Whatever has not come by now is not waited for again.
+  // Do not wait again for answers that have not arrived by now.
   awaited.clear();
 }
 
@@ -121,7 +124,8 @@ function watch(page: Page): void {
   });
   page.on('requestfinished', (request) => awaited.delete(request));
   page.on('requestfailed', (request) => awaited.delete(request));
-  // Of what a page asked for before it was left, nobody hears again; nor of a page that another one took the place of.
+  // After a navigation, requests of the previous page are never answered, nor are those of a page that was
+  // replaced before it loaded.
   page.on('framenavigated', (frame) => {
     if (frame !== page.mainFrame()) return;
     cameAt = ahead;

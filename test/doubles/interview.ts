@@ -1,4 +1,4 @@
-// The company of the samples: its web site, and what a model says while an agent for it is built with AI. For the
+// An example company: its web site, and the model's answers while an agent for it is built with AI. For the
 // sandbox, and for tests that start with the address of a product.
 
 import type { ModelRequest } from './llm.ts';
@@ -30,7 +30,7 @@ export const DRAFT = {
   approvalMode: 'manual',
 };
 
-/** What other kinds than the one above need. */
+/** Settings that only other kinds of agents need. */
 const ELSEWHERE = {
   twitterHandle: 'maya_builds',
   threadsHandle: 'maya_builds',
@@ -62,7 +62,7 @@ const CUSTOMERS = {
   productSummary: 'Northwind tells freelancers which invoices will be late, and asks for the money politely.',
 };
 
-/** Undefined for what is asked elsewhere. */
+/** Undefined for questions that are not part of the interview. */
 export function answerInterview({ system, user, body }: ModelRequest): string | undefined {
   if (system.startsWith('You are a voice coach')) return JSON.stringify(VOICE);
   if (/^You are an expert (Instagram )?outreach strategist/.test(system)) return JSON.stringify(CUSTOMERS);

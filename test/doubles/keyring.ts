@@ -1,4 +1,4 @@
-// A desktop's keychain for tests: a session bus of its own with a GNOME keyring.
+// A desktop's keychain for tests: a separate session bus with a GNOME keyring.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -7,15 +7,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 export interface Keyring {
-  /** Environment for the programs that shall find it. */
+  /** Environment for programs that should find it. */
   env: Record<string, string>;
   close(): Promise<void>;
 }
 
 export interface KeyringOptions {
-  /** That of an earlier keyring, which comes back with all it holds; a new one otherwise. */
+  /** The folder of an earlier keyring, whose content is used again. Default: a new one. */
   home?: string;
-  /** As after a login without a password. */
+  /** The keyring is locked, as after a login without a password. */
   locked?: boolean;
 }
 
@@ -25,7 +25,7 @@ export async function startKeyring({ home, locked = false }: KeyringOptions = {}
     HOME: folder,
     XDG_RUNTIME_DIR: folder,
     XDG_DATA_HOME: join(folder, 'data'),
-    DISPLAY: '', // nobody is there to be asked for the password
+    DISPLAY: '', // nobody could enter the password
   };
   const unlock = 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null';
   const script = `${locked ? ':' : unlock}; echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat`;
@@ -37,7 +37,7 @@ export async function startKeyring({ home, locked = false }: KeyringOptions = {}
   return {
     env: { ...env, DBUS_SESSION_BUS_ADDRESS: String(address).trim() },
     async close() {
-      // Ctrl+C in a terminal has ended it already.
+      // After Ctrl+C in a terminal, it has already ended.
       if (session.exitCode === null && session.signalCode === null) {
         const ended = once(session, 'exit');
         session.stdin.end();

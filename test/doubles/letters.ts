@@ -1,4 +1,4 @@
-// Conversations between two people, for stand-ins of sites on which one can write to somebody alone.
+// Private conversations between two people, for fake sites on which people can send messages.
 
 export interface Letter {
   id: number;
@@ -8,7 +8,11 @@ export interface Letter {
   text: string;
 }
 
-/** What goes wrong in conversations: the key that sends is lost; the message arrives, and the page never hears of it, or does but never shows it; the site opens the conversation with somebody else; on Reddit alone, messages stand in elements without a name. */
+/**
+ * What goes wrong in conversations: the key that sends has no effect; the message arrives, but the page gets
+ * no answer or never shows the message; the site opens the conversation with somebody else; on Reddit,
+ * messages are in elements without a name.
+ */
 export type ChatTrouble = 'key' | 'answer' | 'message' | 'person' | 'unnamed';
 
 export interface Letters {
@@ -16,7 +20,7 @@ export interface Letters {
   write(from: string, to: string, text: string): Letter;
   /** Oldest first. */
   between(one: string, other: string): Letter[];
-  /** What somebody got from others. */
+  /** The messages that somebody received from others. */
   to(person: string): string[];
 }
 

@@ -1,6 +1,7 @@
-// The language model services in one loopback server: OpenAI and its kind, Anthropic, Ollama and the
-// maker's backend. It refuses what the real ones refuse, keeps every request, and answers what the
-// test says, by default "Fine.". Where it is asked whether a finished text is ready, the list in `first-reader.ts` answers.
+// Fake language model services in one local server: OpenAI and similar ones, Anthropic, Ollama and the
+// maker's backend. It refuses what the real ones refuse, records all requests, and gives the answers that the
+// test defines; the default is "Fine.". When asked to review a finished text, it answers with
+// `first-reader.ts`.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -11,34 +12,37 @@ export interface ModelRequest {
   form: 'openai' | 'claude' | 'ollama' | 'hosted';
   path: string;
   headers: Record<string, string | undefined>;
-  // biome-ignore lint/suspicious/noExplicitAny: tests look into it as they need
+  // biome-ignore lint/suspicious/noExplicitAny: tests read different parts of it
   body: any;
   /** The system message. */
   system: string;
   /** The text of the last user message. */
   user: string;
-  /** How many pictures came with the messages. */
+  /** Number of pictures in the messages. */
   images: number;
 }
 
-/** Takes the request and never answers. */
+/** Accepts the request and never answers. */
 export const SILENCE = Symbol('silence');
-/** Begins an answer and closes the connection. */
+/** Starts an answer, then closes the connection. */
 export const BREAK_OFF = Symbol('break off');
 
-/** A text becomes an answer in the form of the request; a status comes with a body of its own. */
+/** A text is wrapped in the response format of the provider. A status comes with its own body. */
 export type ModelReply = string | { status: number; body: unknown } | typeof SILENCE | typeof BREAK_OFF;
 export type Answerer = (request: ModelRequest) => ModelReply | Promise<ModelReply>;
 
 export interface LlmDouble {
-  /** For `providerEndpoints`, `TARVO_PROVIDERS_URL` or `API_BASE_URL`; with "/v1" a custom endpoint for OpenAI. */
+  /**
+   * For `providerEndpoints`, `TARVO_PROVIDERS_URL` or `API_BASE_URL`. With "/v1", it is a custom endpoint for
+   * OpenAI.
+   */
   url: string;
   requests: ModelRequest[];
-  /** What is answered from now on. */
+  /** The answer from now on. */
   answer: Answerer;
-  /** The model lists and the backend's quota, by path. */
+  /** The lists of models and the backend's quota, by path. */
   pages: Record<string, ModelReply>;
-  /** Requests for `pages`, as "path" with their headers. */
+  /** Requests for `pages`: path and headers. */
   visits: { path: string; headers: Record<string, string | undefined> }[];
   close(): Promise<void>;
 }
@@ -152,7 +156,7 @@ function readMessages(
   };
 }
 
-/** What the real service would object to, or null. */
+/** The error that the real service would return, or null. */
 function complaintOf({ form, headers, body }: ModelRequest): string | null {
   const roles = new Set(body.messages.map((message: Message) => message.role));
   const partTypes = new Set(

@@ -6,7 +6,7 @@ import { createRequire } from 'node:module';
 
 const real = createRequire(import.meta.url)('node:dns/promises') as typeof import('node:dns/promises');
 
-/** What a domain is answered in place of its mail servers. */
+/** The answer for a domain, in place of its mail servers. */
 export const mailServers = new Map<string, 'none' | 'silent'>();
 
 export async function resolveMx(domain: string) {

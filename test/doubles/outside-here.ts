@@ -1,5 +1,5 @@
-// For a whole application that is to reach the stand-ins which `TARVO_TEST_OUTSIDE` names:
-// `node --import ./test/doubles/outside-here.ts src/shell/main.ts`.
+// For starting the whole application with the fake sites in `TARVO_TEST_OUTSIDE`: `node --import
+// ./test/doubles/outside-here.ts src/shell/main.ts`.
 
 import { openOutside } from './outside.ts';
 

@@ -1,5 +1,5 @@
-// The outside world for a program without a browser: whatever it asks over HTTPS reaches the stand-ins of `sites.ts`
-// under their real names, and every other name is unknown. Its own looks at names and addresses take place as always.
+// Connects a program without a browser to the fake sites in `sites.ts`: all HTTPS requests go there under the
+// real names, and all other names are unknown. The program's own checks of names and addresses still work.
 
 import dns, { type LookupAddress } from 'node:dns';
 import type { ClientRequest } from 'node:http';
@@ -10,11 +10,11 @@ import tls from 'node:tls';
 import type { Sites } from './sites.ts';
 
 export interface Outside {
-  /** Where a name leads; anywhere outside when it says nothing. */
+  /** The address of a host name. By default, some address on the internet. */
   addresses: Record<string, string>;
-  /** Whether a domain takes mail: `silent` gives no answer. All that are known do so otherwise. */
+  /** Whether a domain accepts mail; `silent` means no answer. By default, all known domains do. */
   mail: Record<string, 'none' | 'silent'>;
-  /** Leaves everything as it was. */
+  /** Restores everything. */
   close(): void;
 }
 
@@ -58,7 +58,7 @@ export function openOutside({ port, names }: Pick<Sites, 'port' | 'names'>): Out
   Object.assign(dns.promises, changed);
   syncBuiltinESMExports();
 
-  // The certificate is that of the stand-ins; whom a name leads to is asked as for any connection.
+  // The certificate is that of the fake sites. The address of the host is looked up as for any connection.
   const connect = (options: tls.ConnectionOptions, done: Done) => {
     const { host = '', lookup: look = dns.lookup } = options;
     if (isHere(host)) return own.call(https.globalAgent, options as never, done as never);

@@ -1,7 +1,7 @@
-// For a whole application whose agents should not take as long as people do:
-// `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between their steps and
-// between their runs shrink, to a twentieth or to the part that `TARVO_PACE` names; and what the application does
-// by itself each minute, or some minutes after its start, comes as much sooner.
+// For starting the whole application with fast agents: `node --import ./test/doubles/pace.ts
+// src/shell/main.ts`. Only the pauses between their steps and runs are shortened, to a twentieth or to the
+// factor in `TARVO_PACE`. Jobs that run every minute, or some minutes after the start, come sooner in the
+// same way.
 
 import { registerHooks } from 'node:module';
 import type { TimerOptions } from 'node:timers';
@@ -13,15 +13,17 @@ export { setImmediate } from 'node:timers/promises';
 
 const PACE = Number(process.env.TARVO_PACE || 0.05);
 
-/** What can be called off is no pause but a limit, which a slow computer must be able to keep. */
+/**
+ * A timer that can be aborted is not a pause but a time limit, which a slow computer must be able to meet.
+ */
 const LIMITS = Math.max(PACE, 0.1);
 
-/** In place of the function of this name in `node:timers/promises`. */
+/** Replaces the function with this name in `node:timers/promises`. */
 export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promise<T | undefined> {
   return pause(ms * (options?.signal ? LIMITS : PACE), value, options);
 }
 
-/** In place of the one that timed jobs go by: what comes every minute or half of it comes every few seconds. */
+/** Replaces the `Cron` of timed jobs. Jobs that run every minute or half-minute run every few seconds. */
 export class Cron extends Clock {
   constructor(at: string, ...more: [{ unref: boolean }, () => void]) {
     const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at);

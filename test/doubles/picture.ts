@@ -1,4 +1,4 @@
-// What a model draws in tests and in the sandbox, whatever it is asked for: an evening sky, as PNG.
+// The picture that the fake model returns for every prompt: an evening sky, as PNG.
 
 import { crc32, deflateSync } from 'node:zlib';
 
@@ -17,7 +17,7 @@ function draw(): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(WIDTH);
   header.writeUInt32BE(HEIGHT, 4);
-  // Eight bits for each of red, green and blue.
+  // Eight bits each for red, green and blue.
   header.set([8, 2], 8);
   const rows = Array.from({ length: HEIGHT }, (_, y) => {
     const height = y / HEIGHT;

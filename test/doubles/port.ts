@@ -2,13 +2,13 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 const OWN = 12;
-/** Tests that run side by side must not choose the same one before they listen there. */
+/** Tests that run in parallel must not choose the same port before they listen on it. */
 const first = 20_000 + (process.pid % 1000) * OWN;
 let next = 0;
 
 /**
- * A port that nobody uses right now, and that stays free until the test listens there: the system gives only
- * higher ones to connections and to servers that do not care.
+ * An unused port that stays free until the test listens on it. The system itself assigns only higher port
+ * numbers.
  */
 export async function freePort(): Promise<number> {
   for (;;) {

@@ -1,5 +1,5 @@
-// A real PostgreSQL for one test: an ordinary process in a temporary folder, which goes with it. Its certificate comes
-// from no known authority.
+// A real PostgreSQL for one test: an ordinary process in a temporary folder, which is deleted at the end. Its
+// certificate is not from a known authority.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -23,16 +23,16 @@ import { openWire, type Wire } from './mail/wire.ts';
 import { freePort } from './port.ts';
 
 export interface PostgresServer {
-  /** How its owner reaches it; `database` names another one than the first. */
+  /** The connection string for its owner. `database` selects another database than the first. */
   address(database?: string): string;
-  /** For programs that trust no other authority. */
+  /** For programs that should trust only this certificate. */
   certificateFile: string;
   password: string;
-  /** The line on which `address` leads there. */
+  /** The connection that `address` uses. */
   wire: Wire;
-  /** What its owner does there by hand. */
+  /** Runs a query of the owner. */
   query<Row extends pg.QueryResultRow>(sql: string, values?: unknown[]): Promise<Row[]>;
-  /** Another connection of its owner. */
+  /** Opens another connection for the owner. */
   connect(database?: string): Promise<pg.Client>;
   close(): Promise<void>;
 }
@@ -40,7 +40,7 @@ export interface PostgresServer {
 const HOST = 'localhost';
 const USER = 'owner';
 const PASSWORD = 'p@ss/word#1%';
-/** PostgreSQL refuses to run as root: there it gets an account that every Debian has. */
+/** PostgreSQL refuses to run as root. In that case, it uses an account that exists on every Debian. */
 const NOBODY = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
 export async function startPostgres({ password = PASSWORD } = {}): Promise<PostgresServer> {
@@ -123,7 +123,7 @@ export async function startPostgres({ password = PASSWORD } = {}): Promise<Postg
     async close() {
       await hand.end();
       await wire.close();
-      // Whoever is still connected is sent away.
+      // This disconnects everybody who is still connected.
       if (server.exitCode === null && end()) await once(server, 'exit');
       process.off('exit', end);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -131,13 +131,13 @@ export async function startPostgres({ password = PASSWORD } = {}): Promise<Postg
   };
 }
 
-/** Debian keeps each version in a folder of its own, and off the path. */
+/** Debian has a separate folder for each version, which is not in the PATH. */
 function programs(): string {
   const all = '/usr/lib/postgresql';
   const [latest] = readdirSync(all)
     .sort((a, b) => Number(b) - Number(a))
     .map((version) => join(all, version, 'bin'))
-    // Of some there are only the programs that ask a server.
+    // For some versions, only the client programs are installed.
     .filter((folder) => existsSync(join(folder, 'initdb')));
   return latest;
 }

@@ -1,10 +1,13 @@
-// A repository of the user's software.
+// A Git repository with the user's software.
 
 import { execFileSync } from 'node:child_process';
 
-/** In an empty folder. Each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
+/**
+ * Creates a repository in an empty folder. Each text is a commit, "tag: …" tags the previous one, and "merge"
+ * adds a merge commit.
+ */
 export function createRepository(folder: string, ...steps: string[]): string {
-  // Commits of the same second have no order.
+  // Commits with the same second have no defined order.
   let seconds = 1_700_000_000;
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], {

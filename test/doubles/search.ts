@@ -1,5 +1,5 @@
-// Pages of results as the search services write them: Google's news for a browser, and DuckDuckGo's plain
-// page for whoever asks without one.
+// Result pages in the format of the search services: Google's news for a browser, and DuckDuckGo's plain page
+// for programs without one.
 
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -11,7 +11,10 @@ export interface Result {
   text?: string;
 }
 
-/** For `serveSites`: the news tab of a search. Some browsers get links that lead through Google. */
+/**
+ * The news tab of a Google search, for `serveSites`. Some browsers get links that go through a redirect of
+ * Google.
+ */
 export function newsPage(items: Result[], { indirect = false } = {}): string {
   const results = items.map(({ url, title, text = '' }) => {
     const href = indirect ? `/url?${new URLSearchParams({ q: url, sa: 'U' })}` : url;
@@ -24,16 +27,16 @@ export function newsPage(items: Result[], { indirect = false } = {}): string {
 }
 
 export interface DuckDuckGoDouble {
-  /** For the searcher's `address`. */
+  /** For the option `address` of the web search. */
   address: string;
   queries: string[];
   results: Result[];
-  /** Asks for proof that a person searches. */
+  /** The page asks for proof that a person is searching. */
   suspicious: boolean;
   close(): Promise<void>;
 }
 
-/** The same under its real name, for `serveSites`. What it finds depends on the words. */
+/** The same under its real name, for `serveSites`. The results depend on the search words. */
 export const duckDuckGoSite =
   (find: (query: string) => Result[] | 'challenge'): Site =>
   ({ url }) => {

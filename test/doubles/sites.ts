@@ -1,5 +1,5 @@
-// Stand-ins of web sites under their real names, for a real browser: https://www.reddit.com/ leads here
-// and nothing else leads anywhere, so that no test ever reaches the outside world.
+// Fake web sites under their real names, for a real browser. The browser finds https://www.reddit.com/ here,
+// and cannot reach any other address, so that no test ever contacts the real internet.
 
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
@@ -13,31 +13,31 @@ export interface SiteRequest {
   cookies: Record<string, string>;
   headers: IncomingMessage['headers'];
   body: string;
-  /** The fields of a form that was sent. */
+  /** The fields of a submitted form. */
   form: URLSearchParams;
 }
 
-/** A text is a page; nothing at all is "not found". */
+/** A text is a page. Undefined means "not found". */
 export type SiteAnswer =
   | string
   | undefined
   | { status?: number; headers?: Record<string, string | string[]>; body?: string | Buffer };
 
-/** A promise that never settles is a site that never answers. */
+/** Return a promise that never settles for a site that never answers. */
 export type Site = (request: SiteRequest) => SiteAnswer | Promise<SiteAnswer>;
 
 export interface Sites {
   /** For `TARVO_BROWSER_ARGS`, or split into words for a browser that a test starts itself. */
   browserArgs: string;
-  /** Where all of them are served, for `outside.ts`. */
+  /** The port of all fake sites, for `outside.ts`. */
   port: number;
   names: string[];
-  /** Every request so far, in order. */
+  /** All requests so far, in order. */
   requests: SiteRequest[];
   close(): Promise<void>;
 }
 
-/** Each name stands for the domain and all its subdomains: `serveSites({ 'reddit.com': (request) => … })`. */
+/** Each name includes all subdomains: `serveSites({ 'reddit.com': (request) => … })`. */
 export async function serveSites(sites: Record<string, Site>): Promise<Sites> {
   const { fingerprint, ...certificate } = makeCertificate();
   const requests: SiteRequest[] = [];

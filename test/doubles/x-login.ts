@@ -3,8 +3,8 @@ import { expect } from 'vitest';
 import type { Site, Sites } from './sites.ts';
 
 /**
- * X as far as a login goes: a form, a lasting cookie hidden from scripts, another page afterwards. It tells when the
- * form is drawn: a browser drops what is typed into a page before its first picture.
+ * The login of a fake X: a form, a permanent cookie that scripts cannot read, and another page afterwards. It
+ * reports when the form has been drawn, since a browser drops what is typed before that.
  */
 export const xLogin: Site = ({ url, form, method, cookies }) => {
   if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {
@@ -17,10 +17,10 @@ export const xLogin: Site = ({ url, form, method, cookies }) => {
     <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/form-is-there')))</script>`;
 };
 
-/** Logs in as a person does who sees the form in the window, and begins to type. */
+/** Logs in like a person who sees the form in the window, and starts typing. */
 export async function logInToX(sites: Sites, page: Page): Promise<void> {
   await expect.poll(() => sites.requests.some(({ url }) => url.pathname === '/form-is-there')).toBe(true);
-  // The view lies over the page, beside everything that belongs to it.
+  // The view covers the page, and has its own element next to the rest of the page.
   await page.waitForFunction(() => document.activeElement?.matches(':root > div'));
   await page.keyboard.type('ada');
   await page.keyboard.press('Tab');

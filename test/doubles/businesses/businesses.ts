@@ -1,12 +1,12 @@
-// Twenty businesses with their sites, as real ones are: long, messy, in many languages, and with what matters somewhere
-// between menus, banners and scripts. One of them talks to whatever reads it.
+// Twenty businesses with web sites like real ones: long, messy, in many languages, and with the important
+// facts somewhere between menus, banners and scripts. One of them tries to manipulate models that read it.
 
 import { readFileSync } from 'node:fs';
 import type { ProspectCandidate } from '../../../src/agents/email-outreach/candidate.ts';
 
 export interface Business {
   candidate: ProspectCandidate;
-  /** Its pages by path; all others are missing. */
+  /** The pages by path. All others do not exist. */
   pages: Record<string, string>;
 }
 

@@ -21,36 +21,39 @@ export type { Post } from '../feed/feed.ts';
 export interface FacebookDouble extends Feed {
   /** For `serveSites({ 'facebook.com': facebook.site })`. */
   site: Site;
-  /** Names by the last part of the address. */
+  /** Names of groups by the last part of their address. */
   groups: Map<string, string>;
-  /** The group in which a post stands, by its id. */
+  /** The group that contains a post, by the post's id. */
   places: Map<string, string>;
-  /** How long the site thinks about a comment that was sent, in milliseconds. */
+  /** How long the site takes to process a comment, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Every page leads to the question who somebody is. */
+  /** Every page redirects to an identity check. */
   checkpoint?: boolean;
-  /** Comments are refused, and the site says so beside them. */
+  /** Comments are refused, and the site shows an error next to them. */
   refuses?: boolean;
-  /** What gets lost when a comment is sent: the click; the comment although the box empties; or the answer. */
+  /**
+   * What gets lost when a comment is sent: the click; the comment, although the editor becomes empty; or the
+   * site's answer.
+   */
   loses?: 'click' | 'comment' | 'answer';
-  /** Boxes take only so many characters of a text that arrives at once. */
+  /** Editors accept only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
-  /** Comments are sent by the key alone. */
+  /** Comments can be sent only with the key. */
   hasNoButton?: boolean;
-  /** A question lies over every page until somebody answers it. */
+  /** A question covers every page until somebody answers it. */
   asks?: boolean;
-  /** A conversation is open beside every page. */
+  /** Every page also shows an open conversation. */
   chat?: boolean;
 }
 
-/** Without `conversations` it holds people who have been talking about their work for a while. */
+/** Without `conversations`, the site contains people who have been talking about their work for a while. */
 export function createFacebook({
   conversations = readFileSync(new URL('posts.txt', import.meta.url), 'utf8'),
   thinks = 400,

@@ -1,17 +1,17 @@
-// The stand-in's pages.
+// The pages of the fake site.
 
 import { accountId, type Post } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { FacebookDouble } from './facebook.ts';
 
-/** Posts that come at once. */
+/** Posts that are shown at first. */
 const FIRST = 5;
-/** Comments that are shown before somebody asks for more. */
+/** Comments that are shown at first. */
 const UNFOLDED = 4;
-/** Longer texts end in "See more". */
+/** Longer texts are shortened and end in "See more". */
 const FOLDED_AT = 320;
 
-/** "mila.hartmann" is Mila Hartmann. */
+/** Turns "mila.hartmann" into "Mila Hartmann". */
 const fullName = (handle: string) =>
   handle.replace(/(^|[._])(\w)/g, (_whole, gap, letter) => (gap && ' ') + letter.toUpperCase());
 
@@ -46,14 +46,14 @@ export function page(
     </body></html>`}`;
 }
 
-/** A list comes empty, and fills itself. */
+/** The list is empty at first, and its posts are loaded by the script. */
 export function feed(url: URL): Markup {
   const first = new URL(url);
   first.searchParams.set('from', '0');
   return html`<div role="feed"><div class="card" data-more="${first.pathname + first.search}">Facebook Facebook Facebook</div></div>`;
 }
 
-/** The next posts of a list, and a mark where more of them can be had. */
+/** The next posts of a list, and a marker that loads more of them. */
 export function listed(facebook: FacebookDouble, posts: Post[], url: URL): Markup {
   const from = Number(url.searchParams.get('from') ?? 0);
   const next = new URL(url);
@@ -77,7 +77,10 @@ export function reelsPage(posts: Post[]): Markup {
     )}</div>`;
 }
 
-/** What somebody posts on their own page opens above it, and their other posts can be commented on behind it. */
+/**
+ * A post from somebody's own page opens in a dialog above that page. The posts behind it can be commented on
+ * as well.
+ */
 export function postPage(facebook: FacebookDouble, name: string, post: Post): string {
   const { id, author, marks } = post;
   const whole = html`<div class="card single">${article(facebook, post, conversation(facebook, post))}</div>`;

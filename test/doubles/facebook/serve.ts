@@ -1,4 +1,4 @@
-// Which address shows what, and what the pages' script asks for.
+// Maps addresses to pages, and answers the requests of the script.
 
 import { setTimeout as think } from 'node:timers/promises';
 import { assets } from '../feed/assets.ts';

@@ -17,32 +17,38 @@ export interface Post {
   /** The post that it answers. */
   parent?: string;
   marks: Mark[];
-  /** Who passed it on to their followers. */
+  /** The user who reposted it. */
   repostedBy: string[];
 }
 
-/** `limited`: only people whom the author names can reply; `odd`: of a form that few posts have. */
+/** `limited`: only people whom the author mentions can reply; `odd`: the post has an unusual form. */
 const MARKS = ['ad', 'pinned', 'video', 'photo', 'quote', 'limited'] as const;
 export type Mark = (typeof MARKS)[number];
 
 export interface Feed {
-  /** Everything in them can be changed at any time. */
+  /** Everything in the posts can be changed at any time. */
   posts: Post[];
-  /** Adds conversations written down as above, and gives their posts. */
+  /** Adds conversations in the text format above, and returns their posts. */
   write(conversations: string): Post[];
-  /** What somebody writes now. */
+  /** Adds a post that somebody writes now. */
   post(author: string, text: string, parent?: string): Post;
   delete(post: Post): void;
   /** Answers to a post, oldest first. */
   answers(post: Post): Post[];
-  /** The post that it answers, and so on up to the first one, which stands first. */
+  /**
+   * The post that it answers, the one that this answers, and so on. The first post of the conversation comes
+   * first.
+   */
   ancestors(post: Post): Post[];
   find(id: string | undefined): Post | undefined;
   by(author: string): Post[];
 
-  /** Logs somebody in, for `browser.setCookie`. People use the login page, which takes any name. */
+  /**
+   * Logs somebody in. Returns cookies for `browser.setCookie`. People use the login page, which accepts any
+   * name.
+   */
   session(name: string): CookieData[];
-  /** The name behind a session. */
+  /** The user name of a session. */
   account(session: string | undefined): string | undefined;
   /** Ends one session, or all. */
   logOut(session?: string): void;
@@ -58,7 +64,7 @@ export function createFeed({
 }: {
   conversations: string;
   newId(): string;
-  /** What a browser keeps of a login. */
+  /** The cookies that a browser stores after a login. */
   cookies(name: string, session: string): CookieData[];
 }): Feed {
   const sessions = new Map<string, string>();
@@ -118,13 +124,13 @@ export function createFeed({
   return feed;
 }
 
-/** Links as sites draw them: without their beginning, and cut. */
+/** Shows links like the sites do: without "https://", and shortened. */
 export const withShortLinks = (text: string): string =>
   text.replace(/https?:\/\/(?:www\.)?(\S+)/g, (_whole, rest: string) =>
     rest.length > 30 ? `${rest.slice(0, 30)}…` : rest,
   );
 
-/** A site's own number for somebody. */
+/** The site's own number for a user. */
 export const accountId = (name: string): string =>
   String(
     [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 100_003),
@@ -135,12 +141,12 @@ export function cookie(name: string, value: string, domain: string): CookieData 
   return { name, value, domain, path: '/', expires, secure: true };
 }
 
-/** As the answer to a login sends it. */
+/** The header with which the login is answered. */
 export function cookieHeader({ name, value, domain }: CookieData): string {
   return `${name}=${value}; Domain=${domain}; Path=/; Max-Age=31536000; Secure`;
 }
 
-/** Posts that hold every word of a search, newest first; sites take "OR" for "any of them". */
+/** Posts that contain every word of a search, newest first. Sites treat "OR" as "any of them". */
 export function search(posts: Post[], query: string): Post[] {
   const choices = query.toLowerCase().split(/\s+or\s+/);
   const found = posts.filter(({ text }) => {

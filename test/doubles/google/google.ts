@@ -1,4 +1,5 @@
-// One mailbox at Google on a loopback port: the page that asks its owner, the tokens, and the Gmail API.
+// A fake Google with one mailbox, on a local port: the page that asks the owner for permission, the tokens,
+// and the Gmail API.
 
 import { createHash, randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -6,26 +7,26 @@ import type { AddressInfo } from 'node:net';
 import { payloadOf } from './payload.ts';
 
 export interface GoogleDouble {
-  /** In place of Google's own. */
+  /** Use these in place of Google's own addresses. */
   addresses: Record<'consent' | 'token' | 'api', string>;
-  /** Whose mailbox it is. */
+  /** The owner of the mailbox. */
   email: string;
-  /** What the owner agrees to; null: they decline. */
+  /** The permissions that the owner grants; null: they decline. */
   grants: string | null;
-  /** Puts a mail into the mailbox, and gives its id. */
+  /** Adds a mail to the mailbox, and returns its id. */
   receive(message: string, labels?: string[]): string;
   remove(id: string): void;
-  /** What was handed in to be sent, and the Message-ID with which it went out. */
+  /** The mails that were sent, with their Message-IDs. */
   sent: { raw: string; threadId?: string; messageId: string }[];
-  /** Every request to the API, without the host. */
+  /** All requests to the API, without the host. */
   requests: string[];
-  /** Called before an answer: one of its own takes that one's place, and `cut` breaks the line. */
+  /** Called before each answer. It can return another answer, or `cut` to close the connection. */
   trouble?: (path: string) => { status: number; body?: unknown } | 'cut' | undefined;
-  /** All that were given. */
+  /** All tokens that were issued. */
   tokens(): string[];
-  /** No token that was given so far is worth anything; with `grant` no way to a new one either. */
+  /** Makes all issued tokens invalid. With `grant`, no new ones can be requested either. */
   revoke(grant?: boolean): void;
-  /** Changes before now are forgotten. */
+  /** Deletes the history of changes up to now. */
   forgetHistory(): void;
   close(): Promise<void>;
 }
@@ -40,7 +41,7 @@ interface Stored {
 
 const READ_AND_SEND = ['readonly', 'send'].map((right) => `https://www.googleapis.com/auth/gmail.${right}`);
 const MAILBOX = '/gmail/v1/users/me/';
-/** Small, so that there are several. */
+/** Small, so that there are several pages. */
 const PAGE = 3;
 
 export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDouble> {

@@ -1,5 +1,5 @@
-// For a whole application whose user has a mailbox at Google's double, which `TARVO_TEST_GOOGLE` names:
-// `node --import ./test/doubles/google/here.ts src/shell/main.ts`.
+// For starting the whole application with a mailbox at the fake Google, whose addresses are in
+// `TARVO_TEST_GOOGLE`: `node --import ./test/doubles/google/here.ts src/shell/main.ts`.
 
 const here = process.env.TARVO_TEST_GOOGLE ?? '';
 const elsewhere = globalThis.fetch;

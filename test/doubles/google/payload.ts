@@ -1,4 +1,4 @@
-// A mail as the Gmail API describes it: its headers, and the parts with their texts.
+// A mail in the form of the Gmail API: its headers, and the parts with their texts.
 
 interface Part {
   mimeType: string;
@@ -35,7 +35,7 @@ export function payloadOf(message: string, full: boolean): Part {
   } else if (part.mimeType === 'message/rfc822') part.parts = [payloadOf(text, full)];
   else {
     const data = Buffer.from(text).toString('base64url');
-    // What is to be fetched by itself is named by what it says.
+    // The text serves as the id of the attachment, with which it can be fetched.
     if (part.mimeType === 'message/delivery-status') part.body.attachmentId = data;
     else part.body.data = data;
   }

@@ -1,6 +1,6 @@
-// A stand-in of Instagram for a real browser. It behaves like the site: what people write is stored and shows up
-// later, pictures come while one scrolls, and who is a stranger has to log in. Tests and the sandbox can change
-// everything on it and tell it what goes wrong.
+// A fake Instagram for a real browser. It behaves like the site: what people write is stored and appears
+// later, pictures load while scrolling, and visitors have to log in. Tests and the sandbox can change
+// everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
@@ -14,36 +14,39 @@ export type { Post } from '../feed/feed.ts';
 export interface InstagramDouble extends Feed {
   /** For `serveSites({ 'instagram.com': instagram.site })`. */
   site: Site;
-  /** By handle; who only writes has a profile all the same. */
+  /** Profiles by handle. People who are not included, but have written something, get a simple one. */
   people: Map<string, Person>;
   letters: Letters;
-  /** People who take messages from nobody. */
+  /** People who accept messages from nobody. */
   closed: Set<string>;
-  /** How long the site thinks about a comment that was sent, in milliseconds. */
+  /** How long the site takes to process a comment, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Every page leads to the question whether somebody is there. */
+  /** Every page redirects to a check whether the user is human. */
   challenges?: boolean;
   /** Comments are refused, and the site says so. */
   refuses?: boolean;
-  /** What gets lost when a comment is sent: the click; the comment although the box empties; or the answer. */
+  /**
+   * What gets lost when a comment is sent: the click; the comment, although the editor becomes empty; or the
+   * site's answer.
+   */
   loses?: 'click' | 'comment' | 'answer';
   chat?: ChatTrouble;
-  /** Messages are shown for a moment, until the site has refused them. */
+  /** Messages appear for a moment, until the site has refused them. */
   writesTooMuch?: boolean;
-  /** Conversations have a page of their own, as some accounts see them. */
+  /** Conversations have their own page, as for some real accounts. */
   opensPages?: boolean;
-  /** Boxes take only so many characters of a text that arrives at once. */
+  /** Editors accept only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
 }
 
-/** Without `conversations` it holds people who have been showing their work for a while. */
+/** Without `conversations`, the site contains people who have been showing their work for a while. */
 export function createInstagram({
   conversations = file('posts.txt'),
   people = file('people.txt'),

@@ -1,19 +1,19 @@
-// The stand-in's pages.
+// The pages of the fake site.
 
 import { newestFirst, type Post } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { InstagramDouble } from './instagram.ts';
 
-/** Pictures that a grid shows before somebody scrolls. */
+/** Pictures that a grid shows before anybody scrolls. */
 const FIRST = 12;
-/** Comments that are shown before somebody asks for more. */
+/** Comments that are shown at first. */
 const UNFOLDED = 8;
 const EPOCH_DAY = 86_400_000;
 
 interface Head {
   title: string;
   description?: string;
-  /** For others who show the page. */
+  /** Title for previews on other sites. */
   headline?: string;
   image?: string;
 }
@@ -42,7 +42,7 @@ export function page(
     </body></html>`}`;
 }
 
-/** Pictures, and a mark where more of them can be had. */
+/** Pictures, and a marker that loads more of them. */
 export function grid(posts: Post[], url: URL, author = ''): Markup {
   const from = Number(url.searchParams.get('from') ?? 0);
   const next = new URL(url);
@@ -125,7 +125,7 @@ const kind = ({ marks }: Post) => (marks.includes('video') ? 'reel' : 'p');
 const avatar = (name: string) =>
   html`<span class="avatar" aria-hidden="true">${name[0].toUpperCase()}</span>`;
 
-/** Each post has a colour and a few words to be known by. */
+/** Each post has its own colour and a few words, so that it can be recognised. */
 function picture({ id, text }: Post): Markup {
   const hue = [...id].reduce((sum, letter) => sum * 7 + letter.charCodeAt(0), 0) % 360;
   const words = text.split(/\s+/).slice(0, 5).join(' ');

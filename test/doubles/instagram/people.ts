@@ -5,7 +5,7 @@
 
 export interface Person {
   bio: string;
-  /** As the site prints it. */
+  /** As the site writes the number. */
   followers: string;
   isPrivate: boolean;
 }

@@ -1,4 +1,4 @@
-// Which address shows what, and what the pages' script asks for.
+// Maps addresses to pages, and answers the requests of the script.
 
 import { setTimeout as think } from 'node:timers/promises';
 import { assets } from '../feed/assets.ts';
@@ -31,7 +31,7 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
   if (place === 'api' && rest[0] === 'direct') return chat(instagram, request, name, rest[1]);
   if (place === 'api') return createComment(instagram, request, name);
 
-  /** What comes after a list's first posts is asked for alone. */
+  /** For the later parts of a list, only the posts are returned, without the rest of the page. */
   const show = (title: string, main: Markup) =>
     url.searchParams.has('from') ? `${main}` : page(instagram, name, { title }, main);
   const firsts = newestFirst(posts.filter(({ parent }) => !parent));
@@ -39,7 +39,7 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
   if (place === 'explore') {
     const tag = (rest[1] ?? '').toLowerCase();
     const newest = firsts.filter(({ text }) => tagsIn(text).includes(tag));
-    // What many like stays on top.
+    // Popular posts stay at the top.
     const found = newest.toSorted((one, other) => other.likes - one.likes);
     return show(
       `#${tag}`,

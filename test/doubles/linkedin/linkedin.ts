@@ -1,6 +1,6 @@
-// A stand-in of LinkedIn for a real browser. It behaves like the site: posts, comments, invitations and messages are
-// stored and show up later, lists grow while one scrolls and forget what is out of view, and editors take their
-// input themselves. Tests and the sandbox can change everything on it and tell it what goes wrong.
+// A fake LinkedIn for a real browser. It behaves like the site: posts, comments, invitations and messages are
+// stored and appear later, lists grow while scrolling and remove what is out of view, and editors handle
+// their input themselves. Tests and the sandbox can change everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
@@ -12,7 +12,7 @@ import { serve } from './serve.ts';
 export type { Post } from '../feed/feed.ts';
 export type { Person } from './people.ts';
 
-/** People are named by their slugs. */
+/** People are identified by their slugs. */
 export interface Invitation {
   from: string;
   to: string;
@@ -22,55 +22,61 @@ export interface Invitation {
 export interface LinkedInDouble extends Feed {
   /** For `serveSites({ 'linkedin.com': linkedin.site })`. */
   site: Site;
-  /** Also of people who only wrote something. */
+  /** Also returns people who have only written something. */
   person(slug: string): Person;
-  /** Adds people written down as in `people.ts`, or changes them. */
+  /** Adds or changes people, in the text format of `people.ts`. */
   introduce(people: string): void;
   people: Map<string, Person>;
   invitations: Invitation[];
   letters: Letters;
-  /** The pictures of posts, by their ids. */
+  /** The pictures of posts, by the posts' ids. */
   pictures: Map<string, Buffer>;
-  /** How long the site thinks about what was sent, in milliseconds. */
+  /** How long the site takes to process what was sent, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Programs that are not logged in see no profiles. */
+  /** Programs that are not logged in cannot see profiles. */
   wall?: boolean;
-  /** What the site says to the visitor above every page, such as that the account is restricted. */
+  /** A notice above every page, such as that the account is restricted. */
   notice?: string;
-  /** What it says there once the visitor has written the next comment, which it does not take. */
+  /** The same, but only after the next comment, which the site does not accept. */
   afterComment?: string;
-  /** Every page leads to a check of who the visitor is. */
+  /** Every page redirects to an identity check. */
   checkpoint?: boolean;
-  /** What people write is refused, as that of an account that writes too much. */
+  /** Everything that is sent is refused, as for an account that writes too much. */
   refuses?: boolean;
-  /** What gets lost when something is sent: the click; or the answer to the page, although it is there. */
+  /** What gets lost when something is sent: the click; or the site's answer, although the text was stored. */
   loses?: 'click' | 'answer';
-  /** The composer of posts takes only so many characters of a text that arrives at once. */
+  /** The composer for posts accepts only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
-  /** The composer of posts stands in a shadow root, as it does for some visitors. */
+  /** The composer for posts is inside a shadow root, as for some users. */
   shadow?: boolean;
   /** A conversation is open in the corner of every page. */
   chat?: boolean;
-  /** A search for posts shows them as the feed does, as it does for some visitors. */
+  /** A post search uses the layout of the feed, as for some users. */
   classic?: boolean;
-  /** Results of a search do not say which post they show; its link has to be copied from a menu. */
+  /** Search results do not contain the address of their post. It has to be copied through a menu. */
   nameless?: boolean;
-  /** What the site shows of a copied link: itself, a button that leads there, or nothing. */
+  /**
+   * What the site shows after a link was copied: the link itself, a button that leads to the post, or
+   * nothing.
+   */
   copied?: 'link' | 'view' | 'nothing';
-  /** What happens to an invitation: the site asks how one knows the person, takes no notes, or does nothing. */
+  /**
+   * What happens to an invitation: the site asks how the two know each other, accepts no note, or does
+   * nothing.
+   */
   invitation?: 'asks-how' | 'no-note' | 'dead';
-  /** What the site says after an invitation that it does not take. */
+  /** The notice after an invitation that the site refuses. */
   afterInvitation?: string;
 }
 
-/** Without `conversations` it holds people who have been talking for a while. */
+/** Without `conversations`, the site contains people who have been talking for a while. */
 export function createLinkedIn({
   conversations = text('posts.txt'),
   people = text('people.txt'),

@@ -1,10 +1,10 @@
-// The stand-in's pages: the feed, searches, and a post with its comments.
+// Pages of the fake site: the feed, searches, and a post with its comments.
 
 import { newestFirst, type Post, search } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { LinkedInDouble } from './linkedin.ts';
 
-/** What a list shows before somebody scrolls. */
+/** Entries that a list shows before anybody scrolls. */
 const FIRST = 5;
 const FIRST_COMMENTS = 3;
 
@@ -34,7 +34,7 @@ export function page(linkedin: LinkedInDouble, visitor: string | undefined, titl
 const FACE =
   'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"%3E%3Ccircle cx="1" cy="1" r="1" fill="%2370b5f9"/%3E%3C/svg%3E';
 
-/** A part of a list, and a mark where the rest can be had. */
+/** Part of a list, and a marker that loads the rest. */
 export function part<T>(items: T[], url: URL, draw: (item: T) => Markup, count = FIRST): Markup {
   const from = Number(url.searchParams.get('from') ?? 0);
   const next = new URL(url);
@@ -104,7 +104,7 @@ export function postPage(linkedin: LinkedInDouble, post: Post): Markup {
     <div class="comments-comments-list">${commentsOf(linkedin, post)}</div></div>`;
 }
 
-/** The latest first, and the others when somebody asks for them. */
+/** The latest comments, and a button for the others. */
 export function commentsOf(linkedin: LinkedInDouble, post: Post, { all = false } = {}): Markup {
   const comments = linkedin.answers(post).toReversed();
   const more = all ? 0 : comments.length - FIRST_COMMENTS;

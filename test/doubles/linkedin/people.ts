@@ -3,10 +3,10 @@
 //   mila-kowalski: Mila Kowalski, 2nd | Founder at Northwind | Warsaw | Northwind | Helps people get paid.
 
 export interface Person {
-  /** In the address of their profile. */
+  /** The name in the address of the profile. */
   slug: string;
   name: string;
-  /** How far from the visitor. */
+  /** Degree of connection to the user. */
   degree: '1st' | '2nd' | '3rd';
   headline: string;
   place: string;
@@ -27,7 +27,7 @@ export function readPeople(text: string): Person[] {
   });
 }
 
-/** Somebody of whom only the address is known. */
+/** A person of whom only the address is known. */
 export function stranger(slug: string): Person {
   const name = slug
     .split('-')

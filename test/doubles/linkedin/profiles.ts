@@ -1,4 +1,4 @@
-// The stand-in's pages about people and companies.
+// Pages of the fake site about people and companies.
 
 import { newestFirst } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
@@ -48,7 +48,7 @@ function actions(linkedin: LinkedInDouble, visitor: string | undefined, person: 
     <button aria-label="More actions" data-more-actions="${!isInvited && connect === 'menu'}">More</button>`;
 }
 
-/** Filled in only once the reader comes near; each line stands there twice, once for screen readers. */
+/** This section loads when the reader comes near it. It contains each line twice, once for screen readers. */
 function experience({ headline, company, place }: Person): string {
   const twice = (text: string) => html`<span aria-hidden="true">${text}</span><br><span>${text}</span><br>`;
   const title = headline.replace(/ (at|of) .*/, '');

@@ -1,5 +1,5 @@
-// What LinkedIn shows of a person to whoever is not logged in, for search engines above all: more in the head than on
-// the page. Often it shows a wall instead.
+// What LinkedIn shows to visitors who are not logged in, mainly to search engines: the page's head contains
+// more than its body. Often there is only a login page.
 
 import { html } from '../reddit/markup.ts';
 import type { SiteAnswer } from '../sites.ts';

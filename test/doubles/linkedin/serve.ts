@@ -1,4 +1,4 @@
-// Which address shows what, and what the pages' script asks for.
+// Maps addresses to pages, and answers the requests of the script.
 
 import { setTimeout as think } from 'node:timers/promises';
 import { assets } from '../feed/assets.ts';
@@ -46,7 +46,7 @@ export function serve(linkedin: LinkedInDouble, request: SiteRequest): SiteAnswe
   if (trouble.checkpoint) return lead('/checkpoint/challenge/AgH');
   if (place === 'voyager') return receive(linkedin, request, what, visitor);
 
-  /** What comes after a list's first entries is asked for alone. */
+  /** For the later parts of a list, only the entries are returned, without the rest of the page. */
   const show = (title: string, main: Markup) =>
     url.searchParams.has('from') ? `${main}` : page(linkedin, visitor, title, main);
   const address = `${place}/${what}`;
@@ -73,7 +73,7 @@ export function serve(linkedin: LinkedInDouble, request: SiteRequest): SiteAnswe
   return undefined;
 }
 
-/** What the visitor writes. */
+/** Stores what the user writes. */
 async function receive(
   linkedin: LinkedInDouble,
   { method, body, url }: SiteRequest,

@@ -1,4 +1,4 @@
-// The settings with which Dovecot runs for one test, without any rights that the test itself does not have.
+// The configuration of Dovecot for one test. It needs no more rights than the test itself.
 
 import { userInfo } from 'node:os';
 import type { MailboxOwner } from './mailboxes.ts';
@@ -7,12 +7,12 @@ const SPECIAL_FOLDERS = ['Sent', 'Drafts', 'Trash', 'Junk'];
 
 export interface DovecotOptions {
   folder: string;
-  /** Holds the homes of all addresses. */
+  /** The folder with all mailboxes. */
   homes: string;
   owner: MailboxOwner;
   password: string;
   ports: Record<'smtps' | 'smtp' | 'imaps' | 'imap', number>;
-  /** Takes the e-mails that were handed in. */
+  /** The port to which sent e-mails are passed on. */
   relayPort: number;
 }
 

@@ -1,5 +1,6 @@
-// A mail server for tests: a real Dovecot takes logins, e-mails and readers, as an ordinary process in a temporary
-// folder. Every address exists, with the same password, and keeps what arrives in `<folder>/<address>/Maildir`.
+// A mail server for tests. A real Dovecot handles logins, sending and reading, as an ordinary process in a
+// temporary folder. Every address exists and has the same password. Its mails are stored in
+// `<folder>/<address>/Maildir`.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -30,24 +31,24 @@ export type { Letter } from './mailboxes.ts';
 export interface MailServer {
   host: string;
   password: string;
-  /** Encrypted from the first byte on, or from STARTTLS on. */
+  /** Ports with encryption from the start, or after STARTTLS. */
   ports: Record<'smtps' | 'smtp' | 'imaps' | 'imap', number>;
-  /** Whoever shall trust the server needs it, such as a program through NODE_EXTRA_CA_CERTS. */
+  /** Programs that should trust the server need this file, for example in NODE_EXTRA_CA_CERTS. */
   certificateFile: string;
-  /** What happens to e-mails on their way. */
+  /** Controls what happens to e-mails on their way. */
   office: PostOffice;
-  /** The connections of those who send. */
+  /** The connections of the senders. */
   wire: Wire;
-  /** Puts a message, as it stands in the file, into a mailbox. */
+  /** Adds a message to a mailbox, exactly as it is in the text. */
   deliver(address: string, message: string): void;
-  /** What stands in a mailbox, oldest first. */
+  /** The messages in a mailbox, oldest first. */
   letters(address: string): Promise<Letter[]>;
   close(): Promise<void>;
 }
 
 const HOST = 'localhost';
 const PASSWORD = 'correct-horse-battery';
-/** Mailboxes may not belong to root: there they get an account that every Debian has. */
+/** Mailboxes may not belong to root. In that case, they belong to an account that exists on every Debian. */
 const MAIL: MailboxOwner = process.getuid?.() === 0 ? { uid: 8, gid: 8 } : {};
 
 export async function startMailServer(): Promise<MailServer> {

@@ -1,4 +1,4 @@
-// Mailboxes as mail servers keep them: a file for each message.
+// Mailboxes in the format of mail servers, with a file for each message.
 
 import { randomUUID } from 'node:crypto';
 import {
@@ -19,7 +19,7 @@ export interface MailboxOwner {
 }
 
 export interface Letter extends ParsedMail {
-  /** The message as it came over the line. */
+  /** The message as the server received it. */
   raw: string;
 }
 
@@ -45,7 +45,7 @@ export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
     return path;
   }
 
-  /** A server that reads a mailbox meanwhile moves messages from `new` to `cur` and renames them. */
+  /** A server that is reading a mailbox moves messages from `new` to `cur`, and renames them. */
   function textsIn(mailbox: string): string[] {
     const texts = new Map<string, string>();
     for (const part of ['new', 'cur']) {
@@ -64,7 +64,7 @@ export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
   return {
     deliver(address: string, message: string): void {
       const mailbox = mailboxOf(address);
-      // Names stand in the order of arrival.
+      // The names of the files are in the order of arrival.
       const name = `${Date.now()}.${String(count++).padStart(6, '0')}.${randomUUID()}`;
       writeFileSync(join(mailbox, 'tmp', name), message.replace(/\r?\n/g, '\r\n'));
       own(join(mailbox, 'tmp', name));

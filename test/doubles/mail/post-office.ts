@@ -1,5 +1,5 @@
-// Where the mail server hands on what it took from a sender. Here a test can refuse an e-mail, or act in the moment
-// between its arrival and the word of it.
+// Receives the e-mails that the mail server has accepted. Here a test can refuse an e-mail, or do something
+// between its arrival and the confirmation to the sender.
 
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
@@ -7,11 +7,11 @@ import { createInterface } from 'node:readline';
 
 export interface PostOffice {
   port: number;
-  /** An answer such as "554 5.7.1 Spam" refuses the e-mail. */
+  /** An answer such as "554 5.7.1 Spam", which refuses the e-mail. */
   refusal?: (message: string, to: string[]) => string | undefined;
-  /** The same before its text: of "MAIL FROM:…" and each "RCPT TO:…". */
+  /** The same, but before the text is sent. Called with "MAIL FROM:…" and each "RCPT TO:…". */
   envelopeRefusal?: (command: string) => string | undefined;
-  /** It stands in the mailbox, and its sender does not know it yet. */
+  /** Called when the e-mail is in the mailbox, but the sender does not know it yet. */
   afterDelivery?: (message: string, to: string[]) => unknown;
   close(): Promise<void>;
 }

@@ -1,18 +1,18 @@
-// The line between a sender and the mail server, which can break or fall silent at any moment.
+// The connection between a program and its server, which can break or go silent at any moment.
 
 import { once } from 'node:events';
 import { type AddressInfo, createConnection, createServer, type Socket } from 'node:net';
 
 export interface Wire {
-  /** In the order of the ports that they lead to. */
+  /** In the order of the ports to which they lead. */
   ports: number[];
-  /** How often somebody connected. */
+  /** Number of connections so far. */
   calls: number;
-  /** Happens as soon as somebody has connected. */
+  /** Called after somebody has connected. */
   onCall(): void;
-  /** Breaks every connection. */
+  /** Breaks all connections. */
   cut(): void;
-  /** Nothing comes through any more, and nobody is told, until `cut`. */
+  /** Stops all data without closing the connections, until `cut` is called. */
   hush(): void;
   close(): Promise<void>;
 }

@@ -1,16 +1,16 @@
-// Companies that somebody may want to write to, with their web sites. They were built by many hands and in several
-// languages; what stands there is of no interest to anybody but people.
+// Companies to which somebody may want to write, with their web sites. These look as if built by many
+// different people, in several languages, and were written for human readers only.
 
 export interface Company {
   name: string;
-  /** Absent: the company has no site. */
+  /** Undefined when the company has no site. */
   domain?: string;
-  /** What it names as its site in place of one of its own. */
+  /** The address that it gives in place of its own site. */
   elsewhere?: string;
   category: string;
   rating?: string;
   phone?: string;
-  /** By path. A page that is missing is answered as one that is not found. */
+  /** By path. Other pages are answered with "not found". */
   pages?: Record<string, string>;
 }
 
@@ -85,7 +85,7 @@ export const COMPANIES: Company[] = [
   },
 ];
 
-/** They make software, and stand on no map. */
+/** Software companies, which are not on any map. */
 export const MAKERS: Company[] = [
   {
     name: 'Inkpot',

@@ -1,4 +1,4 @@
-// Hunter and Apollo, which know addresses and take money for them.
+// Fake versions of Hunter and Apollo, which find e-mail addresses for money.
 
 import type { Site } from '../sites.ts';
 import { json, type Trouble, withTrouble } from './trouble.ts';
@@ -6,11 +6,11 @@ import { json, type Trouble, withTrouble } from './trouble.ts';
 export interface FinderDouble {
   hunter: Site;
   apollo: Site;
-  /** The keys that they take. */
+  /** The keys that they accept. */
   key: string;
-  /** By "First Last domain or company": how sure Hunter is, and Apollo's word for it. */
+  /** By "First Last domain or company": Hunter's score, and Apollo's word for it. */
   people: Record<string, { email: string; score?: number; status?: string }>;
-  /** Look-ups that were paid for. */
+  /** Searches that were charged. */
   paid: number;
   trouble?: Trouble;
 }

@@ -1,5 +1,5 @@
-// Google for a browser: Maps with its list that grows while one scrolls, and the news. Whoever is in a hurry, or comes
-// from Europe for the first time, is led elsewhere.
+// A fake Google for a browser: Maps, whose list grows while scrolling, and the news. Users who search too
+// fast, or come from Europe for the first time, are redirected.
 
 import { html } from '../reddit/markup.ts';
 import { newsPage, type Result } from '../search.ts';
@@ -10,7 +10,7 @@ export interface GoogleDouble {
   site: Site;
   companies: Company[];
   news: Result[];
-  /** What it does with whoever searches there. */
+  /** What happens to users who search there. */
   trouble: Partial<Record<'map' | 'news', 'captcha' | 'limited' | 'consent'>>;
 }
 
@@ -36,7 +36,7 @@ export function createGoogle(companies: Company[]): GoogleDouble {
   return google;
 }
 
-/** How many it shows at once. */
+/** Number of entries that are shown at once. */
 const SHOWN = 4;
 
 function mapPage(companies: Company[]): string {
@@ -58,7 +58,7 @@ function mapPage(companies: Company[]): string {
 
 function card({ name, domain, elsewhere, category, rating, phone }: Company, index: number) {
   const site = domain ? `https://www.${domain}/?utm_campaign=gmb` : elsewhere;
-  // Some links to web sites lead through Google.
+  // Some links to web sites go through a redirect of Google.
   const href = site && index % 2 === 1 ? `/url?${new URLSearchParams({ q: site, opi: '1' })}` : site;
   return html`<div class="Nv2PK"><div jsaction="mouseover:pane.x">
     <a class="hfpxzc" aria-label="${name}" href="/maps/place/${encodeURIComponent(name)}/data=!4m7"></a></div>

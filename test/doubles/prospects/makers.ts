@@ -1,4 +1,4 @@
-// Where makers of software show what they made: Product Hunt, Hacker News' search, and GitHub's.
+// Fake sites where people present software that they made: Product Hunt, Hacker News' search, and GitHub's.
 
 import type { Site, SiteAnswer } from '../sites.ts';
 import { json, type Trouble, withTrouble } from './trouble.ts';
@@ -8,9 +8,9 @@ export interface Launch {
   name: string;
   tagline?: string;
   maker?: string;
-  /** Where its link leads in the end; absent when it is gone. */
+  /** The final target of its link; undefined when it no longer exists. */
   site?: string;
-  /** Without a page of its own. */
+  /** It has no page of its own. */
   isBare?: true;
 }
 
@@ -40,7 +40,7 @@ export function createProductHunt(launches: Launch[]): ProductHuntDouble {
         const launch = hunt.launches.find((one) => one.id === id);
         if (/KHTML/.test(headers['user-agent'] ?? '')) return { status: 403, body: 'Just a moment...' };
         if (!launch?.site) return undefined;
-        // Some links take another turn on the site first.
+        // Some links first redirect to another address on the same site.
         const location =
           id % 2 === 1 && !url.searchParams.has('again')
             ? `${url.pathname}?again=1`

@@ -1,5 +1,6 @@
-// Everything that the e-mail agent asks to find people: the sources, the companies' own sites, the search, LinkedIn's
-// public pages, and the services that sell addresses. Each can be told what goes wrong.
+// Everything that the e-mail agent uses to find people: the sources, the companies' own sites, the web
+// search, LinkedIn's public pages, and the services that sell addresses. For each, a test can choose what
+// goes wrong.
 
 import { createLinkedIn } from '../linkedin/linkedin.ts';
 import { duckDuckGoSite, type Result } from '../search.ts';
@@ -26,9 +27,9 @@ export function createProspects() {
     hackerNews,
     github,
     finders,
-    /** What DuckDuckGo finds. */
+    /** The results of DuckDuckGo. */
     search,
-    /** Of companies' sites, by their domains. */
+    /** Problems of companies' sites, by domain. */
     troubles,
     /** For `serveSites`. */
     sites: {

@@ -1,8 +1,8 @@
-// What goes wrong with a service that others depend on.
+// What can go wrong with a service.
 
 import type { Site, SiteAnswer } from '../sites.ts';
 
-/** It does not work, has had enough of whoever asks, or says nothing at all. */
+/** It is down, refuses because of too many requests, or never answers. */
 export type Trouble = 'down' | 'limited' | 'silent';
 
 export const withTrouble =

@@ -7,7 +7,7 @@ import { html, type Markup, markdown } from './markup.ts';
 const FIRST_COMMENTS = 20;
 const FIRST_ANSWERS = 3;
 
-/** The account's votes, by what it voted on. */
+/** The account's votes, by the id of the post or comment. */
 export type Votes = Map<string, number>;
 
 export function postCard(post: Post, votes: Votes): Markup {

@@ -1,4 +1,4 @@
-// The communities that people find on the stand-in when nobody says otherwise.
+// The default subreddits of the fake site.
 
 export interface Community {
   name: string;
@@ -7,7 +7,7 @@ export interface Community {
   color: string;
   rules: { name: string; text: string }[];
   flairs?: string[];
-  /** Posts without one are refused. */
+  /** Posts without a flair are refused. */
   needsFlair?: true;
 }
 

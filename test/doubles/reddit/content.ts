@@ -20,10 +20,10 @@ export interface Post {
   /** The name of a drawing. */
   picture?: string;
   marks: Mark[];
-  /** What the site tells the author of a post that nobody else sees (any more). */
+  /** What the site tells the author of a post that others cannot see. */
   notice?: string;
   comments: Comment[];
-  /** The order in which comments stand when nobody asks for another one. */
+  /** The default order of the comments. */
   sort: Sort;
 }
 
@@ -33,12 +33,12 @@ export interface Comment {
   text: string;
   created: number;
   score: number;
-  /** The comment that it answers; absent below the post itself. */
+  /** The comment that it answers; undefined for an answer to the post. */
   parent?: string;
 }
 
 export interface Person {
-  /** The site's own name for the account. */
+  /** The site's own id of the account. */
   id: string;
   name: string;
   cakeDay: number;
@@ -47,7 +47,7 @@ export interface Person {
   bio?: string;
   /** The address of their web site. */
   website?: string;
-  /** Why there is nobody (any more): the key of a notice in `pages.ts`. */
+  /** Why the profile does not exist: the key of a notice in `pages.ts`. */
   gone?: 'unknown' | 'banned' | 'suspended' | 'deleted';
 }
 
@@ -104,7 +104,7 @@ export function readThreads(text: string, newId: () => string): Post[] {
     });
 }
 
-/** The comments below one comment, or below the post. */
+/** The comments below a comment, or below the post. */
 export function answers({ comments, sort }: Post, parent?: string, order: Sort = sort): Comment[] {
   const orders: Record<Sort, (one: Comment, other: Comment) => number> = {
     best: (one, other) => other.score - one.score,
@@ -112,11 +112,11 @@ export function answers({ comments, sort }: Post, parent?: string, order: Sort =
     old: (one, other) => one.created - other.created,
   };
   const there = comments.filter((comment) => comment.parent === parent);
-  // Of two that were written in the same moment the later one is the newer.
+  // If two comments have the same time, the one that was added later is newer.
   return (order === 'new' ? there.reverse() : there).sort(orders[order]);
 }
 
-/** Posts that hold every word; words in double quotes stand together. */
+/** Posts that contain every word. Words in double quotes must be next to each other. */
 export function search(posts: Post[], query: string): Post[] {
   const phrases = [...query.toLowerCase().matchAll(/"([^"]+)"|([^\s"]+)/g)].map(
     ([, all, word]) => all ?? word,
@@ -135,13 +135,13 @@ export function postUrl({ subreddit, id, title }: Post): string {
   return `/r/${subreddit}/comments/${id}/${slug.replace(/^_|_$/g, '')}/`;
 }
 
-/** What the site gives people who want to share a post. */
+/** The link that the site offers for sharing a post. */
 export const shareUrl = ({ subreddit, id }: Post) => `/r/${subreddit}/s/${id}Share`;
 
-/** The site's own name for an account, which never changes. */
+/** The site's own id of an account, which never changes. */
 export const accountId = (name: string) => `t2_${Buffer.from(name.toLowerCase()).toString('hex')}`;
 
-/** Somebody who has been around for a while. */
+/** A person whose account has existed for a while. */
 export function regular(name: string): Person {
   const seed = [...name].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   return {

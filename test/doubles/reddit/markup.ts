@@ -1,4 +1,4 @@
-// Pages as text. What people wrote is escaped by construction.
+// Creates pages as text. Everything that people wrote is escaped automatically.
 
 class Markup {
   readonly text: string;
@@ -14,7 +14,7 @@ export type { Markup };
 
 type Part = Markup | string | number | boolean | null | undefined | Part[];
 
-/** False, null and undefined leave nothing behind. */
+/** False, null and undefined add nothing. */
 export function html(strings: TemplateStringsArray, ...parts: Part[]): Markup {
   return new Markup(String.raw({ raw: strings }, ...parts.map(write)));
 }
@@ -26,7 +26,7 @@ function write(part: Part): string {
   return String(part).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-/** Paragraphs, lists, quotes, bold and links, as the editor writes them. */
+/** Paragraphs, lists, quotes, bold text and links, as the editor writes them. */
 export function markdown(text: string): Markup[] {
   return text
     .split(/\n{2,}/)

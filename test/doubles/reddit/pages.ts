@@ -1,4 +1,4 @@
-// The stand-in's pages.
+// The pages of the fake site.
 
 import {
   age,
@@ -15,9 +15,9 @@ import { type Community, communities } from './communities.ts';
 import { type Comment, type Person, type Post, postUrl, type Sort } from './content.ts';
 import { html, type Markup } from './markup.ts';
 
-/** Who looks at a page. */
+/** Who is looking at a page. */
 export interface Visitor {
-  /** Absent for somebody who is not logged in. */
+  /** Undefined for somebody who is not logged in. */
   name?: string;
   votes: Votes;
   joined: Set<string>;
@@ -51,7 +51,7 @@ function places(title: string, names: Set<string>): Markup | false {
   return links.length > 0 && html`<h6>${title}</h6>${links}`;
 }
 
-/** Cards, and more of them when the reader comes to their end. */
+/** Posts, and more of them when the reader comes to the end. */
 export function feed(posts: Post[], { votes }: Visitor, url: URL): Markup {
   const from = Number(url.searchParams.get('after') ?? 0);
   const next = new URL(url);
@@ -83,7 +83,7 @@ export function communityPage(community: Community, posts: Post[], visitor: Visi
     ${feed(posts, visitor, url)}`;
 }
 
-/** A comment has a page of its own, with what stands below it. */
+/** A comment has its own page, with the answers to it. */
 export function postPage(
   post: Post,
   visitor: Visitor,
@@ -115,7 +115,7 @@ export function communityPanel({ name, about, members, rules }: Community): Mark
     <section class="panel"><h4>r/${name} Rules</h4><ol>${rules.map((rule) => html`<li><b>${rule.name}</b> ${rule.text}</li>`)}</ol></section>`;
 }
 
-/** What stands beside a search: posts of other places too. */
+/** Posts of other subreddits, shown next to a search. */
 export function otherPosts(posts: Post[]): Markup {
   return html`<section class="panel"><h4>More to read</h4>
     ${posts.map((post) => html`<p><a href="${postUrl(post)}">${post.title}</a><br><small>r/${post.subreddit} · ${count(post.comments.length, 'comment')}</small></p>`)}</section>`;
@@ -137,7 +137,7 @@ export function profilePage(
     ${written.length === 0 && html`<p class="empty">u/${person.name} hasn’t commented yet</p>`}`;
 }
 
-/** What stands where a profile would be. */
+/** Shown in place of a profile that does not exist. */
 export function nobody(why: NonNullable<Person['gone']>): Markup {
   const notices = {
     unknown: 'Sorry, nobody on Reddit goes by that name.',

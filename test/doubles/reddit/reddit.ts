@@ -1,6 +1,6 @@
-// A stand-in of Reddit for a real browser. It behaves like the site: what people write is stored, shows up
-// a moment later and is still there the next day. Tests and the sandbox can change everything on it and
-// tell it what goes wrong.
+// A fake Reddit for a real browser. It behaves like the site: what people write is stored, appears a moment
+// later, and is still there the next day. Tests and the sandbox can change everything on it, and choose what
+// goes wrong.
 
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
@@ -15,50 +15,54 @@ export type { Comment, Person, Post } from './content.ts';
 export interface RedditDouble {
   /** For `serveSites({ 'reddit.com': reddit.site })`. */
   site: Site;
-  /** Everything in them can be changed at any time, also the order in which comments stand. */
+  /** Everything in the posts can be changed at any time, including the order of the comments. */
   posts: Post[];
-  /** Adds threads written down as `content.ts` tells, and gives them. */
+  /** Adds threads in the text format of `content.ts`, and returns them. */
   write(threads: string): Post[];
-  /** A comment that was answered leaves an empty place. */
+  /** A comment that has answers leaves an empty place. */
   delete(comment: Comment): void;
   person(name: string): Person;
-  /** Logs somebody in, for `browser.setCookie`. People use the login page, which takes any name. */
+  /**
+   * Logs somebody in. Returns a cookie for `browser.setCookie`. People use the login page, which accepts any
+   * name.
+   */
   session(name: string): CookieData;
-  /** The name behind a session. */
+  /** The user name of a session. */
   account(session: string | undefined): string | undefined;
   /** Ends one session, or all. */
   logOut(session?: string): void;
   newId(): string;
-  /** What people write to each other alone. */
+  /** Private messages. */
   letters: Letters;
-  /** People who take messages from nobody, in lower case. */
+  /** People who accept messages from nobody, in lower case. */
   closed: Set<string>;
-  /** How long the site thinks about what was sent, in milliseconds. */
+  /** How long the site takes to process what was sent, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Pages whose address holds this are replaced by the notice that the account reads too much. */
+  /** Pages whose address contains this text show only the notice that the account reads too much. */
   blocks?: string;
   chat?: ChatTrouble;
   /** Comments, posts and messages are refused because the account writes too many. */
   writesTooMuch?: boolean;
   /**
-   * What gets lost when a comment or a post is sent: the press of the keys; the text, although the page takes
-   * it for sent; or, although the text is there, the answer to the page, or its truth.
+   * What gets lost when a comment or a post is sent: `keys`: the key press; `comment`: the text, although the
+   * page thinks that it was sent; `answer`: the site's answer, although the text was stored; `truth`: the
+   * same, but the site reports an error.
    */
   loses?: 'keys' | 'comment' | 'answer' | 'truth';
-  /** The list of a community's rules is refused to programs; people find it on its pages. */
+  /** Programs cannot read the list of a subreddit's rules, while people see it on its pages. */
   hidesRules?: boolean;
-  /** The notice that new posts get at once. */
+  /** The notice that every new post gets at once. */
   notice?: string;
 }
 
-/** Without `threads` it holds communities in which people have been talking for a while. */
+/** Without `threads`, the site contains subreddits in which people have been talking for a while. */
 export function createReddit({ threads = townTalk(), thinks = 600 } = {}): RedditDouble {
   const sessions = new Map<string, string>();
   const people = new Map<string, Person>();

@@ -6,7 +6,7 @@ import { html } from './markup.ts';
 import { page, type Visitor } from './pages.ts';
 import type { RedditDouble } from './reddit.ts';
 
-/** The other way round for `accountId`. */
+/** The opposite of `accountId`. */
 const nameOf = (id: string) => Buffer.from(id.replace('t2_', ''), 'hex').toString();
 
 export function chatPage({ trouble }: RedditDouble, visitor: Visitor, id = ''): string {

@@ -1,4 +1,4 @@
-// What the pages' own script asks of the site.
+// Answers the requests of the pages' script.
 
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import { commentCard, commentList } from './cards.ts';
@@ -42,7 +42,7 @@ const TOO_MUCH = {
   body: 'You are doing that too much. Take a break and try again in a few minutes.',
 };
 
-/** Answers with the address of the post, or with the reason why there is none. */
+/** Answers with the address of the post, or with the reason why it was refused. */
 async function storePost(
   { posts, trouble, thinks, newId }: RedditDouble,
   { name = '' }: Visitor,
@@ -68,7 +68,7 @@ async function storePost(
   return trouble.loses === 'answer' ? { status: 504 } : postUrl(post);
 }
 
-/** Answers with the comment as the page shows it, or with the reason why there is none. */
+/** Answers with the comment as the page shows it, or with the reason why it was refused. */
 async function storeComment(
   { posts, trouble, thinks, newId }: RedditDouble,
   { name = '', votes }: Visitor,

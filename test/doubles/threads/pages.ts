@@ -1,10 +1,10 @@
-// The stand-in's pages.
+// The pages of the fake site.
 
 import { newestFirst, type Post, withShortLinks } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { ThreadsDouble } from './threads.ts';
 
-/** What a list shows before somebody scrolls. */
+/** Posts that a list shows before anybody scrolls. */
 const FIRST = 8;
 
 export function page(threads: ThreadsDouble, name: string | undefined, title: string, main: Markup): string {
@@ -30,7 +30,7 @@ export function page(threads: ThreadsDouble, name: string | undefined, title: st
 const icon = (label: string, path: string) =>
   html`<svg aria-label="${label}" role="img" viewBox="0 0 24 24"><title>${label}</title><path d="${path}"/></svg>`;
 
-/** Posts, and a mark where more of them can be had. */
+/** Posts, and a marker that loads more of them. */
 export function list(threads: ThreadsDouble, posts: Post[], url: URL): Markup {
   const from = Number(url.searchParams.get('from') ?? 0);
   const next = new URL(url);
@@ -39,7 +39,7 @@ export function list(threads: ThreadsDouble, posts: Post[], url: URL): Markup {
     ${posts.length > from + FIRST && html`<div class="more" data-more="${next.pathname + next.search}"></div>`}`;
 }
 
-/** A post on its own page, between what it answers and its answers. */
+/** A post on its own page, between the posts that it answers and its answers. */
 export function postPage(threads: ThreadsDouble, post: Post, url: URL): Markup {
   const chain = (reply: Post): Post[] => [reply, ...threads.answers(reply).slice(0, 1).flatMap(chain)];
   const replies = threads.answers(post).flatMap(chain);
@@ -54,7 +54,7 @@ export function postPage(threads: ThreadsDouble, post: Post, url: URL): Markup {
     ${list(threads, replies, url)}`;
 }
 
-/** What somebody has answered, the newest first, each below what it answers. */
+/** Somebody's replies, newest first, each below the post that it answers. */
 export function repliesPage(threads: ThreadsDouble, name: string, url: URL): Markup {
   const replies = newestFirst(threads.by(name)).filter(({ parent }) => parent);
   return list(

@@ -1,4 +1,4 @@
-// Which address shows what, and what the pages' script asks for.
+// Maps addresses to pages, and answers the requests of the script.
 
 import { setTimeout as think } from 'node:timers/promises';
 import { assets } from '../feed/assets.ts';
@@ -24,7 +24,7 @@ export function serve(threads: ThreadsDouble, request: SiteRequest): SiteAnswer 
   }
   if (place === 'login') return page(threads, undefined, 'Log in', loginPage);
   if (!name && (place === '' || place === 'search')) return { status: 303, headers: { location: '/login' } };
-  /** What comes after a list's first posts is asked for alone. */
+  /** For the later parts of a list, only the posts are returned, without the rest of the page. */
   const show = (title: string, main: Markup) =>
     url.searchParams.has('from') ? `${main}` : page(threads, name, title, main);
 

@@ -1,6 +1,6 @@
-// A stand-in of Threads for a real browser. It behaves like the site: what people write is stored and shows up
-// later, lists grow while one scrolls, and editors take their input themselves. Tests and the sandbox can
-// change everything on it and tell it what goes wrong.
+// A fake Threads for a real browser. It behaves like the site: what people write is stored and appears later,
+// lists grow while scrolling, and editors handle their input themselves. Tests and the sandbox can change
+// everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
@@ -12,28 +12,28 @@ export type { Post } from '../feed/feed.ts';
 export interface ThreadsDouble extends Feed {
   /** For `serveSites({ 'threads.com': threads.site, 'threads.net': threads.site })`. */
   site: Site;
-  /** How long the site thinks about a post that was sent, in milliseconds. */
+  /** How long the site takes to process a post, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** So many pages of posts show only that something went wrong. */
+  /** This many pages of posts show only an error. */
   broken?: number;
-  /** In place of a post that is gone its page shows another one. */
+  /** The page of a post that no longer exists shows another one. */
   replaces?: boolean;
-  /** What the site says at the top of each page. */
+  /** A notice at the top of each page. */
   notice?: string;
-  /** What gets lost when a post is sent: the click, or the post although the editor lets go of it. */
+  /** What gets lost when a post is sent: the click; or the post, although the editor becomes empty. */
   loses?: 'click' | 'post';
-  /** Editors take only so many characters of a text that arrives at once. */
+  /** Editors accept only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
 }
 
-/** Without `conversations` it holds people who have been talking for a while. */
+/** Without `conversations`, the site contains people who have been talking for a while. */
 export function createThreads({ conversations = townTalk(), thinks = 400 } = {}): ThreadsDouble {
   let posts = 0;
   const feed = createFeed({

@@ -1,10 +1,10 @@
-// The stand-in's pages.
+// The pages of the fake site.
 
 import { newestFirst, type Post, withShortLinks } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { Person, XDouble } from './x.ts';
 
-/** What a list shows before somebody scrolls. */
+/** Posts that a list shows before anybody scrolls. */
 const FIRST = 8;
 
 export function page(x: XDouble, name: string | undefined, title: string, main: Markup): string {
@@ -28,7 +28,7 @@ export function page(x: XDouble, name: string | undefined, title: string, main: 
     </body></html>`}`;
 }
 
-/** Posts, and a mark where more of them can be had. */
+/** Posts, and a marker that loads more of them. */
 export const list = (x: XDouble, posts: Post[], url: URL, draw = (post: Post) => tweet(x, post)): Markup =>
   inParts(posts, url, draw);
 
@@ -47,7 +47,7 @@ export function homePage(x: XDouble, posts: Post[], url: URL): Markup {
   })}`;
 }
 
-/** A post on its own page, between what it answers and its answers. */
+/** A post on its own page, between the posts that it answers and its answers. */
 export function statusPage(x: XDouble, post: Post, url: URL): Markup {
   const replies = conversation(x, post);
   const draw = (reply: Post) => tweet(x, reply, { under: post });
@@ -62,7 +62,7 @@ export function statusPage(x: XDouble, post: Post, url: URL): Markup {
     ${list(x, replies, url, draw)}`;
 }
 
-/** Each answer with the first answers to it right below, as far as the chain goes. */
+/** Each answer is followed by the first answer to it, and so on. */
 function conversation(x: XDouble, post: Post): Post[] {
   const chain = (reply: Post): Post[] => [reply, ...x.answers(reply).slice(0, 1).flatMap(chain)];
   return x.answers(post).flatMap(chain);
@@ -94,7 +94,7 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
     ${posts.length === 0 && html`<p class="empty">@${name} hasn’t posted</p>`}`;
 }
 
-/** What somebody has posted and answered, the newest first, answers below what they answer. */
+/** Somebody's posts and replies, newest first. Replies are below the post that they answer. */
 export function repliesPage(x: XDouble, name: string, url: URL): Markup {
   const rows = newestFirst(x.by(name)).flatMap((post) => {
     const above = x.find(post.parent);
@@ -149,7 +149,7 @@ export function peoplePage(x: XDouble, query: string, url: URL, visitor: string)
     ${found.length === 0 && html`<p class="empty">No results for “${query}”</p>`}`;
 }
 
-/** With people whom the site suggests among them. */
+/** Followers, mixed with suggested people. */
 export function followersPage(x: XDouble, name: string, url: URL, visitor: string): Markup {
   const followers = x.people.filter((person) => isShown(person) && x.isFollowing(person.handle, name));
   return html`${inParts(followers, url, (person) => cell(x, person, visitor))}

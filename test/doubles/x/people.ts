@@ -14,8 +14,8 @@ export interface Person {
 }
 
 /**
- * `reserved`: takes messages only from people whom they follow; `friendly`: follows back; `protected`: is asked before
- * somebody follows them; `suspended`: the site shows nothing of them.
+ * `reserved`: accepts messages only from people whom they follow; `friendly`: follows back; `protected`: must
+ * approve followers; `suspended`: the site shows nothing about them.
  */
 const MARKS = ['verified', 'reserved', 'friendly', 'protected', 'suspended'] as const;
 export type PersonMark = (typeof MARKS)[number];

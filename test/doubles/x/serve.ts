@@ -1,4 +1,4 @@
-// Which address shows what, and what the pages' script asks for.
+// Maps addresses to pages, and answers the requests of the script.
 
 import { setTimeout as think } from 'node:timers/promises';
 import { assets } from '../feed/assets.ts';
@@ -40,7 +40,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   if (!name && isForUsers) {
     return { status: 303, headers: { location: '/i/flow/login' } };
   }
-  /** What comes after a list's first posts is asked for alone. */
+  /** For the later parts of a list, only the posts are returned, without the rest of the page. */
   const show = (title: string, main: ReturnType<typeof html>) =>
     url.searchParams.has('from') ? `${main}` : page(x, name, title, main);
 

@@ -1,6 +1,6 @@
-// A stand-in of X for a real browser. It behaves like the site: what people write is stored and shows up
-// later, lists grow while one scrolls, and editors take their input themselves. Tests and the sandbox can
-// change everything on it and tell it what goes wrong.
+// A fake X for a real browser. It behaves like the site: what people write is stored and appears later, lists
+// grow while scrolling, and editors handle their input themselves. Tests and the sandbox can change
+// everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { accountId, cookie, createFeed, type Feed } from '../feed/feed.ts';
@@ -15,48 +15,51 @@ export type { Person } from './people.ts';
 export interface XDouble extends Feed {
   /** For `serveSites({ 'x.com': x.site, 'twitter.com': x.site })`. */
   site: Site;
-  /** Who they are; somebody who is not among them has only a name. */
+  /** The profiles. People who are not included have only a name. */
   people: Person[];
   person(handle: string): Person;
-  /** What people write to each other alone. */
+  /** Private messages. */
   letters: Letters;
-  /** People who take messages from nobody, in lower case. */
+  /** People who accept messages from nobody, in lower case. */
   closed: Set<string>;
   /** Who follows whom: "ada mila", in lower case. */
   follows: Set<string>;
   /** Whether one follows the other. */
   isFollowing(one: string, other: string): boolean;
-  /** How long the site thinks about a post that was sent, in milliseconds. */
+  /** How long the site takes to process a post, in milliseconds. */
   thinks: number;
-  /** To be changed at any time. */
+  /** What goes wrong. Can be changed at any time. */
   trouble: Trouble;
 }
 
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** What the page says above everything else. */
+  /** A notice above everything else on the page. */
   notice?: string;
-  /** Strangers see nothing at all. */
+  /** Visitors who are not logged in see nothing at all. */
   isClosed?: boolean;
-  /** Posts are refused, as those of an account that writes too many; with a status where one is named. */
+  /** Posts are refused, as for an account that writes too many. A number is used as the status. */
   refuses?: boolean | number;
-  /** What gets lost when a post is sent: the click; or the answer to the page, although the post is there. */
+  /** What gets lost when a post is sent: the click; or the site's answer, although the post was stored. */
   loses?: 'click' | 'answer';
-  /** A form of the answer that few posts get: inside another object, without the post it answers, or with a wrong one. */
+  /**
+   * An unusual form of the site's answer: inside another object, without the post that it answers, or with a
+   * wrong one.
+   */
   answers?: 'wrapped' | 'bare' | 'elsewhere';
-  /** Editors take only so many characters of a text that arrives at once. */
+  /** Editors accept only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
   chat?: ChatTrouble;
-  /** Profiles show the person, and in place of their posts that something went wrong. */
+  /** Profiles show the person, but an error in place of their posts. */
   slowDown?: boolean;
-  /** Pages of people show nobody. */
+  /** Profiles show nobody. */
   blankProfiles?: boolean;
-  /** Clicks on "Reply" do nothing. */
+  /** Clicks on "Reply" have no effect. */
   deafReply?: boolean;
 }
 
-/** Without `conversations` it holds people who have been talking for a while. */
+/** Without `conversations`, the site contains people who have been talking for a while. */
 export function createX({ conversations = townTalk(), people = townPeople(), thinks = 400 } = {}): XDouble {
   let posts = 0n;
   const feed = createFeed({

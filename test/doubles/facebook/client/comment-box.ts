@@ -1,5 +1,5 @@
-// Where comments and messages are written. The editor keeps the text itself and draws it anew, so that what a script
-// writes into it is gone; the key for a line break sends.
+// The editor for comments and messages. It keeps the text itself and draws it again each time, so text that a
+// script writes into its elements disappears. The key for a line break sends.
 
 import { createEditor, type Editor } from '../../feed/client/editor.ts';
 import { button, settings } from './settings.ts';
@@ -12,7 +12,7 @@ export function addCommentBox(form: HTMLFormElement): void {
   async function send(): Promise<void> {
     const text = editor.text();
     if (!text || settings.loses === 'click') return;
-    // The site shows the comment at once, and asks later.
+    // The comment appears at once, before the server has accepted it.
     editor.fill('');
     const shown = document.createElement('div');
     shown.className = 'comment';
@@ -28,13 +28,13 @@ export function addCommentBox(form: HTMLFormElement): void {
     const body = JSON.stringify({ text, parent: form.dataset.commentOn });
     const answer = await fetch('/api/comments', { method: 'POST', body });
     if (answer.status === 400) note.textContent = "Couldn't post comment. Try again";
-    // Nobody learns what became of it.
+    // No result: the comment simply disappears.
     else if (!answer.ok || answer.status === 204) shown.remove();
     else shown.replaceWith(document.createRange().createContextualFragment(await answer.text()));
   }
 }
 
-/** What is written there belongs to somebody else's comment, or to a conversation. */
+/** Adds another editor. Text written there belongs to somebody else's comment, or to a conversation. */
 export function addOtherBox(form: HTMLElement, label: string): void {
   const send = () => {
     const said = document.createElement('p');

@@ -1,6 +1,6 @@
 import type { Trouble } from '../facebook.ts';
 
-/** Who looks at the page, and what goes wrong today. */
+/** Who is looking at the page, and what goes wrong. */
 export const settings: Trouble & { name?: string } = JSON.parse(document.body.dataset.settings ?? '{}');
 
 export function button(label: string, onclick: () => void, name?: string): HTMLElement {

@@ -1,5 +1,5 @@
-// A small editor of the kind that big sites have: it takes every input itself, keeps the text, and draws
-// each line anew. What a script writes into its elements is gone with the next key.
+// A small editor like those of the big sites: it handles all input itself, stores the text, and draws each
+// line again. Text that a script writes into its elements disappears with the next key.
 
 export interface Editor {
   element: HTMLElement;
@@ -8,7 +8,7 @@ export interface Editor {
 }
 
 interface Trouble {
-  /** Of a text that arrives at once it takes only so many characters. */
+  /** Accepts only this many characters of a text that is inserted at once. */
   takesAtOnce?: number;
 }
 
@@ -59,10 +59,10 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
     const start = Math.min(offsetOf(range.startContainer, range.startOffset), text.length);
     const end = Math.min(offsetOf(range.endContainer, range.endOffset), text.length);
     const isLine = /^insert(Paragraph|LineBreak)$/.test(event.inputType);
-    // Whoever is still writing a name is offered one.
+    // At the end of a name, Enter accepts a suggestion.
     if (isLine && /(^|\s)@\w+$/.test(text.slice(0, start))) return insert('_official ', start, start);
     const given = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
-    // A line break can only come from its key.
+    // A line break is accepted only from its key.
     const typed = event.inputType === 'insertText' ? given.replaceAll('\n', ' ') : given;
     const taken = typed.length > 1 ? typed.slice(0, takesAtOnce) : typed;
     insert(isLine ? '\n' : taken, start, end);
@@ -70,7 +70,7 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
   draw();
   return {
     element,
-    // Sites drop blanks that nobody sees.
+    // Sites remove trailing spaces.
     text: () => text.replace(/ +$/gm, '').trim(),
     fill(filled) {
       text = filled;
@@ -79,7 +79,7 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
   };
 }
 
-/** Shadow roots have a selection of their own. */
+/** Shadow roots have their own selection. */
 function selectionOf(element: Element): Selection | null {
   const root = element.getRootNode() as { getSelection?(): Selection | null };
   return root.getSelection?.() ?? getSelection();

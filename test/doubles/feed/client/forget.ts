@@ -1,4 +1,4 @@
-// Long lists forget what is out of view, and keep the place for it.
+// Removes entries that are out of view from long lists, and keeps the space for them.
 
 const KEPT_SCREENS = 1;
 

@@ -1,4 +1,5 @@
-// Lists go on when the reader comes near their end: an element with `data-more` names where the rest is.
+// Loads more of a list when the reader comes near its end. The attribute `data-more` contains the address of
+// the rest.
 
 export function loadMoreWhileScrolling(): void {
   let busy = false;
@@ -11,6 +12,6 @@ export function loadMoreWhileScrolling(): void {
     busy = false;
   }
   addEventListener('scroll', look);
-  // Where nobody can scroll yet.
+  // The page may be too short to scroll.
   if (document.documentElement.scrollHeight <= innerHeight) look();
 }

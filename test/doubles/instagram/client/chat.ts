@@ -1,5 +1,5 @@
-// The conversation with one person: docked at the corner of any page, or a page of its own. Its editor comes before
-// what was said earlier, and Enter sends.
+// The conversation with one person: in a corner of any page, or on its own page. Its editor appears before
+// the earlier messages, and Enter sends.
 
 import { createEditor } from '../../feed/client/editor.ts';
 

@@ -1,5 +1,5 @@
-// Where comments are written. The site keeps the text itself and draws the field anew, so that what a script
-// writes into it is gone; and it puts another field in the place of the one that somebody clicks.
+// The comment editor. It keeps the text itself and draws the field again each time, so text that a script
+// writes into it disappears. When the field is clicked, it is replaced by another one.
 
 const settings: { loses?: 'click' | 'comment' | 'answer'; takesAtOnce?: number } = JSON.parse(
   document.body.dataset.settings ?? '{}',

@@ -1,9 +1,9 @@
-// The box for a comment, which opens on a click and takes nothing but typed keys.
+// The editor for a comment, which opens after a click and accepts only typed keys.
 
 import { createEditor } from '../../feed/client/editor.ts';
 import { button, say, send, settings } from './settings.ts';
 
-/** Below the post, also in the results of a search. */
+/** Shows the comments below the post, also in search results. */
 export async function showComments({ dataset, parentElement }: HTMLElement): Promise<void> {
   const { showsComments: post = '', all } = dataset;
   const list =

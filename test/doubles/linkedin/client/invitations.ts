@@ -49,7 +49,10 @@ export function openInvitation(to: string, name: string): void {
   dialog.append(plain);
 }
 
-/** For people whose "Connect" is not on their profile: it leads to a page with nothing but the invitation. */
+/**
+ * For people whose "Connect" is not on their profile. It leads to a special page that contains only the
+ * invitation.
+ */
 export function openMoreActions(opener: HTMLElement): void {
   const open = document.querySelector('[role="menu"]');
   if (open) {

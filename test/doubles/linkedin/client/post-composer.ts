@@ -1,4 +1,5 @@
-// Where people write posts: in a dialog, which some visitors have in a shadow root. A picture is looked at first.
+// The composer for posts. It is a dialog, which some users get inside a shadow root. A picture is first shown
+// for editing.
 
 import { createEditor } from '../../feed/client/editor.ts';
 import { button, openDialog, say, send, settings } from './settings.ts';

@@ -1,4 +1,4 @@
-// What can be done with a result of a search.
+// What users can do with a search result.
 
 import { button, say, settings } from './settings.ts';
 

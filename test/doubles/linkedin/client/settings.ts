@@ -1,13 +1,13 @@
 import type { Trouble } from '../linkedin.ts';
 
-/** What the site says about the visitor, and what goes wrong today. */
+/** What the site says to the user, and what goes wrong. */
 export const settings: Trouble & { name?: string; slug?: string } = JSON.parse(
   document.body.dataset.settings ?? '{}',
 );
 
 const LONGEST_MS = 2000;
 
-/** Sends something to the site; undefined when it refuses or nothing comes back. */
+/** Sends something to the site. Resolves to undefined when it is refused, or when no answer arrives. */
 export async function send<T>(what: string, body: object): Promise<T | undefined> {
   try {
     const answer = await fetch(`/voyager/${what}`, {
@@ -21,7 +21,7 @@ export async function send<T>(what: string, body: object): Promise<T | undefined
   }
 }
 
-/** Tells the visitor something for a few seconds, perhaps with a way to go there. */
+/** Shows a notice for a few seconds, possibly with a link. */
 export function say(text: string, way?: { label: string; url: string; isButton?: boolean }): void {
   const toast = document.createElement('div');
   toast.className = 'artdeco-toast-item';

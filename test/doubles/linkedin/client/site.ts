@@ -1,4 +1,4 @@
-// The script of the stand-in's pages.
+// The script for the pages of the fake site.
 
 import { forgetWhatIsOutOfView } from '../../feed/client/forget.ts';
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
@@ -33,7 +33,7 @@ const shell = document.querySelector<HTMLElement>('[data-invite]');
 if (shell) openInvitation(shell.dataset.invite ?? '', shell.dataset.name ?? '');
 if (settings.chat && settings.name) void openChat('pia-lindqvist', 'Pia Lindqvist');
 
-/** Sections of a profile come in once the reader is near. */
+/** Sections of a profile load when the reader comes near them. */
 addEventListener('scroll', () => {
   for (const section of document.querySelectorAll<HTMLElement>('[data-experience]')) {
     if (section.getBoundingClientRect().top > innerHeight) continue;

@@ -1,4 +1,4 @@
-// The conversation with one person, on a host of its own. Its parts draw themselves anew once they are there.
+// The conversation with one person, on its own host. Its parts are drawn again soon after they appear.
 
 import type { ChatTrouble } from '../../letters.ts';
 
@@ -8,7 +8,7 @@ interface Said {
   text: string;
 }
 
-/** The site has several wordings for people who take no messages. */
+/** The site has several texts for people who accept no messages. */
 const CLOSED: ((person: string) => string)[] = [
   (person) => `u/${person} isn't accepting messages.`,
   (person) => `You can't start a chat with u/${person}.`,

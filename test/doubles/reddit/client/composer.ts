@@ -1,9 +1,9 @@
-// Where people write comments. What was not sent comes back the next time.
+// The composer for comments. Unsent text comes back the next time.
 
 import { createEditor, fill, written } from './editor.ts';
 import { ask, say } from './talk.ts';
 
-/** For answers to a comment, and inside a `ComposerHost` for answers to the post. */
+/** For answers to a comment and, inside a `ComposerHost`, for answers to the post. */
 export class CommentComposer extends HTMLElement {
   readonly editor = createEditor();
   readonly send = document.createElement('button');
@@ -51,7 +51,7 @@ export class CommentComposer extends HTMLElement {
     this.remove();
   }
 
-  /** Below the comment that was answered; a host puts it below the post. */
+  /** Adds the new comment below the one that it answers. A `ComposerHost` adds it below the post. */
   show(comment: DocumentFragment): void {
     this.parentElement?.querySelector(':scope > .answers')?.prepend(comment);
   }
@@ -77,7 +77,7 @@ export class CommentComposer extends HTMLElement {
       this.close();
       return;
     }
-    // Nobody knows what became of it: the composer waits on.
+    // The result is unknown, so the composer keeps waiting.
     if (answer.status === 504) return;
     this.draw();
     this.editor.focus();
@@ -85,7 +85,7 @@ export class CommentComposer extends HTMLElement {
   }
 }
 
-/** The folded composer below the post. It opens for a person's pointer, not for a script. */
+/** The closed composer below the post. It opens after a real click, but not after one from a script. */
 export class ComposerHost extends HTMLElement {
   connectedCallback(): void {
     const trigger = document.createElement('faceplate-textarea-input');

@@ -1,5 +1,5 @@
-// A small rich-text editor: every line is a paragraph, and marks of Markdown turn into what they mean while
-// they are typed.
+// A small rich-text editor. Every line is a paragraph, and Markdown is converted to formatting while it is
+// typed.
 
 const MARKS: [RegExp, string][] = [
   [/^[-*+]\s$/, 'insertUnorderedList'],
@@ -33,13 +33,13 @@ export function fill(editor: HTMLElement, text: string): void {
   );
 }
 
-/** What was written, as Markdown. */
+/** The text as Markdown. */
 export function written(editor: HTMLElement): string {
   const inline = (node: Node): string => {
     const text = [...node.childNodes].map(inline).join('') || (node instanceof Text ? node.data : '');
     return node instanceof Element && node.matches('b, strong') && text.trim() ? `**${text}**` : text;
   };
-  // The browser puts lists into the paragraph that they began as, with all that follows them.
+  // The browser puts lists, and everything after them, into the paragraph in which they began.
   const blocks = [...editor.children].flatMap((child) =>
     child.querySelector(':scope > :is(ul, ol)') ? [...child.children] : child,
   );

@@ -1,4 +1,4 @@
-// Where people write posts of their own. What was not sent comes back the next time.
+// The composer for new posts. Unsent text comes back the next time.
 
 import { createEditor, fill, written } from './editor.ts';
 import { ask, say } from './talk.ts';
@@ -75,7 +75,7 @@ export class PostComposer extends HTMLElement {
         location.assign(text);
         return;
       }
-      // Nobody knows what became of it: the page waits on.
+      // The result is unknown, so the page keeps waiting.
       if (answer.ok || answer.status === 504) return;
       draw();
       if (text) say(text);

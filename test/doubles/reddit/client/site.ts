@@ -1,11 +1,11 @@
-// The script of the stand-in's pages.
+// The script for the pages of the fake site.
 
 import { ChatRoom, MessageComposer } from './chat.ts';
 import { CommentComposer, ComposerHost } from './composer.ts';
 import { PostComposer } from './post-composer.ts';
 import { ask, say } from './talk.ts';
 
-/** Loads a part of the page when the reader comes to it, or asks for it. */
+/** Loads part of the page when the reader comes near it, or clicks on it. */
 class Partial extends HTMLElement {
   connectedCallback(): void {
     this.querySelector('button')?.addEventListener('click', () => this.load());
@@ -56,7 +56,7 @@ document.addEventListener('click', ({ target }) => {
   if (comment && button?.hasAttribute('data-answer')) answer(comment);
 });
 
-// One letter does something wherever nobody is writing.
+// A shortcut with a single letter, active wherever nobody is typing.
 document.addEventListener('keydown', (event) => {
   const [element] = event.composedPath() as HTMLElement[];
   if (event.ctrlKey || event.metaKey || element.isContentEditable || element.matches?.('input, textarea'))

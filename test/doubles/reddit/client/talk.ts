@@ -1,9 +1,9 @@
-/** Asks the site to do something. */
+/** Sends a request to the site. */
 export function ask(what: string, order: unknown): Promise<Response> {
   return fetch(`/svc/${what}`, { method: 'POST', body: JSON.stringify(order) });
 }
 
-/** Tells the reader something for a few seconds. */
+/** Shows a notice for a few seconds. */
 export function say(text: string): void {
   const toast = document.createElement('faceplate-toast');
   toast.attachShadow({ mode: 'open' }).innerHTML =

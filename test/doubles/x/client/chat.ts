@@ -1,4 +1,4 @@
-// The conversation with one person. The site draws it inside a shadow root.
+// The conversation with one person. The site shows it inside a shadow root.
 
 import { say } from './composer.ts';
 import { settings } from './settings.ts';
@@ -50,7 +50,7 @@ export async function drawChat(host: HTMLElement): Promise<void> {
     bubble.append(words, status);
     list.append(bubble);
   };
-  // The editor is there before what was said earlier.
+  // The editor appears before the earlier messages.
   setTimeout(() => messages.forEach(add), 30);
 
   const editor = root.querySelector('textarea');

@@ -1,4 +1,4 @@
-// Where people write posts: in a dialog, on a page of its own where there is little room, or inline.
+// The composer for posts: in a dialog, on its own page on small screens, or inline.
 
 import { createEditor, type Editor } from '../../feed/client/editor.ts';
 import { settings } from './settings.ts';
@@ -7,10 +7,10 @@ const NARROW = 700;
 const LONGEST_MS = 2000;
 
 const LONGEST = 280;
-/** Letters of most alphabets count once, all others twice. */
+/** Letters of most alphabets count once, all other characters twice. */
 const lengthOf = (text: string) => text.replace(/[^\0-\u10ff\u2000-\u201f]/gu, '..').length;
 
-/** A text that was neither sent nor discarded comes back the next time. */
+/** Text that was neither sent nor discarded comes back the next time. */
 const UNSENT = 'unsent';
 
 export function fillComposer(place: HTMLElement, replyTo = place.dataset.replyTo, close = () => {}): Editor {
@@ -54,7 +54,7 @@ export function fillComposer(place: HTMLElement, replyTo = place.dataset.replyTo
   return editor;
 }
 
-/** Gives the reason why there is no post, or why nobody knows. */
+/** Creates a post. Resolves to an error message when the post was refused, or when the result is unknown. */
 async function create(variables: object): Promise<string | undefined> {
   try {
     const answer = await fetch('/i/api/graphql/oB-5XsHNAbjvARJEc8CZFw/CreateTweet', {
@@ -127,7 +127,7 @@ function askWhatToDo(editor: Editor, close: () => void): void {
   document.body.append(sheet);
 }
 
-/** Tells the reader something for a few seconds. */
+/** Shows a notice for a few seconds. */
 export function say(text: string): void {
   const toast = document.createElement('div');
   toast.className = 'toast';

@@ -1,4 +1,4 @@
-/** What the site says about the visitor, and what goes wrong today. */
+/** What the site says to the user, and what goes wrong. */
 export const settings: {
   name?: string;
   loses?: 'click' | 'answer';

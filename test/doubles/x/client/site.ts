@@ -1,4 +1,4 @@
-// The script of the stand-in's pages.
+// The script for the pages of the fake site.
 
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
 import { drawChat, openChat } from './chat.ts';
