@@ -20,7 +20,7 @@ test('a mailbox is saved with its password sealed, and tried out', async () => {
   const saved = await ask('email-save-account', { account: form(), password });
   expect(saved).toMatchObject({ ok: true, verified: true });
   const id = saved.ok ? saved.id : '';
-  // Without a password the stored one stays.
+  // Without a password, the stored one is kept.
   expect(await ask('email-save-account', { account: form({ id, label: 'Shop' }) })).toEqual({
     ok: true,
     id,
@@ -71,10 +71,10 @@ test('a password goes to no other server than the one it was entered for', async
   db.getDb().run("UPDATE email_accounts SET smtp_host = 'smtp.shop.example', inbox_enabled = 0");
   const { calls } = server().wire;
   const refused = { ok: false, error: expect.stringContaining('Enter the password again') };
-  // This one is not "smtp.shop.example".
+  // This server is not "smtp.shop.example".
   expect(await ask('email-save-account', { account: form({ id }) })).toEqual(refused);
   expect(await ask('email-verify-account', { accountId: id, account: form() })).toEqual(refused);
-  // Nor does it open an inbox elsewhere.
+  // Another IMAP server does not get the password either.
   const elsewhere = form({ id, smtpHost: 'smtp.shop.example', imapHost: server().host });
   expect(await ask('email-save-account', { account: elsewhere })).toEqual(refused);
   const config = { smtpHost: server().host };

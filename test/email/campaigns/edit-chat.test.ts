@@ -69,7 +69,7 @@ test('the model sees the campaign and the conversation, and its proposal is take
     { role: 'user', content: 'Yes' },
   ]);
   expect(asked[0][0].content).toContain('"offer": "A kiln"');
-  // In the form in which it can be proposed.
+  // In the form in which the model can propose them.
   expect(asked[0][0].content).toMatch(/"steps": \[\s*\{\s*"waitDays": 0,\s*"promptHint": "[^"]+"\s*\}/);
   expect(db.getCampaign(campaignId)).toEqual(before);
 });

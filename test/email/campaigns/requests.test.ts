@@ -80,7 +80,7 @@ test('a save changes what it speaks of, and the clock of the research goes on', 
   });
   expect(db.getCampaign(id)?.settings).not.toHaveProperty('emailTone');
 
-  // A mailbox that is gone keeps nobody from pausing what sent through it.
+  // A campaign can be paused even if its mailbox has been deleted.
   db.deleteAccount(more.emailAccountId);
   expect(await save({ id, status: 'paused' })).toEqual({ ok: true, id });
 });

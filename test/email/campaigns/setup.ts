@@ -1,4 +1,4 @@
-// Campaigns of one business profile with everything that sends for them, for one test.
+// Creates the campaigns of a business profile, with everything that is needed to send their e-mails.
 
 import { vi } from 'vitest';
 import { campaignRequests } from '../../../src/email/campaigns/requests.ts';
@@ -9,7 +9,7 @@ import { senderAt } from '../sending/setup.ts';
 
 const NOWHERE = { host: 'localhost', password: 'x', ports: { smtps: 1 } } as MailServer;
 
-/** Without a mail server nothing is sent. */
+/** Without a mail server, nothing is sent. */
 export function campaignsAt(server = NOWHERE) {
   const desk = senderAt(server);
   const searchNow = vi.fn((_agentId: string, _options: RunOptions) => ({ ok: true as const }));

@@ -1,5 +1,5 @@
-// Three weeks of a business that writes to people around the world, on a clock that runs fast. The e-mails are real; who
-// looks for people and drafts is a stand-in that files its drafts as the agent does.
+// Three weeks of a business that writes to people around the world, in fast motion. The e-mails are really
+// sent. The agent is fake, and stores its drafts like the real one.
 
 import { expect, test, vi } from 'vitest';
 import { campaignResearch } from '../../../src/email/campaigns/research.ts';
@@ -11,13 +11,13 @@ import { campaignsAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
-  // A thousandth of the time that a person takes.
+  // Pauses take only a thousandth of the time.
   setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
 }));
 
 const server = mailServer();
 const agentId = 'a';
-/** The clocks of America and Europe change in these weeks. */
+/** Daylight saving time begins in America and Europe during these weeks. */
 const BEGIN = Date.parse('2026-03-02T00:00:00');
 const STEP = 30 * 60_000;
 const PLACES = {
@@ -39,7 +39,7 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
     ),
   );
 
-  /** What the agent does in a run: first what is due to people it knows, then somebody new. */
+  /** A run of the agent: first the follow-ups that are due, then a new person. */
   async function run(_agentId: string, { campaignId = '', prospectsOverride }: RunOptions = {}) {
     for (const sent of db.dueFollowUps(agentId)) {
       draft(null, {
@@ -61,7 +61,7 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
     isPaused: () => false,
   });
 
-  /** At nine the user plans everything that waits, at the hour that is suggested. */
+  /** At nine o'clock, the user plans everything that waits, at the suggested times. */
   async function review() {
     for (const { id: messageId } of db.listQueue(agentId, ['pending_review'])) {
       const suggested = await ask('email-schedule-default', { messageId });
@@ -69,7 +69,7 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
     }
   }
 
-  /** One person of each campaign answers while the follow-up is planned already. */
+  /** One person in each campaign answers when the follow-up is already planned. */
   function answer() {
     for (const { prospectId, sequenceStep, to } of db.listQueue(agentId, ['approved'])) {
       if (sequenceStep === 1 && to.email?.startsWith('p0@')) db.markReplied(agentId, prospectId);
@@ -101,7 +101,8 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
     expect(letters.map(({ sequenceStep }) => sequenceStep)).toEqual(
       email.startsWith('p0@') ? [0] : [0, 1, 2],
     );
-    // Never early. A night passes until they are drafted, and one more after the user has read them.
+    // Follow-ups are never early. They may be late by one night until they are drafted, and one more after
+    // the review.
     for (const [index, wait] of [3, 7].entries()) {
       const late = days[index + 1] - days[index] - wait;
       if (!Number.isNaN(late)) expect([0, 1, 2]).toContain(Math.round(late));

@@ -66,7 +66,7 @@ test('a person is found once, and paid for once, found or not', async () => {
   ]);
   const bo = { fullName: 'Bo Lee', domain: 'acme.example' };
   expect([await find(bo), await find(bo)]).toEqual([null, null]);
-  // One word is no whole name: nobody is asked, and nobody will be.
+  // A single word is not a full name, so no service is asked, and the person is not tried again.
   expect([await find({ fullName: 'Cher', domain: 'a.example' }), sites.requests.length]).toEqual([null, 3]);
   expect([calls(), lines, unanswered.mock.calls.length]).toEqual([4, [], 0]);
 });

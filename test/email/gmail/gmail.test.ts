@@ -26,7 +26,7 @@ afterEach(() => google.close());
 const seal = (text: unknown) => Buffer.from(String(text)).toString('base64');
 const open = (sealed: unknown) => Buffer.from(String(sealed), 'base64').toString();
 
-/** Whoever is asked agrees at once; `browse` sees the address first. */
+/** The user grants access at once. `browse` gets the address of Google's page first. */
 function client({ browse = async (_: string) => {}, env = ENV as NodeJS.ProcessEnv } = {}) {
   return createGmail({
     store,
@@ -103,7 +103,7 @@ test('a token is renewed shortly before it lapses, once for all who wait', async
   google.trouble = (path) => (path === '/token' ? renewals() : undefined);
   const fresh = await connected({ expires_at: Date.now() + 90_000 });
   await fresh.gmail.profile(fresh.account);
-  expect(renewals).toHaveBeenCalledTimes(1); // the connection itself
+  expect(renewals).toHaveBeenCalledTimes(1); // from the connection itself
   const stale = await connected({ expires_at: Date.now() + 30_000 });
   await Promise.all([1, 2, 3].map(() => stale.gmail.profile(stale.account)));
   expect(renewals).toHaveBeenCalledTimes(3);
@@ -182,7 +182,7 @@ test('answers are read once, whatever comes or goes meanwhile', async () => {
     return undefined;
   };
   await gmail.sync(account, context);
-  // The late one is in the list and in the history; the store decides about it once.
+  // The late mail is reported twice, in the list and in the history. The store handles it only once.
   expect(new Set(taken())).toEqual(
     new Set(['bob@cafe.example: first', 'bob@cafe.example: thrown away', 'carl@cafe.example: late']),
   );
@@ -235,7 +235,7 @@ test('an e-mail goes into its thread, unless something speaks against it at the 
   google.revoke();
   let checks = 0;
   const recheck = () => {
-    // Composed, before the request, and before it is repeated with a new token.
+    // Called when the mail is ready, before the request, and before it is repeated with a new token.
     if (++checks === 3) throw new Error('Recipient replied.');
   };
   await expect(gmail.send(account, MAIL, {}, recheck)).rejects.toThrow('Recipient replied.');

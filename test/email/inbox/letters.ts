@@ -1,9 +1,9 @@
-// E-mails as people and mail servers answer ours.
+// E-mails like those with which people and mail servers answer ours.
 
 export interface LetterOptions {
   from?: string;
   subject?: string;
-  /** Headers besides the usual ones. */
+  /** Headers in addition to the usual ones. */
   headers?: Record<string, string>;
   body?: string;
   /** Null: it has none. */
@@ -41,7 +41,7 @@ interface ReturnedMail {
   action?: string;
 }
 
-/** What a mail server sends back, with the mail that it could not deliver. */
+/** The answer of a mail server that could not deliver a mail, with this mail attached. */
 export function bounce({ messageId, to, status = '5.1.1', action = 'failed' }: ReturnedMail): string {
   const part = (type: string, text: string) => `--part\r\nContent-Type: ${type}\r\n\r\n${text}\r\n`;
   return letter({

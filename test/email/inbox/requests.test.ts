@@ -37,10 +37,10 @@ test('a mailbox at Google is connected first, then saved, and its answers count'
     inbox_enabled: 1,
     inbox_status: 'syncing',
   });
-  // Neither the database nor an answer holds a token that could be read.
+  // Neither the database nor the answer contains a readable token.
   expect(JSON.stringify([connected, db.listAccounts()])).not.toMatch(/secret|token/);
   expect(saved?.oauth_secret_enc).toMatch(/^sealed /);
-  // The connection was for one account.
+  // The connection can be used for only one account.
   expect(inbox.saveGoogleAccount({ ...FORM, googleConnectionId })).toBeNull();
 
   const sent = campaign.send('bob@cafe.example', { accountId: id });

@@ -17,7 +17,7 @@ test.each([
   ['On parental leave until Oct 1, 2027', '2027-10-02'],
   ['Back on Monday!', '2027-01-05'],
   ['Ich bin ab Mittwoch wieder da.', '2027-01-07'],
-  // 2 January or 1 February: the later one.
+  // 2 January or 1 February: the later date is used.
   ['Back on 02/01/2027', '2027-02-02'],
   ['I was away until 20 December.', undefined],
   ['Thank you, we will answer soon. Tel. 01.32.45.67.89', undefined],

@@ -1,9 +1,9 @@
-// What was sent, as the database finds it.
+// Finds sent e-mails like the database does.
 
 import { norm } from '../../../src/email/inbox/message.ts';
 import type { SentIndex, SentMessage } from '../../../src/email/inbox/sent-messages.ts';
 
-/** `sent` is newest first. */
+/** `sent` must be newest first. */
 export const indexSent = (sent: SentMessage[]): SentIndex => ({
   to: (address) => sent.filter(({ email }) => norm(email) === address),
   toCompanyOf: (address) => sent.filter(({ email }) => norm(email).split('@')[1] === address.split('@')[1]),

@@ -1,4 +1,5 @@
-// A shop whose mailbox is read: the real database, the real mail server, and Google's double where one is needed.
+// A shop whose mailbox is checked for replies, with the real database, the real mail server, and the fake
+// Google where it is needed.
 
 import { vi } from 'vitest';
 import { createInbox } from '../../../src/email/inbox/inbox.ts';
@@ -38,7 +39,7 @@ export function inboxOf({ mail, google }: { mail?: MailServer; google?: GoogleDo
     neverOnLinkedin,
     campaign: campaignIn(db),
 
-    /** A mailbox at the mail server, its inbox connected. */
+    /** Creates a mailbox on the mail server, with its inbox connected. */
     account(fromEmail = `ada${++shops}@shop.example`): string {
       const id = db.saveAccount({
         ...MAILBOX,
@@ -52,7 +53,7 @@ export function inboxOf({ mail, google }: { mail?: MailServer; google?: GoogleDo
       return id;
     },
 
-    /** Asks as a page does. */
+    /** Sends a request like a page. */
     ask: <C extends keyof Handlers>(channel: C, payload: PayloadOf<C>) =>
       Promise.resolve(
         (inbox.handlers[channel] as (payload: unknown, caller: unknown) => unknown)(payload, { via: 'app' }),

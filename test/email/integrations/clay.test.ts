@@ -65,7 +65,7 @@ test('a table that takes nothing for hours is left alone soon', async () => {
   clay.refusals.push(...Array(1000).fill(busy));
   expect(await push()).toEqual({ ok: false, error: 'Webhook returned HTTP 429: Slow down' });
   expect(clay.tokens).toHaveLength(10);
-  // Whoever is only busy now and then, or does not like some of the rows, gets the others.
+  // If the service is only sometimes busy, or refuses some rows, it still gets the others.
   clay.refusals = [...Array(9).fill(busy), ...Array(12).fill({ status: 422 })];
   expect(await push()).toEqual({ ok: true, pushed: 9, failed: 21 });
 });

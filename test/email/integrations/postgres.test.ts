@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => server?.close());
 
 let databases = 0;
-/** Connected to a new database of the same server. */
+/** Connects to a new database on the same server. */
 async function connected(more: Parameters<typeof integrationsFor>[0] = {}) {
   const name = `db${++databases}`;
   await server.query(`CREATE DATABASE ${name}`);
@@ -31,11 +31,12 @@ async function connected(more: Parameters<typeof integrationsFor>[0] = {}) {
     address,
     owner,
     async sync() {
-      // What has changed in the millisecond in which a copy begins is copied again with the next.
+      // Changes in the millisecond in which a sync begins are copied again by the next sync, so wait until it
+      // is over.
       await pause(2);
       return user.ask('supabase-sync-now', undefined);
     },
-    /** What the user reads there. */
+    /** What the user reads in the database. */
     rows: async (sql: string) => (await owner.query({ text: sql, rowMode: 'array' })).rows as unknown[][],
     async view() {
       const answer = await user.ask('get-integrations', undefined);
@@ -55,7 +56,7 @@ function fill({ getDb, upsertProspect, insertDraft }: EmailStore, campaignId: st
   });
 }
 
-/** Everything that the application holds, and everything that is there. */
+/** Compares everything in the application with everything in the database. */
 async function compare({ db, owner }: Awaited<ReturnType<typeof connected>>): Promise<void> {
   for (const [table, column] of [
     ['prospects', 'email'],
@@ -95,7 +96,7 @@ test('100,000 rows arrive whole, however often the line breaks', async () => {
   expect((await it.view())?.lastError).toBeNull();
 });
 
-/** One each of what has stopped a copy for good elsewhere. */
+/** Each of these texts has broken a sync somewhere else. */
 test('whatever stands in a text arrives, or the nearest thing that a database can hold', async () => {
   const it = await connected();
   const { id, prospectId } = it.draft('odd@pots.example', {
@@ -146,7 +147,7 @@ test('no name from the settings changes what a statement does', async () => {
 
 test('a database that is new, emptied or used again holds everything in the end', async () => {
   const it = await connected();
-  // However many want to make its tables first.
+  // Several requests may try to create the tables at the same time.
   const tried = Array.from({ length: 8 }, () => it.ask('test-supabase', {}));
   expect((await Promise.all(tried)).filter(({ ok }) => !ok)).toEqual([]);
   const count = async (owner = it.owner) =>
@@ -161,7 +162,7 @@ test('a database that is new, emptied or used again holds everything in the end'
   await release();
   expect(await syncing).toMatchObject({ ok: false, error: expect.stringContaining('does not exist') });
   expect(await it.sync()).toEqual({ ok: true, pushed: 3 });
-  // What its owner adds is his own business.
+  // The owner may add columns.
   await it.owner.query('ALTER TABLE tarvo_email_prospects ADD COLUMN mine text');
   it.draft('second@pots.example');
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
@@ -214,7 +215,7 @@ test('people, messages and actions of other agents arrive too, each once', async
   expect(await actions()).toEqual([copied, ['agent-1', 'twitter', 'post', 'xxxxxxxx', null, null]]);
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
 
-  // A new day, as long as the one before.
+  // The next day has the same number of entries.
   const next = '2026-01-02T10:00:00.000Z';
   log(...['Blue', 'Red', 'Green'].map((reply) => ({ type: 'reply', at: next, reply })));
   expect(await it.sync()).toEqual({ ok: true, pushed: 5 });
@@ -239,13 +240,13 @@ test('what is switched off stays here, and what the user takes back ends at once
     expect(await it.view()).toMatchObject({ lastError: null });
     await release();
   }
-  // The two statements that had been sent may still have come to their end.
+  // Two statements that had already been sent may still have been executed.
   const [[there]] = await it.rows('SELECT count(*)::int FROM tarvo_email_prospects');
   expect(there).toBeLessThanOrEqual(400);
   expect(await it.sync()).toEqual({ ok: false, error: 'Supabase is not configured' });
 });
 
-/** A copy that waits for its owner, who holds the first table. */
+/** Starts a sync that has to wait, because the owner has locked the first table. */
 async function held({ owner, sync }: Awaited<ReturnType<typeof connected>>) {
   await owner.query('BEGIN; LOCK TABLE tarvo_email_prospects IN SHARE MODE');
   const syncing = sync();
@@ -317,7 +318,7 @@ test('who may only write into the tables needs no other right, and who may not h
   it.draft('bo@pots.example');
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
 
-  // A schema of his own, which the connection string names.
+  // The user's own schema, which is given in the connection string.
   await it.owner.query('CREATE SCHEMA shop AUTHORIZATION guest');
   await it.ask('set-supabase-settings', { connString: `${connString}&options=-c%20search_path%3Dshop` });
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
@@ -358,7 +359,7 @@ test('where visitors of a web site may read all tables, new ones are kept from t
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
   await it.owner.query('GRANT SELECT ON ALL TABLES IN SCHEMA public TO anon; SET ROLE anon');
   expect(await it.rows('SELECT * FROM tarvo_email_prospects')).toEqual([]);
-  // Its owner may open one.
+  // The owner may give others access to a table.
   await it.owner.query('RESET ROLE; ALTER TABLE tarvo_email_prospects DISABLE ROW LEVEL SECURITY');
   expect(await it.sync()).toEqual({ ok: true, pushed: 0 });
   await it.owner.query('SET ROLE anon');

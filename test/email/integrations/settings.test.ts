@@ -120,7 +120,7 @@ test('a key that this computer cannot open any more counts as none, and harms no
     hostHint: 'db.example',
     lastError: expect.stringContaining('cannot be read on this computer'),
   });
-  // By itself the copy does not try, and fail, again and again.
+  // The automatic sync does not try again and again.
   expect(it.jobs.map((job) => job.run())).toEqual([undefined]);
   expect(it.withIntegrations({})).toEqual({ linkedinResearch: false });
   expect(await it.ask('supabase-sync-now', undefined)).toMatchObject({

@@ -1,4 +1,4 @@
-// The services that a user connects, for one test.
+// The services that a user can connect, for one test.
 
 import { onTestFinished } from 'vitest';
 import {

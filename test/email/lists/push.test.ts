@@ -71,7 +71,7 @@ test('a new list takes whom nobody knows yet, and says why it leaves out the oth
     listMeta: { rowCount: 6, listContext: 'Sell kilns' },
   });
 
-  // Whoever paused it finds it paused.
+  // A paused campaign stays paused.
   db.updateCampaign(campaignId, { status: 'paused' });
   const more = {
     campaignId,

@@ -59,7 +59,7 @@ export function lists(db = temporaryEmails()) {
     db,
     chat,
     ask,
-    /** As the user does it, from the dialog to the matched columns. */
+    /** Chooses files like the user, and returns the suggested columns. */
     async pick(...paths: string[]) {
       pickFiles.mockResolvedValueOnce(paths);
       const answer = await ask('email-csv-parse', undefined);

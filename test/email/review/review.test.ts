@@ -39,7 +39,7 @@ test('each e-mail of a list is signed off, or named with the reason why not', as
     ],
   });
   expect(db.getMessage(failed)).toMatchObject({ status: 'approved', error: null });
-  // Its time is long past: it would leave at once.
+  // Its time is long past, so it would be sent at once.
   expect(db.getMessage(failedPlan)).toMatchObject({ status: 'approved', scheduled_at: null });
   expect(events).toEqual([['outreach-email-updated', { agentId: 'a', status: 'approved' }]]);
 

@@ -1,4 +1,4 @@
-// Sends whatever is approved in the folder named first, until somebody ends it or nothing waits any more.
+// Sends all approved e-mails of the given data folder, until the process is killed or nothing waits any more.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Inbox } from '../../../src/email/inbox/inbox.ts';
@@ -33,7 +33,7 @@ const sending = createSending(host, {
   isTextOpen: () => false,
 });
 
-// The user tries again whatever has failed, too.
+// The user also sends failed e-mails again.
 const send = sending.handlers['email-send-now'] as Handler<'email-send-now'>;
 const open = "SELECT id FROM messages WHERE status IN ('approved', 'failed') ORDER BY created_at";
 for (const { id: messageId } of db.getDb().all<{ id: string }>(open)) {

@@ -9,14 +9,14 @@ import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
-  // A thousandth of the time that a person takes.
+  // Pauses take only a thousandth of the time.
   setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
 }));
 
 const server = mailServer();
 let people = 0;
 const person = (name = 'bo') => `${name}@pots${people++}.example`;
-/** Ninety seconds are over for the e-mail that is being handed over. */
+/** Ends the time limit of 90 seconds for the e-mail that is being sent. */
 let giveUp: () => void;
 const { setTimeout: later } = globalThis;
 beforeEach(() => {
@@ -64,7 +64,7 @@ test.each([
 
   server().office.afterDelivery = undefined;
   expect(await ask('email-send-now', { agentId: 'a', messageId: id })).toEqual({ ok: false, error: HELD });
-  // Another campaign would write the same person a first e-mail, too.
+  // A first e-mail from another campaign to the same person.
   const other = draft(bo, { campaignId: db.createCampaign({ agentId: 'a', name: 'Cups' }) });
   expect(await ask('email-send-now', { agentId: 'a', messageId: other.id })).toEqual({
     ok: false,
@@ -84,7 +84,7 @@ test('whoever answers an e-mail in doubt has got it, and gets no second one', as
   server().office.afterDelivery = () => server().wire.cut();
   await ask('email-send-now', { agentId: 'a', messageId: id });
   await outcome();
-  // An answer to something else says nothing about it.
+  // An answer to another e-mail says nothing about this one.
   db.recordReplyDecision({ email: bo, kind: 'replied', reason: 'Recipient replied.' });
   expect(await ask('email-send-now', { agentId: 'a', messageId: id })).toEqual({ ok: false, error: HELD });
 
@@ -153,7 +153,7 @@ test.each([
     expect.stringMatching(new RegExp(`^blocked second ${error.source.slice(1)}`)),
   ]);
   expect([first, second].map((id) => db.getMessage(id)?.status)).toEqual(['approved', 'approved']);
-  // What goes out by itself does not try it again either, until something has changed.
+  // Planned e-mails are not sent through this mailbox either, until something has changed.
   db.setSchedule(planned, new Date().toISOString());
   sending.jobs[0].run();
   expect(sending.isSending()).toBe(false);
@@ -223,7 +223,7 @@ test.each([
   server().office.envelopeRefusal = undefined;
   server().office.refusal = undefined;
   db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
-  // The rest is over.
+  // The pause of the mailbox is over.
   db.setAccountVerified(account);
   sending.jobs[0].run();
   expect(await outcome()).toEqual(['sending second', 'sent second', 'sending first', 'sent first']);
@@ -346,7 +346,7 @@ test('an e-mail at which the mail server closes each time keeps no other one wai
     expect.stringMatching(/^failed bad/),
     expect.stringMatching(/^blocked good/),
   ]);
-  // The rest is over.
+  // The pause of the mailbox is over.
   db.setAccountVerified(account);
   sending.jobs[0].run();
   expect(await outcome()).toEqual([
@@ -366,7 +366,7 @@ test('an e-mail that is never taken keeps no other one waiting for ever, whateve
   const tried: string[] = [];
   for (const refused of ['RCPT', 'RCPT', 'RCPT TO:<bad', 'RCPT TO:<bad']) {
     refusing(refused, '451 4.7.1 Try again later')();
-    // The rest is over.
+    // The pause of the mailbox is over.
     db.setAccountVerified(account);
     sending.jobs[0].run();
     tried.push((await outcome())[0]);
@@ -401,7 +401,9 @@ test('without the keychain no password is read, and nothing is sent', async () =
   expect(await outcome()).toContainEqual(expect.stringContaining('The stored password cannot be read'));
 });
 
-/** What can happen while an e-mail waits for its inbox, and in the last moment before its text leaves. */
+/**
+ * What can happen while an e-mail waits for its inbox to be checked, or in the last moment before it is sent.
+ */
 const CHANGES = {
   'is skipped': ({ db, id }) => db.setStatus(id, 'skipped'),
   'goes back to review': ({ db, id }) => db.setStatus(id, 'pending_review'),
@@ -435,7 +437,7 @@ test.each(
     inbox.checkSend = (message, account) => {
       const answer = checkSend(message, account);
       if (db.getMessage(drafted.id)?.status === 'sending') return answer;
-      // It is marked as being sent right after this.
+      // Right after this, the e-mail is marked as being sent.
       queueMicrotask(happen);
       return answer;
     };

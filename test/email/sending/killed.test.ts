@@ -1,5 +1,5 @@
-// Whatever moment the application is ended at, nobody gets an e-mail twice.
-// `KILLS=100 npm test -- test/email/sending/killed` tries as many moments as one likes.
+// Nobody gets an e-mail twice, even if the application is killed at the worst moment. `KILLS=100 npm test --
+// test/email/sending/killed` tries more moments.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -56,7 +56,7 @@ test(
         people.push({ id, email });
       }
       emails.close();
-      // Half of them right when an e-mail has arrived and its sender does not know it yet.
+      // Half of the time, kill the process when an e-mail has arrived, but the sender does not know it yet.
       const arrived = Promise.withResolvers<void>();
       const calls = mail.wire.calls;
       let isLate = round % 2 === 0;

@@ -1,4 +1,4 @@
-// Started by a test as a process of its own: writes until it is killed.
+// Started by a test as a separate process. Writes until it is killed.
 
 import { openEmailStore } from '../../../src/email/store/store.ts';
 import { MAILBOX } from './mailbox.ts';

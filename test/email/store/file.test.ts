@@ -80,7 +80,7 @@ test('an e-mail that was on its way when the application ended is not sent again
   const { campaignId, draft } = campaignIn(ended);
   const { id, prospectId } = draft('bo@pots.example');
   ended.setStatus(id, 'sending');
-  // The file may be opened again while it is under way.
+  // The file may be opened again while an e-mail is being sent.
   ended.close();
   expect(ended.getMessage(id)?.status).toBe('sending');
 
@@ -119,7 +119,7 @@ test('a kill at any moment leaves campaigns with all their steps, lists with all
     expect(rows).toEqual({
       n: 120 * store.getDb().all('SELECT 1 FROM campaigns WHERE deleted_at IS NULL').length,
     });
-    // Every answer that was noted as read was also acted upon.
+    // Every answer that was stored as read has also stopped the follow-ups.
     const [read] = store.getDb().all<{ n: number }>('SELECT count(*) n FROM inbox_events');
     const [stopped] = store
       .getDb()
@@ -139,7 +139,7 @@ test('what can be read of a damaged file still protects people', () => {
     for (let i = 0; i < 300; i++) send(`p${i}@pots.example`, { bodyText: 'Hello there. '.repeat(50) });
   });
   store.addSuppression({ email: 'no@pots.example', reason: 'unsubscribed' });
-  // The people at the beginning are lost, so that e-mails refer to nobody.
+  // The first pages of the file are damaged, so people are missing and e-mails refer to nobody.
   const { rootpage } = store
     .getDb()
     .get<{ rootpage: number }>(

@@ -4,7 +4,7 @@ import { at, campaignIn, temporaryEmails } from './temporary.ts';
 
 const SENT = Date.parse('2026-03-01T10:00:00.000Z');
 
-/** An e-mail that was sent to somebody, and what is due so many hours later. */
+/** Sends an e-mail to somebody. `dueAfter` returns the follow-ups that are due after this many hours. */
 function sentTo(email = 'bo@pots.example') {
   const store = temporaryEmails();
   at(SENT);
@@ -118,7 +118,7 @@ test('the last e-mail does not come twice when the one before it is taken out an
   send('bo@pots.example', { sequenceStep: 1, parentMessageId: first.id, stepHint: 'last' });
   store.replaceSteps(campaignId, [opening, bump, closing]);
   expect(dueAfter(100)).toEqual([]);
-  // Two steps may well be about the same.
+  // Two steps may have the same subject.
   store.replaceSteps(campaignId, [opening, closing, closing]);
   expect(dueAfter(100)).toHaveLength(1);
 });

@@ -62,7 +62,8 @@ test('a time to send comes, changes and goes with the approval', () => {
   expect(store.listScheduled('a')).toMatchObject([
     { id, subject: 'Pots', scheduled_at: WHEN, email: 'bo@pots.example', prospect_name: 'Bo' },
   ]);
-  // What stopped it for now leaves its time; a failure ends it with the next approval.
+  // If an e-mail was only delayed, it keeps its planned time. If it failed, the time is removed with the next
+  // approval.
   store.setStatus(id, 'sending');
   store.setStatus(id, 'approved', { error: 'Look first' });
   expect(store.getMessage(id)?.scheduled_at).toBe(WHEN);
@@ -111,7 +112,7 @@ test('the review queue holds all that waits for the user, however much was sent 
   expect([store.toReview('a'), store.toReview('a', other.campaignId)]).toEqual([1, 0]);
   expect(store.idsToReview(whose)).toEqual([pending, bump]);
   expect(store.readyToSend(whose)).toMatchObject([{ id: approved }]);
-  // Programs outside see them before whatever is finished.
+  // Other programs see these e-mails before finished ones.
   expect(new Set(store.listQueue('a', null, 5).map(({ id }) => id))).toEqual(
     new Set([pending, bump, approved, failed, planned]),
   );

@@ -1,4 +1,4 @@
-// `email-outreach.db` as the first version made it, with somebody who answered and somebody who did not.
+// `email-outreach.db` as created by the first version, with one person who answered and one who did not.
 
 import { DatabaseSync } from 'node:sqlite';
 

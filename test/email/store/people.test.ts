@@ -85,7 +85,7 @@ test('counters begin anew with the day, and count what they are asked for', () =
     store.accountSentToday('box'),
     store.enrichmentCallsToday('finder'),
   ];
-  // A follow-up takes nobody's place.
+  // A follow-up does not count as a new person.
   expect(today()).toEqual([2, 2, 1, 1, 1]);
   at(new Date(2026, 2, 2, 0, 1));
   expect(today()).toEqual([0, 0, 0, 0, 0]);

@@ -7,7 +7,7 @@ const LATER = '2026-03-05T00:00:00.000Z';
 
 const statusOf = (store: EmailStore, { id }: { id: string }) => store.getMessage(id)?.status;
 
-/** An answer as a mailbox holds it. */
+/** An answer as it is found in a mailbox. */
 const answer = (from: string, messageId: string, text = 'Tell me more') => ({
   providerId: `${from} ${messageId} ${text}`,
   from,
@@ -89,7 +89,7 @@ test('an answer stops what comes next, in every campaign; a first e-mail of anot
   expect(store.releaseReplyHold('bo@pots.example')).toBe(0);
   expect(store.funnel('a').replied).toBe(1);
 
-  // Read once more, from the beginning.
+  // The inbox is read again from the beginning.
   expect(store.commitInboxPage(box, page, {})).toBe(0);
   expect(store.getAccount(box)?.inbox_state_json).toBe('{}');
   expect(store.funnel('a').replied).toBe(1);
@@ -115,14 +115,14 @@ test('whoever asks for no more gets nothing, whatever is drafted, scheduled or h
     reason: 'This address is on the suppression list.',
     blocked: true,
   });
-  // Taken off the list, somebody is free again, and has answered.
+  // After being removed from the list, the person may get e-mails again, and still counts as having answered.
   store.removeSuppression('bo@pots.example');
   expect(store.replyProtection('bo@pots.example')).toMatchObject({ kind: 'replied' });
   expect(store.funnel('a')).toMatchObject({ unsubscribed: 0, replied: 1 });
   const again = campaignIn(store, 'Fourth').draft('bo@pots.example').id;
   store.setSchedule(again, NOW);
   expect(store.dueScheduled('2100-01-01').map(({ id }) => id)).toEqual([again]);
-  // And the user can put them back: the answer was a wish after all.
+  // The user can add them again: their answer did ask for no more e-mails.
   store.markReplied('a', sent.prospectId, sent.id, true);
   expect(store.isSuppressed('bo@pots.example')).toMatchObject({ reason: 'unsubscribed' });
 });
@@ -164,7 +164,7 @@ test('who was released is not held again by the same mail when its mailbox is ad
   expect(store.commitInboxPage(old, [{ ...away, providerId: 'mid:<1@pots>' }], {})).toBe(1);
   expect(store.releaseReplyHold('bo@pots.example', campaignId)).toBe(1);
   store.deleteAccount(old);
-  // Through Google, where it goes by another name.
+  // The same e-mail through Google, where it has another id.
   const box = store.saveAccount(MAILBOX);
   expect(store.commitInboxPage(box, [{ ...away, providerId: '18c0ffee' }], {})).toBe(0);
   const next = { ...away, providerId: '18c0fff0', messageId: '<2@pots>' };
@@ -234,7 +234,7 @@ test('a page of answers counts as a whole or not at all', () => {
   expect(() => store.commitInboxPage(box, page, { uid: 9 })).toThrow();
   expect(statusOf(store, next)).toBe('pending_review');
   expect(store.getAccount(box)?.inbox_state_json).toBe('{}');
-  // Mail that has nothing to do with us moves the reader on.
+  // Unrelated mail only updates the position up to which the inbox was read.
   expect(store.commitInboxPage(box, [answer('news@example.com', '')], { uid: 9 })).toBe(0);
   expect(store.getAccount(box)?.inbox_state_json).toBe('{"uid":9}');
 });

@@ -1,4 +1,4 @@
-// An e-mail database for one test, and the usual things in it.
+// An e-mail database for one test, with some default content.
 
 import { onTestFinished } from 'vitest';
 import { type EmailDraftInput, type EmailStore, openEmailStore } from '../../../src/email/store/store.ts';
@@ -13,7 +13,7 @@ export function temporaryEmails(folder = temporaryFolder()): EmailStore {
   return store;
 }
 
-/** A campaign of agent "a" with the usual sequence, and a way to write to people in it. */
+/** Creates a campaign of agent "a" with the default sequence, and functions to write to people in it. */
 export function campaignIn(store: EmailStore, name = 'Potters') {
   const campaignId = store.createCampaign({ agentId: 'a', name });
   const draft = (email: string | null, more: Partial<EmailDraftInput> = {}) => {
