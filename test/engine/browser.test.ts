@@ -23,7 +23,7 @@ afterAll(async () => {
   await application.close();
 });
 
-/** The first run does something to the page; the next one needs a page that works. */
+/** The first run does `work` on the page. The next one checks that its page works. */
 function engineFor(work: (page: Page) => unknown): Engine {
   vi.spyOn(Math, 'random').mockReturnValue(0);
   vi.mocked(application.host.sendLog).mockClear();
@@ -36,7 +36,7 @@ function engineFor(work: (page: Page) => unknown): Engine {
   return createEngine(application.host, {
     firstReader,
     modules: { 'email-outreach': agentModule as never },
-    // On a busy machine a picture can come too late, which is not what is tried here.
+    // On a busy machine, the page may be drawn too late, which is not what this test is about.
     browser: { ...browser, getPaintingAgentPage: browser.getAgentPage },
     outreach,
     activity,
@@ -53,7 +53,7 @@ const errors = () =>
     .mock.calls.flatMap(([{ level, msg }]) => (level === 'error' ? msg : []));
 
 test('a page that never answers is taken from its run, and the next run has a new one', async () => {
-  // The watchdog's clock.
+  // The watchdog uses this clock.
   const clock = performance.now.bind(performance);
   let passed = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => clock() + passed);

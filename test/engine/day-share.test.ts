@@ -13,11 +13,11 @@ interface Plan {
   limit: number;
   perRun: number;
   planned?: number;
-  /** The computer is on from this hour on. */
+  /** The computer is on from this hour. */
   from?: number;
 }
 
-/** How many texts leave in each run, where there is always something to say. */
+/** How many texts are published in each run, if there is always something to say. */
 function textsOf(runs: number[], { limit, perRun, planned = 0, from = 0 }: Plan): string {
   let sent = 0;
   const texts = runs.map((now) => {

@@ -1,4 +1,4 @@
-// Started by the tests as a process of its own: its agents come due at once, and work until it is killed.
+// Started by the tests as a separate process. Its agents are due at once, and work until it is killed.
 
 import { plainEngine } from '../doubles/engine.ts';
 

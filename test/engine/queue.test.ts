@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { engine } from './setup.ts';
 
-/** Something that goes on until the test ends it. */
+/** A task that continues until the test ends it. */
 function task() {
   const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
   return { run: () => promise, end: () => resolve({ ok: true }) };
@@ -86,7 +86,7 @@ test.each([
   const { engine: service, browser } = engine({ limits: { jobMs: 20 } });
   const failed = service.enqueueBrowserJob('publish', job);
   const next = service.enqueueBrowserJob('publish', async () => {
-    // What still types in the background must not reach this page.
+    // After a timeout, the old job may still be typing, so the next job needs a new page.
     return { ok: true, pagesReplaced: browser.recycleView.mock.calls.length };
   });
   expect(await failed).toEqual({ ok: false, error });

@@ -12,7 +12,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** An agent whose site asks for a rest in each run that the test lets it meet one. */
+/** An agent whose site limits it in each run, unless `isPatient` is true. */
 function limited(settings: Partial<Agent>) {
   const site = { isPatient: false };
   const service = engine({
@@ -78,7 +78,7 @@ test('a limit of the site gives all agents of the account a rest, and nobody els
   expect(resting()).toEqual(['a', 'b']);
   expect(service.live('b').nextRunAt).toBe(Date.now() + 24 * HOUR);
 
-  // The user gives agents other accounts.
+  // The user changes the account of an agent.
   const move = (id: string, threadsHandle: string) => {
     store.saveAgents(store.loadAgents().map((one) => (one.id === id ? { ...one, threadsHandle } : one)));
     minute();
@@ -168,7 +168,7 @@ test('a rest whose end cannot be noted ends as soon as it can', async () => {
 });
 
 test('agents that a full disk kept off at the start come on once there is room', async () => {
-  // As an earlier version stored it.
+  // Stored by an earlier version, so it has to be upgraded.
   const { engine: service, store } = engine({ agents: [agent('a', { schedulerOn: true })] });
   vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
     throw new Error('The disk is full.');
@@ -218,7 +218,7 @@ test('after a start everybody who was on goes on, who rests only when that is ov
         postFreqHrs: 8,
         preRateLimitFreqHrs: 4,
       }),
-      // It began before the clock was set back.
+      // The pause began before the clock was set back.
       agent('clock', { schedulerOn: true, rateLimitedUntil: Date.now() + 365 * 24 * HOUR, postFreqHrs: 4 }),
     ],
   });
@@ -290,7 +290,7 @@ test.each<[string, () => Partial<UnfinishedTask>, number]>([
   expect(runs).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1);
   expect(runs).toMatchObject([{ triggerType: 'manual' }, { triggerType: 'continuation' }]);
-  // It would go on again, but the user has had enough.
+  // The batch would continue again, but the user stops it.
   service.stopRun('a');
   await vi.advanceTimersByTimeAsync(7 * HOUR);
   expect(runs).toHaveLength(2);

@@ -188,7 +188,7 @@ test.each<[string, Partial<Agent>, string | undefined]>([
   expect(service.isAtWork('a')).toBe(false);
 });
 
-/** An outreach agent with so many drafts. */
+/** An outreach agent with this many drafts. */
 function outreachModule(waiting: number, runCycle?: (work: PageWork) => unknown): AgentModule {
   let today = 2;
   return module(

@@ -20,7 +20,7 @@ export function agent(id: string, more: Partial<Agent> = {}): Agent {
   return { id, platform: 'threads-reply', onboardingComplete: true, personaName: 'Ada', ...more };
 }
 
-/** An agent whose cycle is given by the test. */
+/** An agent whose run is defined by the test. */
 export function module(runCycle?: (work: PageWork) => unknown, more: Partial<AgentModule> = {}): AgentModule {
   return {
     settings: () => ({ config: {} as never }),
@@ -48,7 +48,7 @@ export function signOut({ session }: Host): void {
   });
 }
 
-/** Whether the gate lets something out now. */
+/** Whether the gate would allow a text to be published now. */
 export function mayLeave({ gate }: Pick<PageWork, 'gate'>): boolean {
   try {
     gate.ask();
@@ -58,14 +58,14 @@ export function mayLeave({ gate }: Pick<PageWork, 'gate'>): boolean {
   }
 }
 
-/** An engine over a browser that only remembers what was asked of it. Agents run the given cycle. */
+/** An engine with a fake browser that only records its calls. Agents execute `runCycle`. */
 export function engine({
   agents = [agent('a'), agent('b'), agent('c')],
   modules = {},
   runCycle = () => {},
   ...options
 }: Partial<EngineOptions> & { agents?: Agent[]; runCycle?: (work: PageWork) => unknown } = {}) {
-  // Scheduled runs wait a little at random.
+  // Without this, scheduled runs would wait for a random time.
   vi.spyOn(Math, 'random').mockReturnValue(0);
   const { host, store, events } = testHost();
   store.saveAgents(agents);

@@ -5,14 +5,14 @@ import type { PageWork } from '../../src/engine/engine.ts';
 import { MINUTE } from '../../src/shared/shared.ts';
 import { engine } from './setup.ts';
 
-// The watchdog's clock stands still but for `pass`; everything else goes on.
+// The watchdog's clock moves only with `pass`. All other timers are real.
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   return () => vi.useRealTimers();
 });
 const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE);
 
-/** Works until the page is taken away, as a run does that waits for a dead browser. */
+/** Works until its page is closed, like a run that waits for a dead browser. */
 function endless(report?: (work: PageWork) => void) {
   const gone = Promise.withResolvers<never>();
   const started = Promise.withResolvers<void>();

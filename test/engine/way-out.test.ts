@@ -20,13 +20,13 @@ const LATER = 11 * MINUTE;
 
 interface Site {
   texts: string[];
-  /** Happens before the key that sends, and after it. */
+  /** Called before the key that sends, and after it. */
   before(): unknown;
   after(): unknown;
   find(text: string): boolean | Error;
 }
 
-/** An agent that answers on a site in memory; what it remembers lies in a file. */
+/** An agent that answers on a site in memory. Its state is stored in a file. */
 function setup(more: Partial<Agent> = {}) {
   const site: Site = {
     texts: [],
@@ -180,7 +180,7 @@ test('what may be out is looked for in the words of that time, and only the user
     expect(await send({ content: 'Hello!' }, way)).toMatchObject({ ok: false, mayBeOut: true });
   }
   expect(site.texts).toEqual([]);
-  // The site was late.
+  // The first text appears late.
   site.texts.push('Hello.');
   expect(await send({ content: 'Hello!' })).toMatchObject({ ok: true, alreadyPosted: true });
   expect(site.texts).toEqual(['Hello.']);
@@ -197,7 +197,7 @@ test('a text that never turned up goes out again when the user wants it, and nev
   site.after = () => {};
   at(Date.now() + LATER);
   expect(await send({}, 'planned')).toMatchObject({ mayBeOut: true });
-  // Where nobody can look, the user is told to before.
+  // If the site cannot be searched, the user is told to check it first.
   site.find = () => new Error('Too many comments.');
   expect(await send()).toMatchObject({ mayBeOut: true, error: expect.stringContaining('Look there first') });
   expect(await send()).toMatchObject({ ok: true });
@@ -272,10 +272,10 @@ test('agents of one site know what the others answered before there was a book',
 test('drafts and plans from before there was a book go out once, and nobody else answers there', async () => {
   const { send, store, book, site } = setup();
   const at = new Date().toISOString();
-  // Earlier versions remembered a post once it had a draft, as if it was answered.
+  // Earlier versions stored a post as answered as soon as there was a draft for it.
   const met = { targets: { 1: at, 2: at, 3: at }, people: { ann: at, Bob: at, cid: at } };
   writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
-  // Nor did they mind that the other agent had answered the same person elsewhere.
+  // They also allowed two agents to answer the same person.
   writeJson(store.getStateFile('b', 'threads-reply'), {
     date: 'today',
     log: [],

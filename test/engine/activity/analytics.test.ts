@@ -39,7 +39,7 @@ function activity(agents: Partial<Agent>[], options: Partial<ActivityOptions> = 
     store,
     outreach,
     userDataDir,
-    /** Replaces what an agent's state tells. */
+    /** Replaces the log in an agent's state file. */
     log({ id = '', platform }: Partial<Agent>, ...entries: StateLogEntry[]) {
       writeJson(store.getStateFile(id, platform), { date: '2026-03-01', log: entries });
     },

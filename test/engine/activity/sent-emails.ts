@@ -1,4 +1,4 @@
-// Stands in for the e-mail database: loaded by the thread that reads, as the address of a module.
+// A fake e-mail database, in a module that the reading thread loads by its address.
 
 import type { SentEmail, SentFrom } from '../../../src/engine/activity/activity.ts';
 

@@ -72,7 +72,7 @@ test('actions differ by agent, time, type and what they are about', () => {
     action({ ...at, type: 'comment' }),
     action({ ...at, content: 'Other' }),
     action({ ...at, targetUrl: 'https://x.com/9' }),
-    action({ ...at, repliedToUrl: 'https://x.com/9' }), // the first again
+    action({ ...at, repliedToUrl: 'https://x.com/9' }), // the same as the first
     action({ ...at, dedupKey: 'outreach:1' }),
     action({ ...at, dedupKey: 'outreach:1', ts: 7 }),
   ]);

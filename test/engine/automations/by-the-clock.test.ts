@@ -6,7 +6,7 @@ import { findAgent } from '../../../src/store/store.ts';
 import { agent, engine } from '../setup.ts';
 import { at, rule } from './setup.ts';
 
-/** The engine with its real queue and clock, shortly after 10:00 on a Friday. */
+/** The engine with its real queue and scheduler, shortly after 10:00 on a Friday. */
 function running(agents: Agent[]) {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2027-01-08T10:00:01') });
   const service = engine({ agents });
@@ -15,7 +15,7 @@ function running(agents: Agent[]) {
   service.engine.startSchedulersAfterInit();
   return {
     ...service,
-    /** Minute by minute, so that whoever is due has run before the clock goes on. */
+    /** Lets time pass minute by minute, so that agents that are due have run before the clock advances. */
     async pass(ms: number) {
       for (let passed = 0; passed < ms; passed += MINUTE) {
         await vi.advanceTimersByTimeAsync(MINUTE);
@@ -59,7 +59,7 @@ test('agents run by the clock, and each run can be followed', async () => {
       { running: false, stopping: false, idleReason: expect.stringContaining('next run') },
     ].map((status) => ({ agentId: 'b', ...status })),
   );
-  // The card still tells it after a new start.
+  // The reason is stored, so the agent's card still shows it after a restart.
   expect(findAgent(host.store, 'b')?.idleReason).toContain('next run');
 });
 
@@ -92,7 +92,7 @@ test('a night of sleep costs nobody more than one run, and a clock that is set b
   vi.setSystemTime(Date.now() - HOUR);
   await pass(HOUR);
   expect(triggers()).toHaveLength(2);
-  // The clock is still looked at every minute.
+  // The scheduler still runs every minute.
   service.startAgentScheduler('b', { runImmediately: true });
   await pass(2 * HOUR + MINUTE);
   expect(triggers().slice(2)).toEqual(['b manual', 'a scheduled', 'a scheduled', 'b scheduled']);

@@ -24,7 +24,7 @@ test('an agent runs when its time has come, and its next time is known before', 
 
   enqueueAgentRun.mockImplementation(async () => {
     expect(stored().nextRunAt).toBe(nextRunAt + HOUR);
-    // The run takes its time, and the clock goes on.
+    // The run takes a while, and time passes.
     return new Promise(() => {});
   });
   await tick('2027-01-08T11:18');
@@ -53,7 +53,7 @@ test('a stored time ahead stays at a start; one that passed is logged with the n
   expect(scheduler.live('off').schedulerOn).toBe(false);
   expect(lines()).toEqual([missed('2027-01-08T08:00', '2027-01-08T11:00')]);
 
-  // The user's own start forgives.
+  // When the user starts the agent, earlier failures are forgotten.
   scheduler.start('a', { anew: true });
   expect(store.loadAgents()[0]).toMatchObject({
     nextRunAt: at('2027-01-08T11:30') - 1,
@@ -121,13 +121,13 @@ test('a busy agent is tried again every five minutes, six times, and never beyon
   scheduler.start('a');
   enqueueAgentRun.mockResolvedValue(busy);
   const start = at('2027-01-08T09:00');
-  // A minute job is always a little late.
+  // A job that runs every minute is always a little late.
   for (let minute = 0; minute < 60; minute++) await tick(start + minute * MINUTE + 70 - minute);
   expect(enqueueAgentRun).toHaveBeenCalledTimes(7);
   expect(lines()).toEqual(Array(6).fill('Agent was busy — retrying in 5 min.'));
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T10:00'));
 
-  // Once it ran, it may be busy again.
+  // After a successful run, the agent may be busy again.
   enqueueAgentRun.mockResolvedValueOnce({ ok: true });
   await tick('2027-01-08T10:00');
   await tick('2027-01-08T11:00');
@@ -153,7 +153,7 @@ test('a rule that was slept through goes on inside its hours, without a late run
   expect(enqueueAgentRun).not.toHaveBeenCalled();
   expect(lines()).toEqual([missed('2027-01-08T09:00', '2027-01-08T10:00')]);
 
-  // Awake just in time for the next one, which then runs once.
+  // The computer wakes up just in time for the next run, which then happens only once.
   await tick('2027-01-08T12:00:00.040');
   await tick('2027-01-08T12:01:00.040');
   expect(enqueueAgentRun).toHaveBeenCalledOnce();

@@ -52,7 +52,7 @@ test.each([
   expect(wall(computeNextContinuousAt(agent(settings), at(after)))).toBe(wall(at(next)));
 });
 
-/** The runs of one day and night, in the order of real time. */
+/** The runs of one day and night, in the order in which they happen. */
 function runsOf(changes: object, from: string, until: string): string[] {
   const runs: string[] = [];
   const daily = rule({ daysOfWeek: [0, 6], ...changes });
@@ -66,7 +66,7 @@ function runsOf(changes: object, from: string, until: string): string[] {
 test('when the clock is changed nobody runs twice and nobody is left out', () => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   onTestFinished(() => void vi.unstubAllEnvs());
-  // At 3:00 on 31 October it is 2:00 again; at 2:00 on 28 March it is 3:00.
+  // On 31 October, clocks go back from 3:00 to 2:00. On 28 March, they go forward from 2:00 to 3:00.
   const autumn = ['2027-10-30T23:00', '2027-10-31T23:00'] as const;
   const spring = ['2027-03-27T23:00', '2027-03-28T23:00'] as const;
   const early = { startTime: '01:00', endTime: '04:00' };

@@ -86,7 +86,7 @@ test('a run that is due goes to the queue once, and what came of it is noted', a
     replies: 1,
     completedAt: at('2027-01-08T10:16'),
   });
-  // The next run finds nothing, and is not credited with what the one before it did.
+  // The next run does nothing, and must not show the results of the previous one.
   await fireRuns('2027-01-08T10:20');
   expect(runs()[1]).toEqual({
     ...planned('10:20'),

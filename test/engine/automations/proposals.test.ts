@@ -15,7 +15,7 @@ const CHANGED = 'This schedule changed since it was proposed. Refresh and try ag
 const REDDIT =
   'Reddit Post supports daily or weekly automation only. Use Run now for an extra research and draft cycle.';
 
-/** `a` has a paused rule, `b` runs steadily, `r` posts on Reddit. */
+/** `a` has a paused schedule, `b` runs at a constant interval, `r` posts on Reddit. */
 function three() {
   const service = automations(NOW, [
     agent({ automationSchedule: rule({ enabled: false, revision: 4 }) }),
@@ -51,7 +51,7 @@ test.each<[string, object[]]>([
     [{ type: 'create_temporary_window', agentId: 'r', schedule: { ...today, endsAt: 0 } }],
   ],
   [REDDIT, [{ type: 'create_temporary_window', agentId: 'r', schedule: today }]],
-  // Its own cadence would do, but nobody named it.
+  // Its current interval would be allowed, but the proposal does not contain it.
   [REDDIT, [{ type: 'start_continuous', agentId: 'r' }]],
   ['A proposed occurrence no longer exists', [{ type: 'cancel_occurrence', agentId: 'a', runId: 'none' }]],
 ])('a proposal is refused whole: %s', async (error, operations) => {

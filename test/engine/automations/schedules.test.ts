@@ -56,7 +56,7 @@ test('a rule is saved, takes effect at once and replaces the steady cadence', as
     schedulerOn: true,
     nextRunAt,
   });
-  // The end of a rest would bring the old cadence back.
+  // Otherwise, the end of a pause would restore the old interval.
   expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
   expect(sent('calendar-updated')).toEqual([{ agentId: 'a', automationChanged: true, agentsChanged: true }]);
   expect(host.trackEvent).toHaveBeenCalledWith('automation_schedule_saved', { type: 'recurring' });
@@ -154,7 +154,7 @@ test('a one-time window is its runs; a recurring rule makes way for it at once',
   expect(await mutate('resume', 2)).toMatchObject({ ok: true });
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T14:00'));
 
-  // The computer is kept awake for the window alone.
+  // The computer is kept awake only for the one-time window.
   scheduler.stop('a');
   expect(sleepBlocker.stop).not.toHaveBeenCalled();
   await mutate('cancel', 3);
@@ -309,7 +309,7 @@ test.each([true, false])(
       agent({ id: 'b', ...due }),
     ]);
     expect(await ask('wake-reset', { agentIds: ['a', 'b'], runNow })).toEqual({ ok: true });
-    // What was queued on waking would run all the same, or keep the new runs out.
+    // Runs that were queued when the computer woke up would still run, or would block the new ones.
     const [madeWay, untouched] = runNow ? [withdraw, stopRun] : [stopRun, withdraw];
     expect(madeWay.mock.calls).toEqual([['a'], ['b']]);
     expect(untouched).not.toHaveBeenCalled();

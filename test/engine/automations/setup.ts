@@ -13,7 +13,7 @@ import type {
 import { writeJson } from '../../../src/store/store.ts';
 import { testHost } from '../../shell/host.ts';
 
-/** Local times are written as on the wall; 2027-01-08 is a Friday. */
+/** Local time, as a clock on the wall shows it. 2027-01-08 is a Friday. */
 export const at = (local: string): number => new Date(local).getTime();
 
 export function rule(more: Partial<AutomationSchedule> = {}): AutomationSchedule {
@@ -38,12 +38,12 @@ export const agent = (more: Partial<Agent> = {}): Agent => ({
   ...more,
 });
 
-/** Automations over a run queue that the test answers for. Begins at `now`. */
+/** Automations with a fake run queue, whose answers the test defines. The clock starts at `now`. */
 export function automations(now: string, agents: Agent[], runs: Record<string, ScheduledRun[]> = {}) {
   vi.useFakeTimers({ toFake: ['Date'], now: at(now) });
   const { host, store, events } = testHost();
   store.saveAgents(agents);
-  // As an earlier start, or whoever spoilt it, has left the file.
+  // The file from an earlier start, possibly damaged.
   writeJson(join(store.dataDir, 'scheduled-runs.json'), runs);
   const enqueueAgentRun = vi.fn(async (): Promise<RunAnswer> => ({ ok: true }));
   const lastRuns = new Map<string, RunSummary>();
@@ -62,7 +62,7 @@ export function automations(now: string, agents: Agent[], runs: Record<string, S
     });
   const scheduler = create();
   const [minute, halfMinute] = scheduler.jobs;
-  /** What the clock does at that time, and everything that follows at once. */
+  /** Runs the timed job at this time, and waits for what follows immediately. */
   const look = (job: typeof minute) => async (time: string | number) => {
     vi.setSystemTime(typeof time === 'string' ? at(time) : time);
     job.run();
