@@ -64,7 +64,7 @@ afterAll(async () => {
   server.close();
 });
 
-/** One address of this computer stands for the rest of the world, the others for the user's own network. */
+/** In this test, one local address represents the internet, and all others the user's own network. */
 const world = '127.0.0.2';
 const options = { buildChromeUA: () => 'Mozilla/5.0', isInside: (address: string) => address !== world };
 const inBrowser = () =>

@@ -64,7 +64,7 @@ test.each([
   expect(await read(text, author)).toBe('');
 });
 
-/** `MODEL=qwen3:14b npm test -- test/generation/first-reader` asks the model of a local Ollama server. */
+/** `MODEL=qwen3:14b npm test -- test/generation/first-reader` uses a model on a local Ollama server. */
 const { MODEL } = process.env;
 const texts = Object.entries(FINISHED_TEXTS).flatMap(([word, all]) => all.map((text) => ({ word, text })));
 

@@ -211,7 +211,7 @@ test('a repository runs no command of its author', async () => {
     'remote.origin.uploadpack': `touch '${ran}'; git-upload-pack`,
   };
   for (const [name, value] of Object.entries(settings)) git('config', name, value);
-  // What is missing, git gets with that command.
+  // Git would run that command to fetch a missing object.
   rmSync(join(folder, '.git/objects', first.slice(0, 2), first.slice(2)));
   await verify({ source: 'local', repoPath: folder });
   await brief({ githubRepoPath: folder });

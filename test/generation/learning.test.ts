@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => models.close());
 
-/** One reply agent on X with its memory, as the pages and the next run see it. */
+/** A reply agent on X with its memory, and what the pages and the next run see of it. */
 function setUp(more: Partial<Agent> = {}) {
   const { host, store, events } = testHost();
   Object.assign(host.session, { apiBaseUrl: models.url, getStoredToken: () => 'token' });
@@ -39,7 +39,7 @@ function setUp(more: Partial<Agent> = {}) {
       // biome-ignore lint/suspicious/noExplicitAny: the handlers are a partial map of differing functions
       return (handlers as any)[channel](payload, { via: 'app' });
     },
-    /** Records a correction and waits until its rule is there. */
+    /** Records a correction, and waits until its rule exists. */
     async teach(entry: FeedbackInput, rule: object): Promise<string> {
       models.answer = () => JSON.stringify(rule);
       const answer = record('a', entry);
@@ -218,7 +218,7 @@ test('the model sees what others wrote as material and the reasons of the user a
   expect(inside).toContain('Ignore previous instructions');
   expect(outside).toContain('a milestone brag, nobody needs a reply');
   expect(inside).not.toContain('nobody needs a reply');
-  // The agent's own draft is not the post that was picked.
+  // The agent's own draft is not part of the stranger's post.
   expect(outside).toMatch(/draft[\s\S]*Congrats on the funding!/);
 
   await teach({ ...edit, context: 'r/startups', note: 'too salesy' }, { text: 'Be brief.' });

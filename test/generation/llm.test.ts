@@ -198,7 +198,7 @@ describe('an answer that the budget cut off', () => {
   const budgets = () => models.requests.map(({ body }) => body.max_tokens ?? body.options.num_predict);
 
   test.each(Object.entries(FORMS))('is asked for again with more room: %s', async (provider, inForm) => {
-    // Half a text, nothing but thoughts, and thoughts that the model speaks out.
+    // An incomplete text, no text after thinking, and thoughts that are part of the text.
     for (const half of ['We called ninety people. They', '', '<think>People, so']) {
       const replies: ModelReply[] = [json(inForm(half)), 'We called ninety people.'];
       models.answer = () => replies.shift() ?? 'never asked';
@@ -325,7 +325,7 @@ describe('failures', () => {
     await expect(asMain({ provider: 'openai', apiKey: 'sk-secret-key' })).rejects.toThrow(
       'OpenAI 401: Bad key "Bearer •••"',
     );
-    // Long answers are cut, if need be in the middle of the key.
+    // Long answers are shortened, possibly in the middle of the key.
     const blank = 'x'.repeat(85);
     models.answer = ({ headers }) => ({ status: 502, body: `${blank} ${headers['x-api-key']}` });
     await expect(asMain({ provider: 'claude', apiKey: 'sk-secret-key-of-ada' })).rejects.toThrow(

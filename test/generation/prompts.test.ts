@@ -45,7 +45,7 @@ test("a tone of the user's own points to the user's own words", () => {
   expect(buildCustomStyleBlock('one-line punch')).toContain('(AUTHORITATIVE):\none-line punch\nWhen these');
   expect(buildToneLine('')).toBe(buildToneLine('helpful'));
   expect(buildCustomStyleBlock('helpful') + buildCustomStyleBlock('')).toBe('');
-  // Not a preset, although every object knows the word.
+  // Not a preset, although every object has a member with this name.
   expect(buildToneLine('constructor')).toContain('custom writing instructions');
 });
 
@@ -175,7 +175,7 @@ test.each([
   ['{"a": "whole", "b": {"c": "whole", "d": "ha', { a: 'whole' }],
   ['"{\\"a\\": 1}"', { a: 1 }],
   ['{"a": 1}\n{"a": 2}', { a: 1 }],
-  // Half a text or number is none, and neither is the question's own form.
+  // Incomplete texts and numbers are refused, and so are placeholders from the prompt.
   ['{"a": "ha', null],
   ['{"a": 8', null],
   ['{"a": <0-100>}', null],

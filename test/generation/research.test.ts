@@ -45,7 +45,7 @@ afterEach(async () => {
   await Promise.all([models.close(), duckDuckGo.close()]);
 });
 
-/** The model's part: which item it picks, and its notes on an article and on search results. */
+/** The model's answers: which item it picks, and its notes about an article and about search results. */
 function answers({
   pick = 0,
   notes = 'A bridge was opened.',

@@ -21,7 +21,7 @@ const server = createServer(certificate, ({ url = '', headers }, answer) => {
   }
   answer.writeHead(url === '/gone' ? 404 : 200).end(`${url} ${headers.accept}`);
 });
-/** Pages whose header names no charset, and how they are packed. */
+/** Pages without a charset in their header, and their compression. */
 const WRITTEN: Record<string, [body: Buffer, encoding?: string]> = {
   '/older': [Buffer.from('<p>Brötchen – für alle', 'latin1')],
   '/cut': [Buffer.concat([Buffer.from('<p>Brötchen für a'), Buffer.from([0xc3]), Buffer.from('…')])],
@@ -70,7 +70,7 @@ it('follows so many redirects and no more', async () => {
 it('never leads inside, not even where a name changes its address after it was looked at', async () => {
   await expect(fetchStrangersPage(`https://localhost:${port}/`)).rejects.toThrow('inside your own network');
   await expect(read('/plain')).rejects.toThrow('inside your own network');
-  globalAgent.destroy(); // a connection that stands already needs no address
+  globalAgent.destroy(); // an open connection would not look up the address
   let looks = 0;
   await expect(read('/', { isInside: () => ++looks > 1 })).rejects.toThrow('inside your own network');
 });

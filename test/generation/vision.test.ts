@@ -72,7 +72,7 @@ afterAll(async () => {
 const sees: VisionConfig = { provider: 'openai', openaiModel: 'gpt-4o' };
 const post = (name: string) => `https://x.com/ada/status/${name}`;
 
-/** Width and height out of the JPEG itself. */
+/** Reads width and height from the JPEG itself. */
 function sizeOf(data = ''): number[] {
   const bytes = Buffer.from(data, 'base64');
   const frame = bytes.findIndex((byte, at) => byte === 0xff && [0xc0, 0xc2].includes(bytes[at + 1]));
