@@ -1,4 +1,4 @@
-// The management API around stored agents, asked as a program on this computer asks it.
+// The management API with stored agents, used like from another program on this computer.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,13 +11,13 @@ import { createRegistry } from '../../src/shell/registry.ts';
 import { type Host, readJson } from '../../src/store/store.ts';
 import { builderFor } from '../builder/setup.ts';
 
-/** Agents are really changed; `others` answer what else is asked. */
+/** Changes to agents are really made. `others` handles all other requests. */
 export async function apiFor(agents: object[], others: Handlers = {}) {
   const builder = builderFor(agents);
   return { ...builder, ...(await serve(builder.host, { ...builder.handlers, ...others })) };
 }
 
-/** The API over these services of an application. */
+/** Starts the API with these services. */
 export async function serve(
   host: Host,
   handlers: Handlers,
@@ -49,7 +49,7 @@ export async function serve(
   return { changed, ask: client(file) };
 }
 
-/** Knows where to ask, and the token, from the file that the application writes. */
+/** Reads address and token from the file that the application writes. */
 export function client(file: string) {
   const { port, token } = JSON.parse(readFileSync(file, 'utf8'));
   return async (method: string, path: string, body?: unknown) => {
@@ -58,7 +58,7 @@ export function client(file: string) {
       headers: { authorization: `Bearer ${token}` },
       body: body === undefined ? undefined : JSON.stringify(body),
     });
-    // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+    // biome-ignore lint/suspicious/noExplicitAny: each test knows what answer it expects
     return { status: response.status, ...((await response.json()) as any) };
   };
 }

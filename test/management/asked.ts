@@ -1,4 +1,4 @@
-// A request as any program can send it, also with a `Host` that `fetch` would not.
+// Sends a request like any program could, including one with a `Host` header that `fetch` would not allow.
 
 import { request } from 'node:http';
 

@@ -20,12 +20,12 @@ const draft = (id: string, more: Partial<PendingDraft> = {}): PendingDraft => ({
   ...more,
 });
 
-/** The real backlog behind the API, for agents that work on a site in memory. */
+/** The API with a real backlog, for agents that work on a site in memory. */
 async function drafts(agents: Agent[], waiting: Record<string, PendingDraft[]> = {}) {
   const backlog = backlogOf(agents, { 'reddit-post': createRedditPost({ chat: async () => '' }) });
   backlog.store.savePendingBacklog(waiting);
   const recordFeedback = vi.fn(() => ({ ok: false as const }));
-  /** What happens while the login is looked at, which may take a while. */
+  /** Called while the login is being checked, which may take a while. */
   const login = { meanwhile: async (): Promise<unknown> => undefined };
   const api = await serve(
     backlog.host,
@@ -159,7 +159,7 @@ test('an approved draft waits for the time that was named, or for the next free 
     item: { id: '1', type: 'post', content: 'Text 1' },
   });
   expect(scheduledAt).toBeGreaterThan(Date.now() - 60_000);
-  // A post an hour.
+  // Posts are published an hour apart.
   expect((await approve('2')).scheduledAt).toBe(scheduledAt + 3_600_000);
   const inSeconds = Math.floor(Date.now() / 1000) + 86_400;
   expect(await approve('3', { scheduledAt: inSeconds })).toMatchObject({

@@ -19,7 +19,7 @@ const BUSINESS = {
 };
 const CAMPAIGN = { name: 'Spring', goal: 'A call', audience: BUSINESS.audience };
 
-/** E-mail outreach as the application has it, behind the API. */
+/** The API with the real e-mail outreach. */
 async function emails(agents: Agent[] = [PROFILE]) {
   const { host, store, events } = testHost();
   store.saveAgents(agents);
@@ -53,7 +53,7 @@ async function emails(agents: Agent[] = [PROFILE]) {
 
 type Desk = Awaited<ReturnType<typeof emails>>;
 
-/** As the user enters it. */
+/** Adds a mailbox like the user. */
 async function addMailbox({ ask }: Desk, { host, ports, password }: MailServer): Promise<string> {
   const account = {
     ...MAILBOX,
@@ -154,7 +154,7 @@ test('one draft can be rewritten, given another address, planned and skipped', a
     expect(await ask('PATCH', '', body)).toEqual({ status: 400, ok: false, error: nothing });
   }
   expect(await ask('PATCH', '', { subject: 5 })).toMatchObject({ error: '"subject" must be a text.' });
-  // The text stays changed.
+  // The subject is changed, although the address is refused.
   expect(await ask('PATCH', '', { subject: 'Kilns', recipientEmail: 'no address' })).toMatchObject({
     status: 400,
   });
@@ -184,7 +184,7 @@ test('one draft can be rewritten, given another address, planned and skipped', a
   expect(await ask('POST', '/reschedule', { whenMs: String(whenMs) })).toMatchObject({
     scheduledAt: '2099-01-01T00:00:00.000Z',
   });
-  // An edit keeps its time.
+  // The e-mail keeps its planned time after an edit.
   await ask('PATCH', '', { bodyText: 'Hi Bo' });
   expect(db.getMessage(id)).toMatchObject({
     status: 'approved',

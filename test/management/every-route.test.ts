@@ -1,4 +1,4 @@
-// What holds for every route, whatever it is about: a new one is tried here by itself.
+// Rules for every route of the API. New routes are tested here automatically.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ import { asked } from './asked.ts';
 
 const SECRET = 'the-key-of-the-user';
 
-/** Services that note what they are asked, and answer with keys and passwords whatever it is. */
+/** Fake services that record their calls, and always answer with keys and passwords. */
 function application() {
   const { host, store } = testHost();
   const agents = Object.keys(PLATFORMS).map((platform) => ({
@@ -52,7 +52,7 @@ const ROUTES = routes({ store: {} } as Host, {} as ManagementServices).map(
 const find = (all: Route[], name: string) => all[ROUTES.indexOf(name)];
 const writes = (name: string) => !/^(GET|DELETE)/.test(name);
 
-/** A path that the route answers, about an agent that there is. */
+/** A path for this route, with an existing agent. */
 const pathOf = ({ path }: Route, agentId = 'reddit-post') =>
   path.replace(/:\w+\(([\w-]+)[^)]*\)/g, '$1').replace(/:\w+/g, agentId);
 
@@ -97,7 +97,7 @@ test.each(ROUTES)('%s answers nobody but programs of the user', async (name) => 
   expect(JSON.stringify(answer)).not.toContain(SECRET);
 });
 
-/** A body that tells what is read of it. */
+/** A body that records which of its members are read. */
 function watched(body: Input, read: Set<string>): Input {
   return new Proxy(body, {
     get(target, name) {
@@ -139,7 +139,7 @@ test.each(ROUTES)('%s has a sentence for every nonsense', async (name) => {
       const answer = await route.answer({ segments, query: body as never, body: watched(body, read) });
       said = 'ok' in answer && answer.ok === false ? (answer as { error?: string }).error : 'Done.';
     } catch (error) {
-      // What nobody foresaw is an error of the language itself.
+      // Unexpected errors would be a TypeError or the like.
       const { name, message } = error as Error;
       expect(name, `${message} for ${shown(body)}`).toMatch(/^(Route)?Error$/);
       said = (error as Error).message;

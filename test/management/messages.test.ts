@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { messagingOf, writer } from '../messaging/setup.ts';
 import { serve } from './api.ts';
 
-/** The real queue of messages behind the API, for a site in memory. */
+/** The API with the real message queue, for a site in memory. */
 async function messages(...agents: Parameters<typeof writer>[]) {
   const messaging = messagingOf([writer(), ...agents.map((agent) => writer(...agent))]);
   const { host, handlers, outreach } = messaging;
@@ -164,7 +164,7 @@ test('only what is named and approved goes out, and once', async () => {
   });
   expect(await progress()).toEqual(['bo sent']);
 
-  // Nobody gets an empty message, however it came to be empty.
+  // An empty message is never sent, however it became empty.
   expect(await api('PATCH', `/outreach/dm/${two}`, { agentId: 'a', draft: ' ' })).toMatchObject({
     error: 'An empty text is not saved.',
   });
