@@ -4,7 +4,7 @@ import { messagingOf, writer } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
-  // A thousandth of the time that a person takes.
+  // Pauses take only a thousandth of the time.
   setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
 }));
 

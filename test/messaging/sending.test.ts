@@ -7,7 +7,7 @@ test('approved messages go out one after the other, the oldest first, and once',
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds: messageIds.slice(0, 2) });
   expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 2 });
-  // Whoever is impatient changes nothing.
+  // Pressing the button again changes nothing.
   expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 0 });
   expect(await progress()).toEqual(['mila sent', 'otto sent']);
   expect(site.received).toEqual(['mila: Hello mila.', 'otto: Hello otto.']);
@@ -90,7 +90,7 @@ test('what the site refuses is a draft again, as it was', async () => {
   const before = outreach.getMessage(messageId);
   site.afterSending = () => {
     site.received.pop();
-    // At night this happens by itself.
+    // At night, this happens automatically.
     outreach.archiveResolved();
     throw new SendError('X rests. Draft kept.', 'rate-limited', { isRefused: true });
   };
@@ -130,12 +130,12 @@ test('a day has room for so many messages, and other agents go on', async () => 
     'mila Daily DM limit (1) reached. That is your own setting; you can raise it up to 25. 3 drafts kept for tomorrow.',
     'rik sent',
   ]);
-  // The page must not show them as waiting any longer.
+  // The page must no longer show them as waiting.
   for (const messageId of ids) {
     expect(sent('outreach-send-progress')).toContainEqual(
       expect.objectContaining({ messageId, phase: 'failed' }),
     );
-    // Whoever comes later reads it on the row.
+    // The reason is also stored with the message, for pages that open later.
     expect(outreach.getMessage(messageId)?.last_error).toMatch(/^Daily DM limit \(1\) reached\./);
   }
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
@@ -182,7 +182,7 @@ test('the user stops while a message is typed, and sends others at once', async 
   expect(outreach.getMessage(messageIds[0])).toMatchObject({ status: 'approved', last_error: null });
   expect(site.received).toEqual(['pia: Hello pia.']);
 
-  // Whoever thinks better of it in time gets what is in hand as well.
+  // If the user cancels and then sends again, the message that is just being sent is sent too.
   const [messageId] = messageIds;
   site.beforeSending = async () => {
     await ask('outreach-send-cancel', undefined);
@@ -199,7 +199,7 @@ test('a message that the user writes in lets the others pass, and goes out with 
   const setOpen = (isOpen: boolean) =>
     engine.handlers['set-text-open']?.({ agentId: 'a', textId: String(messageId), isOpen }, { via: 'app' });
   await ask('outreach-approve', { agentId: 'a', messageIds });
-  // Opened while it is typed already.
+  // The user opens the text when it is already being typed.
   site.beforeSending = () => {
     site.beforeSending = () => undefined;
     setOpen(true);
@@ -218,7 +218,7 @@ test('a message that the user writes in lets the others pass, and goes out with 
   await vi.waitFor(() => expect(outreach.getMessage(messageId)?.status).toBe('sent'));
   expect(site.received).toEqual(['otto: Hello otto.', 'mila: Dear Mila.']);
 
-  // Whoever stops the sending stops this one as well.
+  // Stopping the sending also stops a message that waits because it is open.
   const [pia] = draft(['pia']);
   engine.handlers['set-text-open']?.({ agentId: 'a', textId: String(pia), isOpen: true }, { via: 'app' });
   await progress();
@@ -384,7 +384,7 @@ test('a page that hangs is given up, and what it does later sends nothing', asyn
     return promise;
   };
   for (const messageId of [mila, otto]) await ask('outreach-send-now', { agentId: 'a', messageId });
-  // The hanging one is tried again later.
+  // The message that hangs is tried again later.
   const last = () => sent('outreach-send-progress').slice(-2);
   await vi.waitFor(() => expect(last()).toMatchObject([{ phase: 'idle' }, { messageId: mila }]));
   expect(browser.recycleView).toHaveBeenCalledOnce();
@@ -404,7 +404,7 @@ test('a page that did not load is tried again by itself, and not for ever', asyn
   };
   const last = () => sent('outreach-send-progress').at(-1);
   await ask('outreach-send-all', { agentId: 'a' });
-  // It still waits in the eyes of the user, who can stop it.
+  // For the user it is still waiting, and can be stopped.
   await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: messageIds[0] }));
   await vi.waitFor(() => expect(site.received).toEqual(['otto: Hello otto.']));
   goOn();

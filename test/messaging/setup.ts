@@ -1,4 +1,4 @@
-// The queue of messages over the real run queue, for a site in memory.
+// The message queue with the real run queue, for a site in memory.
 
 import { vi } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
@@ -29,7 +29,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   store.saveAgents(agents);
   signOut(host);
   const outreach = temporaryOutreach();
-  /** What people got, and what happens on the way there. */
+  /** What people received, and what happens before and after sending. */
   const site = {
     received: [] as string[],
     isLoggedIn: true,
@@ -106,16 +106,16 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     copied,
     handlers,
     tellSends,
-    /** What happens each minute. */
+    /** Runs the job that runs every minute. */
     goOn: () => jobs[0].run(),
     ask,
     sent,
-    /** Drafts to these people, the oldest first; gives their ids. */
+    /** Creates drafts to these people, oldest first, and returns their ids. */
     draft: (handles: string[], { agentId = 'a', platform = 'twitter-dm' } = {}) =>
       handles.map((handle) => outreach.insertDraft({ agentId, handle, platform, draft: `Hello ${handle}.` })),
     status: (id: number) => outreach.getMessage(id)?.status,
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
-    /** What became of each message that was taken up, and why; waits until the queue rests. */
+    /** The result of each message, with the reason. Waits until the queue is idle. */
     async progress() {
       type Progress = { phase: string; handle?: string; error?: string };
       await vi.waitFor(() => {
