@@ -34,13 +34,13 @@ test('a post is answered once, whichever agent does it, and on every other accou
   const other = reply('1', { agentId: 'b', account: 'shop' });
   expect(book.take(other)).toBe(false);
   expect(book.release(other, 'Hi')).toBeUndefined();
-  // A text that the user sends now goes before a draft that only waits.
+  // A text that the user sends now takes precedence over a draft that only waits.
   expect(book.holderOf(other, { onlySent: true })).toBeUndefined();
   expect(book.release(first, 'Hello')).toBeGreaterThan(0);
   expect(book.holderOf(other, { onlySent: true })).toMatchObject({ text: 'Hello', stage: 'released' });
   expect(book.take(reply('1', { account: 'home' }))).toBe(true);
   expect(book.take(reply('1', { site: 'threads' }))).toBe(true);
-  // Nobody knows which account that would be.
+  // It is not known which account this is.
   expect(book.take(reply('1', { account: '' }))).toBe(false);
 });
 
@@ -134,7 +134,7 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   expect(rests()).toBe(true);
   expect(book.restOf('twitter', 'home', ['unseen'])?.until ?? 0).toBe(0);
   expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBeGreaterThan(0);
-  // One text of each of two accounts is no sign for either.
+  // One unconfirmed text from each of two accounts is not a reason to pause either.
   const other = reply('other', { account: 'home' });
   book.settle(book.release(other, 'Hi') as number, 'unknown');
   expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBe(0);
@@ -152,7 +152,7 @@ test('what a site says to one agent holds for its account until that is over, al
     now.restOf(site, account, ['limit'])?.until ?? 0;
   const until = book.heedLimit({ site: 'facebook', account: 'Ada Lovelace' });
   expect(until).toBe(NOON + SITE_RESTS.facebook);
-  // The site shows the whole name, of which settings may have a part, or what stands in the address of the profile.
+  // The site shows the full name. Settings may contain part of it, or the name in the address of the profile.
   for (const account of ['ada lovelace', '@Ada', 'Ada L.', 'ada.lovelace.5', '100048213', ''])
     expect(rests(account)).toBe(until);
   expect([rests('Ada Byron'), rests('Ada', 'threads')]).toEqual([0, 0]);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { HOUR, MINUTE } from '../../src/shared/shared.ts';
 import { at, temporaryOutreach } from './temporary.ts';
 
-/** A time of the computer's own calendar. */
+/** A time in the computer's own time zone. */
 const local = (day: number, hour = 0, minute = 0) => new Date(2026, 2, day, hour, minute).getTime();
 
 test('pages are counted by day and in a rolling window', () => {
@@ -17,7 +17,7 @@ test('pages are counted by day and in a rolling window', () => {
   expect(pagesInWindow('a', HOUR)).toBe(5);
   at(local(2, 0, 30));
   expect(pagesInWindow('a', HOUR)).toBe(2);
-  // Visits older than a day go when the next page is counted.
+  // Visits older than a day are deleted when the next page is counted.
   at(local(3, 0, 0));
   bumpDaily('a', { pages: 1 });
   expect(getDb().all("SELECT * FROM page_visits WHERE agent_id = 'a'")).toHaveLength(3);

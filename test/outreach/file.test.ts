@@ -27,7 +27,7 @@ test('a file that cannot be opened is tried again by the next operation', () => 
   expect(stats('a')).toMatchObject({ pending: 0 });
 });
 
-/** A file as the first version wrote it, with the rows of `fill`. */
+/** A file in the format of the first version, with the rows of `fill`. */
 function oldFile(fill: string, agents?: object[]): string {
   const folder = temporaryFolder();
   const db = new DatabaseSync(join(folder, 'outreach.db'), { enableForeignKeyConstraints: false });
@@ -125,7 +125,7 @@ test('Instagram people are scoped by the account and the agent that wrote to the
     { id: 'x', platform: 'twitter-dm', instagramHandle: 'shop' },
   ]);
   const { getDb, getProspect, hasContacted, wasEvaluated } = temporaryOutreach(folder);
-  // The last is a second open draft to the same person: it stays as it was.
+  // The last row is a second open draft to the same person, so it is not changed.
   expect(getDb().all('SELECT handle, account_key FROM messages ORDER BY id')).toMatchObject([
     { handle: 'instagram:shop::agent-1::alice', account_key: 'shop' },
     { handle: 'instagram:alice', account_key: null },

@@ -16,7 +16,7 @@ const NOON = new Date(2026, 2, 10, 12).getTime();
 const iso = (time: number) => new Date(time).toISOString();
 const FILE = 'linkedin-safety.json';
 
-/** The account as a file describes it; each call reads that file anew, as after a restart. */
+/** The account, as stored in a file. Each call reads the file again, as after a restart. */
 function account(stored?: object | string) {
   const folder = temporaryFolder();
   const file = join(folder, FILE);
@@ -247,7 +247,7 @@ test('a pause stops everything until it is over, a limit of invitations only tho
   expect(refusal(MESSAGE)).toBeUndefined();
   expect(safety().checkResearch({}).ok).toBe(true);
 
-  // Half an hour of silence does not give the invitations back.
+  // A pause of half an hour does not end the limit for invitations.
   safety().pause('429');
   expect(refusal(MESSAGE)).toEqual(['429', undefined]);
   at(NOON + 7 * HOUR);

@@ -149,11 +149,11 @@ test('whatever may have reached a person counts for its account, once, until the
   enterSending(bob, sent);
   enterDoubt(bob, sent);
   expect([today(), today('home')]).toEqual([2, 0]);
-  // Nobody knows whose it was.
+  // Its account is unknown, so it counts for all accounts.
   setStatus(cleo, 'sent');
   expect([today(), today('home')]).toEqual([3, 1]);
 
-  // The draft names its account, and people are answered in public all the same.
+  // The draft names its account. The message does not prevent public replies to the same person.
   const on = { platform: 'instagram-dm', accountKey: 'studio', agentId: 'a', draft: 'Hi' };
   setStatus(insertDraft({ ...on, handle: 'alice' }), 'sent', sent);
   expect(today('studio', 'instagram')).toBe(1);
@@ -221,7 +221,7 @@ test('resolved messages leave the queue and stay in the calendar', () => {
   expect(archiveResolved()).toBe(0);
   expect(listMessages().map(({ id }) => id)).toEqual([open]);
 
-  // Drafted before the range, sent within it.
+  // Drafted before this range, but sent within it.
   const found = listActivity('a', '2026-03-05T10:00:00.000Z', '2026-03-06T00:00:00.000Z');
   expect(found).toMatchObject([{ id: sent, handle: 'alice', status: 'sent', platform: 'twitter-dm' }]);
   expect(

@@ -1,4 +1,5 @@
-// Started by the tests as a process of its own: writes until it is killed, or takes every post or page it can get.
+// Started by the tests as a separate process. It writes until it is killed, or takes as many posts or pages
+// as it can.
 
 import { openOutreach } from '../../src/outreach/outreach.ts';
 

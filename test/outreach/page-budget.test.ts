@@ -20,7 +20,7 @@ test('a run takes pages up to its own ceiling, and leaves those that are kept fo
 
 test('the agents of an Instagram account share its hour and its day, also after a restart', () => {
   const folder = temporaryFolder();
-  /** Another agent in another run of the application. */
+  /** Another agent, after another start of the application. */
   const take = (count: number, more = {}) => {
     const outreach = openOutreach(folder);
     const answer = outreach.pageBudget({ ...INSTAGRAM, agentId: `agent-${count}`, ...more }).take(count);

@@ -96,7 +96,7 @@ test('an agent is told whom it, or another agent, has written to', () => {
   expect(hasContacted('a', '@ALICE', 'twitter-dm')).toBe(true);
   expect(hasContacted('b', 'alice')).toBe(false);
 
-  // Bare handles are alike on Reddit and X.
+  // Handles on Reddit and X have the same form.
   insertDraft({ agentId: 'r', handle: 'Alice', draft: 'Hey', platform: 'reddit-dm' });
   expect(findCrossAgentContact('alice', 'b')).toMatchObject({ agent_id: 'r', status: 'pending_review' });
   expect([outreach.forgetAgent('r'), outreach.forgetAgent('a')]).toEqual([1, 0]);

@@ -20,7 +20,7 @@ test.each<[ConversationState, object]>([
     allowed: true,
     relationship,
   });
-  // The same name elsewhere, and the same person seen from another account.
+  // The same name on another site, and the same person for another account.
   for (const other of [{ platform: 'threads' }, { accountKey: 'other' }, { accountKey: null }]) {
     expect(social.checkRelationship({ ...JANE, ...other })).toEqual({ allowed: true, relationship: null });
   }

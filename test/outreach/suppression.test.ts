@@ -63,7 +63,7 @@ test('listed people are found in any writing', () => {
   }
 });
 
-/** The service on a host that keeps defaults and agents in memory. */
+/** The service with a host that stores defaults and agents in memory. */
 function temporaryService(defaults: AgentDefaults = {}) {
   const kept = { defaults };
   const host = {

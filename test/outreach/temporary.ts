@@ -16,7 +16,7 @@ export function temporaryOutreach(folder = temporaryFolder()) {
   return outreach;
 }
 
-/** Sets the clock of this test; it stands still until it is set again. */
+/** Sets the clock of this test. It does not advance by itself. */
 export function at(time: string | number | Date): void {
   if (!vi.isFakeTimers()) {
     vi.useFakeTimers({ toFake: ['Date'] });

@@ -5,7 +5,7 @@ import { temporaryOutreach } from './temporary.ts';
 
 const NOON = Date.parse('2026-03-01T12:00:00.000Z');
 
-/** A store whose clock the test moves. */
+/** A store whose clock is controlled by the test. */
 function temporaryStore() {
   const outreach = temporaryOutreach();
   const clock = { now: NOON };
@@ -197,7 +197,7 @@ test('an account is dispatched once an hour', () => {
   expect(x.claimDispatch('shop')).toBe(false);
   clock.now = NOON + HOUR;
   expect(x.claimDispatch('shop')).toBe(true);
-  // The clock was a year ahead, and is right again.
+  // The clock was a year ahead, and has been corrected.
   clock.now += 365 * 24 * HOUR;
   expect(x.claimDispatch('shop')).toBe(true);
   clock.now = NOON + HOUR;
@@ -228,7 +228,7 @@ test('drafts that waited for a follow-back before are taken over once', () => {
   expect(outreach.getDb().all('SELECT * FROM x_relationships')).toHaveLength(1);
   expect(x.get('shop', 'ann')).toEqual(record);
 
-  // Earlier versions took them over for every agent, and stopped them after seven days.
+  // Earlier versions migrated these people for every agent, and stopped after seven days.
   x.stop('shop', 'ann', 'Seven-day check window ended');
   x.migrate([{ ...agents[0], followQualifiedProspects: false }]);
   expect(x.get('shop', 'ann')).toBeNull();
