@@ -125,14 +125,14 @@ describe('a card', () => {
   });
 
   test('of an agent that is logged out says so until the user has logged in', async () => {
-    // All agents on a site share its login, but one that is off needs none.
+    // All agents on a site share its login, but an agent that is off does not need one.
     const agents = [maya, agent('leo', { schedulerOn: true }), agent('off')];
     await open(agents, { answers: { getAgents: agents } });
     await main.send('agent-status', { agentId: 'maya', running: true });
     await main.send('status', { agentId: 'maya', status: 'needs-login' });
     await main.reads('#auto-state-maya', 'Needs you');
     await main.reads('.banner p', 'You are logged out of Reddit.');
-    // The agent waits on the login page.
+    // The agent is already waiting on the login page.
     await main.click('.banner button');
     expect(await shown('#tab-browser')).toEqual(['tab-browser']);
     expect(main.count('openBrowserForRedditLogin')).toBe(0);
@@ -144,7 +144,7 @@ describe('a card', () => {
     main.answers.openBrowserForRedditLogin = { ok: false, error: 'Nobody logged in.' };
     await main.click('.banner button');
     await main.reads('.toast', 'Nobody logged in.');
-    // Who has left the login page can go back to it, and the end of the first visit is no news.
+    // Users who have left the login page can open it again. The result of the first attempt is then ignored.
     const first = Promise.withResolvers<{ ok: false; error: string }>();
     main.answers.openBrowserForRedditLogin = () => first.promise;
     await main.click('.banner button');

@@ -14,7 +14,7 @@ export function agent(id: string, fields: Partial<LiveAgent> = {}): LiveAgent {
   } as LiveAgent;
 }
 
-/** What the main page gets after it has loaded. */
+/** The data that the main page gets after it has loaded. */
 export function initial(
   agents: LiveAgent[],
   fields: Partial<EventPayload<'init'>> = {},

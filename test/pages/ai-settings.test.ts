@@ -157,7 +157,7 @@ test('saving tries out what has not been tried out as it stands', async () => {
   answer(joke);
   await main.reads(`${fields('gemini')} .test-result`, /joke/);
 
-  // What was typed meanwhile has not passed.
+  // What was typed during the test of the key has not been tested.
   await main.click(`${SAVE}:enabled`);
   await main.called('testGemini', 2);
   expect(main.count('setDefaultAi')).toBe(0);

@@ -221,10 +221,10 @@ test('of periods chosen in a row the last one shows, whatever is answered last',
   answers.get('30d')?.();
   await main.reads('.charts tbody td', '30');
   answers.get('7d')?.();
-  await main.page.evaluate(() => tarvo.openDataDir()); // its answer comes after the other
+  await main.page.evaluate(() => tarvo.openDataDir()); // this is answered after the other request
   await main.reads('.period[aria-busy=false] .charts tbody td', '30');
 
-  // Whatever goes wrong while a chart moves makes the test fail at its end.
+  // An error while the chart is animated makes the test fail at its end.
   await main.page.hover('.charts section:last-child canvas');
   await main.page.evaluate(
     () => new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(seen))),
@@ -317,7 +317,7 @@ describe('the export', () => {
     await main.reads('.question .modal-body', '"a.csv" exists already. Replace it?');
     await main.click('.question .danger');
     await main.gone('#save-modal');
-    // A second question takes the place of the first, and is not answered with it.
+    // A second question replaces the first, and has its own answer.
     await ask();
     await ask();
     await main.page.keyboard.press('Escape');

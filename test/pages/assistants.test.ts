@@ -34,7 +34,7 @@ test('an assistant is connected, and the page shows what the server says', async
   await main.reads('#mcp-state', 'Off');
   expect(await main.has('.connecting')).toBe(false);
 
-  // What could not be switched does not look switched.
+  // If the server could not be switched on, the switch stays off.
   await main.click('#mcp-modal input');
   await main.page.waitForSelector('#mcp-modal input:not(:checked)');
   isStuck = false;

@@ -17,7 +17,7 @@ const modal = '#automation-modal';
 let main: OpenPage;
 afterEach(() => main.close());
 
-/** What the main process knows; a test changes it as requests would. */
+/** The state of the main process. Tests change it like requests would. */
 let known: { agent: LiveAgent; windows: TemporaryWindow[] };
 
 async function open(fields: Partial<LiveAgent> = {}, windows: TemporaryWindow[] = [], answers: Answers = {}) {
@@ -39,7 +39,7 @@ async function open(fields: Partial<LiveAgent> = {}, windows: TemporaryWindow[] 
     },
   });
   await main.send('init', initial([known.agent]));
-  // The answer about its windows came after this.
+  // After this call, the answer about the one-time windows has arrived.
   await main.called('getAutomationCatalog');
 }
 
@@ -49,7 +49,7 @@ const openEditor = async () => {
   await main.page.waitForSelector(modal);
 };
 const press = (label: string) => main.click(`${modal} button::-p-text(${label})`);
-/** In the form that shows. */
+/** In the visible form. */
 const field = (name: string) => `${modal} form:not([hidden]) [name="${name}"]`;
 const fill = (name: string, value: string) =>
   main.page.$eval(
@@ -103,7 +103,7 @@ describe('the button of the row', () => {
     if (windows.length > 0) await row(/Scheduled|Paused/);
     await main.click('#btn-sched-maya');
     expect(await main.called(method, payloads.length)).toEqual(payloads);
-    // Then the card shows what has become of the agent.
+    // The page then loads the agents again for the card.
     await main.called('getAgents');
   });
 
@@ -308,7 +308,7 @@ describe('the editor', () => {
     const one = window('one', { nextRunAt: NOW + MINUTE });
     await open({ automationSchedule: rule() }, [one]);
     await openEditor();
-    // The rule was stopped with its agent.
+    // The schedule was stopped together with its agent.
     await main.reads(`${modal} li:nth-of-type(1)`, /^Recurring Weekdays .* Edit Resume Cancel$/);
     await main.reads(`${modal} li:nth-of-type(2)`, /^One-time .* Edit Pause Cancel$/);
 

@@ -251,7 +251,7 @@ describe('the conversation', () => {
     ]);
     const { answers } = page;
     await page.close();
-    // The same after a break, in which nobody had looked for its customers yet.
+    // The same after the page was closed and opened again, before the customers had been analysed.
     page = await pages.open('onboarding', { answers });
     const left = { id: 'a', platform: 'twitter-dm', buildMode: 'ai', isDraft: true, agentGoalKey: 'other' };
     const scrapedSite = { ...site, url: 'https://cake.example/', requestedUrl: 'cake.example' };
@@ -281,7 +281,7 @@ test('a voice that cannot be made is tried again, or done without', async () => 
   await page.click('[data-show="voice"] .button:not(.primary)');
   await page.reads('[data-show="voice"]', 'Plain words.');
 
-  // Looking back undoes nothing.
+  // Going back does not undo the change.
   await page.click('[data-edit="personaName"]');
   await replace('[data-show="personaName"] input', 'Eve');
   await page.click('[data-show="personaName"] .primary');
@@ -312,7 +312,7 @@ test('what is tried out on the review and given up again is not stored', async (
     testGemini: { ok: true, joke: 'A joke.' },
   });
   await toReview('facebook');
-  // The voice brings keywords too, but these were agreed on.
+  // The generated voice also has keywords, but these were agreed in the chat.
   await page.reads('[data-show="keywords"]', 'late invoices');
   await page.click('[data-edit="model"]');
   const gemini = '.provider:has(input[value="gemini"])';
@@ -327,7 +327,7 @@ test('what is tried out on the review and given up again is not stored', async (
   const before = { aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '', visionEnabled: null };
   await expect.poll(stored).toMatchObject(before);
 
-  // Nor is what passes its test only then.
+  // A test that succeeds only after "Cancel" changes nothing either.
   const answer = Promise.withResolvers<{ ok: true; joke: string }>();
   page.answers.testGemini = () => answer.promise;
   await page.click('[data-edit="model"]');
@@ -425,7 +425,7 @@ test('a set-up that was left before its voice came keeps what was agreed on', as
   await page.reads('[data-show="voice"]', 'Plain words.');
   await page.reads('[data-show="topics"]', 'bread');
   await page.close();
-  // The window was closed while the agent's customers were still being worked out.
+  // The window was closed while the agent's customers were still being analysed.
   await resume({ platform: 'twitter-dm', productUrl: 'https://bread.example', generatedPersona: 'Warm.' });
   const [wish] = await page.called('generateIcpProfile');
   expect(wish).toMatchObject({ productUrl: 'https://bread.example' });
@@ -539,7 +539,7 @@ const trial: Answers = {
   executeTrialRedditReply: { ok: true },
 };
 
-/** Runs in the page: nothing covers its middle, and no edge cuts it off. */
+/** Runs in the page. Nothing may cover the middle of the element, and no edge may cut it off. */
 const isInSight = (element: Element) => {
   const { left, top, width, height } = element.getBoundingClientRect();
   return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
@@ -581,7 +581,7 @@ describe('the trial', () => {
     expect(await page.has('.step-row.done:enabled')).toBe(false);
     out.resolve({ ok: true });
     await page.reads('#trial-done h2', 'Replied in r/SaaS');
-    // Whoever looks back finds it done.
+    // When the user goes back, the step is still marked as done.
     await page.click('#back-7');
     await page.click('#next-6');
     await shows('#trial-done');

@@ -138,7 +138,7 @@ describe('a new profile', () => {
     );
     expect(await value('businessName')).toBe('My own name');
 
-    // Whatever closes it asks first.
+    // Every way to close it asks first.
     for (const close of [() => main.page.keyboard.press('Escape'), () => press('Cancel')]) {
       await close();
       await main.reads('.question p', 'Discard your unsaved changes?');

@@ -108,7 +108,7 @@ test('a sequence keeps what was agreed on in words, and its usual pauses', () =>
     { waitDays: 3, promptHint: 'ask about the waiting list' },
     { waitDays: 30, promptHint: 'last check-in, offer to close the loop, no pressure' },
   ]);
-  // Without the first follow-up, the other one takes its place.
+  // Without the first follow-up, the second one becomes the first.
   expect(storedForm(campaign('c1', { steps: [step(0), step(7)] }))).toMatchObject({
     hasSecond: true,
     secondWait: '7',
@@ -134,7 +134,7 @@ test('a recommendation leaves alone what the user chose himself', () => {
   expect(wizard.reasons).toEqual({ 'product-hunt': 'They launch there' });
   expect(missingIn({ ...wizard, step: 2 })).toMatch(/^Add a Google business search/);
 
-  // His own searches stay, those of an earlier recommendation go with it.
+  // Searches that the user entered are kept, and those of an earlier recommendation are replaced.
   wizard.values.searches = ['dentists in Kiel '];
   applyPlan(wizard, { ...plan, localSearchQueries: ['dentists in Bonn'] });
   applyPlan(wizard, { ...plan, localSearchQueries: ['dentists in Ulm'] });
@@ -194,7 +194,7 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main?.close());
 
-/** The workspace with these campaigns, which behave as the main process keeps them. */
+/** Opens the workspace with these campaigns, which change as they would in the main process. */
 async function open(campaigns: CampaignOverview[], answers: Answers = {}) {
   main = await pages.open('main', {
     answers: {
@@ -248,7 +248,7 @@ test('a planned e-mail leads from the calendar to the queue of its campaign', as
   await open([campaign('c1', { name: 'First' }), campaign('c2', { name: 'Second' })], {
     getCalendarEvents: [planned],
   });
-  // Whoever has only e-mail campaigns has a calendar, too.
+  // Users who have only e-mail campaigns have a calendar, too.
   await main.click('nav button::-p-text(Schedule)');
   await main.click('[data-event="sched-email-a"]');
   await main.click('#post-detail-modal button::-p-text(Open in Outreach)');
@@ -286,7 +286,7 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
   await main.page.keyboard.type(' month');
   expect(await main.value('#campaign-offer')).toBe('A trial month');
 
-  // A refusal takes nothing away, and neither does a look at another view.
+  // Nothing is lost when saving is refused, or when the user looks at another view.
   const { saveEmailCampaign } = main.answers;
   main.answers.saveEmailCampaign = { ok: false, error: 'Campaign not found' };
   await main.click('button::-p-text(Save campaign)');
@@ -464,7 +464,7 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   await main.page.waitForSelector('#campaign-searches input');
   expect(await main.value('#campaign-audience')).toBe('Dental practices in Kiel');
   expect(await main.value('#campaign-offer')).toBe('A trial');
-  // What is saved by hand afterwards is not taken back with it.
+  // After saving by hand, the change can no longer be undone.
   const undo = '.campaign-form button::-p-text(Undo)';
   await main.page.type('#campaign-searches input', ' am Main');
   await main.click('button::-p-text(Save campaign)');
@@ -505,7 +505,7 @@ test('a change that was talked about holds over what was typed before, for its o
   };
   await propose();
   await main.reads('.chat-card:last-of-type .outcome.good', '✓ Applied');
-  // However long the conversation, its end and the field stay in sight.
+  // However long the conversation is, its end and the input field stay visible.
   await main.page.setViewport({ width: 1500, height: 420 });
   const bottom = await main.page.$eval(
     '#campaign-ai-edit-modal textarea',
@@ -555,7 +555,7 @@ describe('a new campaign', () => {
     await main.click('#wizard-hasThird');
     await next();
     await at('Sending schedule');
-    // Whoever clicks twice has not read the last step.
+    // With a double click, the user has not read the last step yet.
     await main.page.click('#campaign-wizard footer .primary', { count: 2 });
     await at('Review and launch');
     await main.reads('.summary dl', /Product Hunt, GitHub.*2 emails.*maya@northwind\.example/);

@@ -73,7 +73,7 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main?.close());
 
-/** The workspace with these e-mails, which behave as the main process keeps them. */
+/** Opens the workspace with these e-mails, which change as they would in the main process. */
 async function open(emails: EmailQueueItem[], answers: Answers = {}, clock?: number) {
   const change = (ids: string[], changes: Partial<EmailQueueItem>) => {
     for (const one of emails) if (ids.includes(one.id)) Object.assign(one, changes);
@@ -139,7 +139,7 @@ describe('who writes is left alone', () => {
       await main.page.$$eval('.mail-row', (all) => all.map((one) => one.getAttribute('data-key'))),
     ).toEqual(['c', 'b']);
 
-    // It stays when the row is left, and says so.
+    // The edited text is kept when another row is selected, and the row shows a mark.
     await main.page.click(`${row('c')} .text`);
     await main.reads(`${row('b')} .mark`, 'Unsaved edit · Ready to send');
     await main.reads(`${row('b')} .text`, 'Dear old Text b');
@@ -159,7 +159,7 @@ describe('who writes is left alone', () => {
 
   test('a click into a text that is shown in short leads to the same place in its field', async () => {
     await open([email('a'), email('b', { bodyText: 'One two\n\nthree four' })]);
-    // Rows have their height once they were drawn.
+    // The rows have their height only after they were drawn.
     await main.page.evaluate(
       () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
     );
@@ -184,7 +184,7 @@ test('what is read stays open, and what is under the pointer stays there', async
     emails.unshift(email(id, { createdAt: `2026-03-05T${hour}:00:00.000Z` }));
     await updated();
   };
-  // On its way to the list.
+  // The pointer is on its way to the list.
   await main.page.mouse.move(5, 5);
   await arrives('c', 10);
   await main.reads('.email-bar > .button', '1 new draft');
@@ -197,7 +197,7 @@ test('what is read stays open, and what is under the pointer stays there', async
   await main.reads('.email-bar > .button', '2 new drafts');
   expect(await pointed()).toMatch(/^Send now/);
   expect(await main.has(`${current}${row('a')}`)).toBe(true);
-  // Nobody can have read the next one yet.
+  // The user cannot have read the next one yet, so none is selected.
   change(['a'], { status: 'skipped' });
   await updated();
   await gone(row('a'));
@@ -220,7 +220,7 @@ describe('what goes out is what stands on the page', () => {
 
     delete main.answers.updateEmailDraft;
     main.answers.updateEmailDraft = { ok: true };
-    // The second click of a double click would meet the next e-mail.
+    // The second click of a double click would hit the next e-mail.
     await main.page.click(button('Approve'), { count: 2 });
     await main.page.waitForSelector(`${current}${row('b')}`);
     expect(await main.called('approveEmail')).toEqual([{ agentId: 'profile', messageId: 'a' }]);
@@ -363,7 +363,7 @@ test('a search that brings nothing says why, where its drafts are awaited', asyn
   await run(false);
   await main.reads(notice, /Nobody new turned up/);
 
-  // Nobody waits for one that began by itself.
+  // A search that started automatically needs no notice.
   await run(true);
   await run(false);
   await isSilent();

@@ -15,7 +15,7 @@ export const profile = agent('profile', {
   isOutreachProfile: true,
 });
 
-/** Those with higher numbers are newer. */
+/** E-mails with higher numbers are newer. */
 export function email(id: string, fields: Partial<EmailQueueItem> = {}): EmailQueueItem {
   return {
     id,
@@ -135,7 +135,7 @@ const NOTHING_YET: Omit<EmailStats, 'queue'> = {
   goal: 10,
 };
 
-/** What the main process answers of these e-mails to the workspace of a campaign. */
+/** The answers of the main process about these e-mails, for the workspace of a campaign. */
 export function queueAnswers(emails: EmailQueueItem[]) {
   const isUnsent = ({ status }: EmailQueueItem) =>
     ['pending_review', 'approved', 'sending', 'failed'].includes(status);

@@ -42,10 +42,10 @@ export type Answers = {
 
 export interface OpenOptions {
   answers?: Answers;
-  /** What the page finds in its local and session storage. */
+  /** The content of the page's local and session storage. */
   storage?: { local?: Record<string, string>; session?: Record<string, string> };
   viewport?: Viewport;
-  /** Stops the page's clock at this moment: timers run only when `pass` lets time go by. */
+  /** Stops the page's clock at this time. Timers run only when `pass` is called. */
   clock?: number;
   reducedMotion?: boolean;
 }
@@ -54,29 +54,31 @@ export interface OpenPage {
   page: Page;
   /** May be changed while the page is open. */
   answers: Answers;
-  /** Payloads of the calls so far, waiting until there are at least `times`. */
+  /** Payloads of the calls so far. Waits until there are at least `times`. */
   called<M extends Method>(method: M, times?: number): Promise<Payload<M>[]>;
-  /** How often a method was called until now. */
+  /** How often a method has been called. */
   count(method: Method): number;
   send<E extends EventName>(event: E, payload: EventPayload<E>): Promise<void>;
-  /** Clicks an element as soon as it is there. Much quicker than a pointer, for which there is `page.click`. */
+  /**
+   * Clicks an element as soon as it exists. This is much faster than `page.click`, which moves the pointer.
+   */
   click(selector: string): Promise<void>;
-  /** With `clock`: lets this many milliseconds go by, and runs the timers that fall into them. */
+  /** With `clock`: advances the clock by this many milliseconds, and runs the timers that are due. */
   pass(ms: number): Promise<void>;
-  /** Waits until the element's text is (or matches) this. */
+  /** Waits until the element's text equals or matches this. */
   reads(selector: string, text: string | RegExp): Promise<void>;
-  /** Waits until no such element shows. */
+  /** Waits until no such element is visible. */
   gone(selector: string): Promise<void>;
-  /** Whether there is such an element now. */
+  /** Whether such an element exists now. */
   has(selector: string): Promise<boolean>;
-  /** What all such elements read now, in one line each. */
+  /** The texts of all such elements, one line each. */
   texts(selector: string): Promise<(string | undefined)[]>;
-  /** What stands in a field now. */
+  /** The current value of a field. */
   value(selector: string): Promise<string>;
   close(): Promise<void>;
 }
 
-/** `from` is a folder of pages, by default the application's. */
+/** `from` is a folder with pages. Default: those of the application. */
 export async function launchPages(from?: string) {
   const out = await mkdtemp(join(tmpdir(), 'tarvo-pages-'));
   const [browser] = await Promise.all([launchTestBrowser(), buildPages({ from, out })]);
@@ -93,7 +95,7 @@ export async function launchPages(from?: string) {
   };
 }
 
-/** Opening a tab takes longer than loading a page, so tests use one after another. */
+/** Opening a tab takes longer than loading a page, so the tests reuse tabs. */
 interface Tab {
   page: Page;
   answers: Answers;
@@ -143,7 +145,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
   ];
   if (clock !== undefined) scripts.push(await page.evaluateOnNewDocument(holdClock, clock));
   tab.scripts = scripts.map(({ identifier }) => identifier);
-  // It is still where the test before has left it.
+  // The pointer is still where the previous test left it.
   await page.mouse.move(0, 0);
   await page.goto(pathToFileURL(file).href);
 
@@ -226,7 +228,7 @@ function standIn(
       for (const listener of listeners[event]) listener(payload);
     },
   });
-  // The tab had another test in it before. A page that loads again finds what it stored itself.
+  // Removes the data of the previous test in this tab. A page that is only reloaded keeps what it has stored.
   if (sessionStorage.getItem('visit') === visit) return;
   localStorage.clear();
   sessionStorage.clear();

@@ -24,7 +24,7 @@ const nothingSet = (): IntegrationsView => ({
   },
 });
 
-/** `stored` may change while the modal is open. */
+/** `stored` may change while the dialog is open. */
 async function open(stored: IntegrationsView, answers: Answers = {}) {
   main = await pages.open('main', {
     answers: { getIntegrations: () => ({ ok: true, ...structuredClone(stored) }), ...answers },
@@ -74,7 +74,7 @@ test('a finder of addresses is switched on, tried out and switched off', async (
   await press('finder', 'Test key');
   await says('finder', '✓ Connected as ada@shop.example — 3/25 lookups used');
 
-  // What is typed elsewhere is not lost with it.
+  // Saving one section keeps what was typed in another.
   await type('database-connString', 'postgres');
   await press('finder', 'Save');
   await says('finder', '✓ Saved');
@@ -125,7 +125,7 @@ test('Clay tables are added, tried out, changed and removed', async () => {
   await says('clay', '✓ Test row sent — check your Clay table');
   await press('clay', 'Save table');
   await says('clay', '✓ Saved');
-  // Another table without an address is not taken for the first one.
+  // A new table without an address is not confused with the first one.
   await press('clay', '+ Add Clay table');
   await press('clay', 'Send test row');
   await says('clay', '✕ Enter a Clay webhook URL first');
@@ -192,7 +192,7 @@ test('a database is connected, filled and disconnected; copies that begin by the
 
   await main.click('#integrations-modal button::-p-text(Done)');
   await main.send('supabase-sync-status', { phase: 'error', pushed: 0, error: 'Full' });
-  // Another computer may not be able to open the connection string, and can forget it all the same.
+  // If the connection string cannot be read on this computer, it can still be removed.
   Object.assign(stored.supabase, { configured: false, lastError: 'Full' });
   await show();
   await says('database', '✕ Last sync failed: Full');

@@ -12,10 +12,10 @@ afterEach(() => sample.close());
 
 const focused = () => sample.page.evaluate(() => document.activeElement?.id);
 
-/** In the page itself, where the sample has put the kit and its own state. */
+/** Runs code in the page, where the sample has stored the kit and its own state. */
 const inPage = <T>(script: string): Promise<T> => sample.page.evaluate(script) as Promise<T>;
 
-/** Presses and lets go of the mouse at two places. */
+/** Presses the mouse at one place, and releases it at another. */
 async function drag(from: string, to: { x: number; y: number }) {
   await sample.page.hover(from);
   await sample.page.mouse.down();
@@ -35,7 +35,8 @@ test('a region draws alone, draws what stands in it, and stops when it has left 
 });
 
 describe('a modal', () => {
-  // Which of the three ways close it: as opened, and after something was typed into it.
+  // Whether Escape, a click outside or the close button closes it, without changes and after something was
+  // typed.
   test.each([
     { kind: 'plain', clean: { escape: true, beside: true, cross: true }, typed: 'closes' },
     { kind: 'guarded', clean: { escape: true, beside: true, cross: true }, typed: 'asks' },
@@ -126,7 +127,7 @@ test('the second click of a double click counts only on what the first one met',
   expect(await inPage('state.left.join()')).toBe('b,c');
   await twice('#start-stop');
   expect(await inPage('state.runs')).toBe(1);
-  // Not the dimmed page either, which would close the dialog at once.
+  // The second click does not hit the background either, which would close the dialog at once.
   await twice('#open-plain');
   expect(await sample.has('#form-modal')).toBe(true);
   expect(
@@ -142,7 +143,7 @@ test('the second click of a double click counts only on what the first one met',
 });
 
 test('a slow second click does not reach what a dialog has uncovered, nor close the one that it opened', async () => {
-  // Both clicks in one script: a busy machine would make them two.
+  // Both clicks are sent by one script, since on a busy machine they could be too far apart.
   const clickTwice = (selector: string) =>
     sample.page.evaluate((wanted) => {
       const button = document.querySelector(wanted) as Element;
@@ -199,7 +200,7 @@ describe('a menu', () => {
     expect(await sample.has('.menu')).toBe(false);
     expect(await focused()).toBe('open-menu');
 
-    // Opened by the mouse nothing has the focus: up goes to the last item.
+    // After opening the menu with the mouse, no item has the focus, so "up" selects the last one.
     await sample.click('#open-menu');
     await sample.page.keyboard.press('ArrowUp');
     expect(await item()).toBe('Delete');

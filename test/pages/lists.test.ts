@@ -236,7 +236,7 @@ test('a row is mended where it stands, and typing goes on while others are worke
   expect(await main.called('emailListRowRetry')).toEqual([
     { agentId: 'profile', rowId: 'r1', manualEmail: 'jonas@brandt.example' },
   ]);
-  // Every outcome can be looked up, not only those that need the user.
+  // The rows with any outcome can be shown, not only those that need the user.
   main.answers.emailListRows = ({ cursor }) => ({
     ok: true,
     rows: [{ ...row, id: `r${cursor}`, status: 'drafted' }],
@@ -279,7 +279,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
   await main.page.select('.file-columns tr:nth-child(3) select', 'email');
   await main.page.select('.file-columns tr:nth-child(1) select', 'contactName');
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
-  // Whoever clicks twice has not read the last step.
+  // With a double click, the user has not read the last step yet.
   await main.page.click(next, { count: 2 });
   await main.reads('.list-campaign .summary b', '2 of 3 rows ready to personalize');
   expect(main.count('emailCsvImport')).toBe(0);
@@ -293,7 +293,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
   await main.page.type('#import-secondWait', '5');
   await main.page.click(next);
   await main.reads(error, 'Choose the sending account for this list.');
-  // Inboxes are read every minute.
+  // Inboxes are checked every minute, which updates the accounts.
   const reads = main.count('listEmailAccounts');
   await main.send('email-inbox-status', null);
   await expect.poll(() => main.count('listEmailAccounts')).toBe(reads + 1);

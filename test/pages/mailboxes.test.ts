@@ -119,7 +119,7 @@ describe('a new mailbox', () => {
     expect(account).toMatchObject({ smtpHost: 'smtp.gmail.com', username: 'maya@northwind.example' });
     expect(JSON.stringify(account)).not.toContain('secret');
     await main.reads('.mailbox-row', /maya@northwind\.example Verified ✓ Reply protection active 8 of 10/);
-    // Nothing is left to lose.
+    // Everything is saved, so it closes without a question.
     await main.click('#email-account-modal .modal-close-btn');
     await main.page.waitForFunction(() => !document.querySelector('#email-account-modal'));
   });
@@ -142,7 +142,7 @@ describe('a new mailbox', () => {
     await main.click('.google button');
     await main.reads(result, 'Google connected. Save your sender details to finish.');
     await type('physicalAddress', 'Harbour 12');
-    // Whoever would rather use a password has to try that out, and the other way round.
+    // When the user switches between Google and a password, the new way must be tested.
     main.answers.connectGoogleEmail = () => new Promise(() => {});
     await main.click('.google button');
     await main.reads(result, 'Complete the connection in your browser.');
@@ -258,7 +258,7 @@ test('addresses that are never written to are added and taken off the list', asy
     field,
   );
 
-  // Whoever is typed is not protected yet.
+  // Addresses that are only typed are not on the list yet.
   await main.page.type(field, 'Bea Ott <bea@example.org>, cem@example.org; Dora');
   await main.click('#email-suppression-modal .modal-close-btn');
   await main.reads('.question p', 'What you typed is not on the list yet. Close without adding it?');

@@ -131,7 +131,7 @@ describe('the state of the agents', () => {
 
 describe('the live browser', () => {
   const bounds = async () => (await main.called('setBrowserBounds')).at(-1) as BrowserBounds | null;
-  /** The view settles some time after each change; the last report counts. */
+  /** The view changes a moment after each action, so only the last report counts. */
   const settles = (shown: boolean) => expect.poll(async () => (await bounds()) !== null).toBe(shown);
 
   test('lies inside its frame on the Actions tab, and nowhere else', async () => {
@@ -187,7 +187,7 @@ describe('the live browser', () => {
     await main.send('agent-status', { agentId: 'maya', running: false });
     await main.reads('#browser-agent', 'Idle — no agent running');
 
-    // Within the run of one agent another may publish something.
+    // During the run of one agent, another one may publish something.
     const hellos = agent('hellos', { personaName: 'Hellos', platform: 'twitter-dm' });
     await main.send('init', initial([maya, hellos]));
     await main.send('agent-status', { agentId: 'hellos', running: true });

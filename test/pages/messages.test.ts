@@ -11,7 +11,7 @@ import { type Answers, launchPages, type OpenPage } from './harness.ts';
 const x = agent('x', { personaName: 'Hellos', platform: 'twitter-dm' });
 const linkedin = agent('linkedin', { personaName: 'Notes', platform: 'linkedin-outreach' });
 
-/** Those with higher ids are newer. */
+/** Messages with higher ids are newer. */
 function message(id: number, fields: Partial<OutreachMessage> = {}): OutreachMessage {
   return {
     id,
@@ -140,7 +140,7 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main?.close());
 
-/** The page with the queue open; its messages behave as the main process keeps them. */
+/** Opens the page with the queue, whose messages change as they would in the main process. */
 async function open(messages: OutreachMessage[], answers: Answers = {}, agents = [x, linkedin]) {
   const change = (ids: number[], changes: Partial<OutreachMessage>) => {
     for (const one of messages) if (ids.includes(one.id)) Object.assign(one, changes);
@@ -178,7 +178,10 @@ const pressMain = async () => {
   await press('Enter');
   await main.page.keyboard.up('Control');
 };
-/** Two decisions within a second would be one, and a new button is read before it is pressed. */
+/**
+ * Waits as long as a reader would. Two decisions within a second count as one, and new buttons do not react
+ * at once.
+ */
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 1050)));
 const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
 const focused = () => main.page.evaluate(() => document.activeElement?.textContent?.trim());
@@ -198,12 +201,12 @@ describe('from the keyboard', () => {
 
     await read();
     await press('x');
-    await press('x'); // too quick to be meant for the next one
+    await press('x'); // too fast to be meant for the next one
     await main.reads(`${current} .text`, 'Text 2');
     await main.reads(`${row(3)} .status`, 'Skipped');
     expect(await texts()).toEqual(['Text 2', 'Text 4', 'Text 3 and more']);
 
-    // The key that approves does not send what was approved.
+    // Pressing the key for "Approve" twice does not send the message.
     await press('ArrowDown');
     await main.reads(`${current} .status`, 'Ready to send');
     await read();
@@ -281,7 +284,7 @@ describe('all at once', () => {
 
     await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId: 8, remaining: 1 });
     await main.reads(`${row(8)} .status`, 'In send queue');
-    // These were meant for what stood there before.
+    // These inputs were meant for the buttons that were there before.
     await press('Enter');
     await main.click('#outreach-stop');
     expect(main.count('cancelOutreachSends')).toBe(0);
@@ -320,7 +323,7 @@ describe('all at once', () => {
     await main.reads('.kept', /Today's 10 are sent, 1 waits for you\. Send it tomorrow\./);
     await main.reads(`${row(3)} .note`, 'Not sent: Daily DM limit (10) reached.');
 
-    // Trouble that passes is none of the user's business, but they may wonder.
+    // A temporary problem needs no action from the user, but the reason is shown.
     change([3], { lastError: 'The site could not be reached.' });
     await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId: 3, remaining: 0 });
     await main.reads(`${row(3)} .note`, 'Waits: The site could not be reached. It is tried again by itself.');
@@ -376,7 +379,7 @@ test('a message is followed on its way, and stays where it is afterwards', async
   await main.reads('.toast', /, but not confirmed\. Check the conversation\.$/);
   await main.send('dm-sent-detected', seen);
   await main.reads('.toast', /^DM to .* sent ✓$/);
-  // Only the end of an attempt is a reason to read again; two ends close together are one.
+  // The list is loaded again only at the end of an attempt, and only once for two ends close together.
   expect(main.count('getOutreachQueue')).toBeLessThanOrEqual(reads + 2);
   expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);
 });
@@ -431,7 +434,7 @@ test('a run in the background does not turn the queue away from what is being re
     await main.reads('#browser-agent', 'Running: Notes');
     await main.reads(chosen, /Hellos/);
   }
-  // Who starts a run elsewhere wants to see it.
+  // A user who starts a run on another page wants to see it.
   await main.page.click('nav button::-p-text(Agents)');
   const asked = { switchTab: true, askedAt: Date.now() };
   await main.send('show-agent-browser', { agentId: 'linkedin', label: null, ...asked });
@@ -496,7 +499,7 @@ test('people are put on the list and taken off it', async () => {
   });
   await main.click('#outreach-more');
   await main.page.waitForSelector('.menu');
-  // Nobody can tell which of the two it would be.
+  // With two agents, it is not clear which one to edit.
   expect(await main.has('.menu button::-p-text(Edit agent)')).toBe(false);
   await main.click('.menu button::-p-text(X do not contact list)');
   await main.reads('.suppression .notice p', 'The list could not be read.');

@@ -62,7 +62,7 @@ async function open(agent?: Partial<Agent>, answers: Answers = {}, clock?: numbe
   if (!agent) await page.click('#btn-switch-manual');
 }
 
-/** Everything below is done with keys alone. */
+/** Everything below is done with the keyboard only. */
 const press = (...keys: Parameters<OpenPage['page']['keyboard']['press']>[0][]) =>
   keys.reduce((before, key) => before.then(() => page.page.keyboard.press(key)), Promise.resolve());
 const write = (text: string) => page.page.keyboard.type(text);
@@ -124,7 +124,9 @@ const analyze = async () => {
 
 const search = 'www.linkedin.com/search/results/people/';
 
-/** What a person enters in steps 3 and 4, and what the agent then has besides its persona. */
+/**
+ * What a person enters in steps 3 and 4, and the settings that the agent then has in addition to its persona.
+ */
 const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boolean; stored: object }> = {
   'twitter-post': {
     replies: true,
@@ -281,7 +283,7 @@ test.each(Object.entries(skills))(
     expect(agent).toMatchObject(stored);
     await page.called('startScheduler');
 
-    // Whoever only looks into the finished agent changes nothing, and everything is there again.
+    // Looking through a finished agent changes nothing, and shows everything that was entered.
     await page.close();
     const finished = { ...agent, id: 'new', agentId: undefined, ownSecret: 7 } as Partial<Agent>;
     await open({ ...finished, onboardingComplete: true, schedulerOn: false, pausedForEditing: true });
@@ -292,7 +294,7 @@ test.each(Object.entries(skills))(
   },
 );
 
-/** From the first step of a finished agent to its last button. */
+/** Goes from the first step of a finished agent to its last button. */
 async function lookThrough(schedule?: string): Promise<void> {
   for (let step = 1; step < 6; step++) {
     const id = await page.page.$eval('main', (main) => main.id);
@@ -345,7 +347,7 @@ describe('what is stored, and when', () => {
     const [, second] = await page.called('saveOnboardingConfig', 2);
     expect(second).toMatchObject({ personaName: 'Ada', _changedFields: ['personaName'] });
     expect(second).not.toHaveProperty('aiProvider');
-    // Kinds have limits of their own: none is stored before its step was seen.
+    // Each kind of agent has its own limits, so none is stored before its step was shown.
     expect(second).not.toHaveProperty('commentLimitPerDay');
   });
 
@@ -437,7 +439,7 @@ describe('what is stored, and when', () => {
     await page.called('openDashboard');
     expect(page.count('saveOnboardingConfig')).toBe(0);
     await page.close();
-    // Agents of the first kind there was both post and reply, and have no card.
+    // The oldest kind of agent both posts and replies, and is no longer offered.
     await open({ platform: 'twitter', personaName: 'A', personaBio: 'B', generatedPersona: 'C' });
     await page.click('#next-1');
     await page.page.type('#ob-name', '!');
@@ -467,7 +469,7 @@ describe('what is stored, and when', () => {
     for (const step of [1, 2]) await page.click(`#next-${step}`);
     await page.page.type('#ob-rd-post-subreddits', 'r/SaaS');
     const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
-    // As other agents are to find them.
+    // In the form that other agents use.
     await expect.poll(stored).toMatchObject({ subreddits: ['SaaS'] });
     await page.click('#next-3');
     await reads('How do you want to power the AI?');
@@ -479,7 +481,7 @@ describe('what is stored, and when', () => {
     await page.called('openDashboard');
     expect(await stored(), 'what is merely left out stays stored').toMatchObject({ approvalMode: null });
     await page.close();
-    // Here the user wanted it so, perhaps before they left the set-up.
+    // Here the user has chosen this mode, perhaps before they left the set-up.
     await open({ platform: 'twitter-reply', approvalMode: 'manual', onboardingComplete: false });
     await page.click('input[value="threads-reply"]');
     await page.click('#next-1');
@@ -579,7 +581,7 @@ test('what another program changes is taken over, but for what the user changed'
   await open(agent as Partial<Agent>, { getAgents: () => [outside as LiveAgent] });
   await page.click('#next-1');
   await page.page.type('#ob-name', '!');
-  await page.called('saveOnboardingConfig'); // what was typed a moment ago is still the user's
+  await page.called('saveOnboardingConfig'); // what was just typed is kept
   await page.send('mcp-mutated', { path: '/v1/agents/other' });
   await page.send('mcp-mutated', { path: '/v1/agents/a/semantic/identity' });
   await page.page.waitForFunction(() => document.querySelector<HTMLInputElement>('#ob-bio')?.value === 'New');
@@ -753,7 +755,7 @@ describe('the language model', () => {
 
   test('of an agent is not exchanged unasked for that of new ones', async () => {
     const answers: Answers = { getDefaultAi: { aiProvider: 'claude', apiKey: 'k', claudeModel: 'opus' } };
-    // Agents of the first versions name none, and run on this computer.
+    // The first versions stored no provider, and always used a model on this computer.
     await toModel({ ...agent, aiProvider: undefined, apiKey: '' }, answers);
     await page.reads('#default-ai-banner-label', '✦ Default available: opus (Claude)');
     await page.page.waitForSelector(`${card('ollama')} > label input:checked`);

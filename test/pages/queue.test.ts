@@ -12,7 +12,7 @@ afterEach(() => main.close());
 const maya = agent('maya', { personaName: 'Maya', approvalMode: 'manual' });
 const scout = agent('scout', { personaName: 'Scout', platform: 'twitter-post', approvalMode: 'manual' });
 
-/** Later ones stand further down. */
+/** Drafts with higher numbers are further down. */
 function draft(id: string, fields: Partial<PendingDraft> = {}): PendingDraft {
   return {
     id,
@@ -25,7 +25,7 @@ function draft(id: string, fields: Partial<PendingDraft> = {}): PendingDraft {
   };
 }
 
-/** The page with the queue open; its drafts behave as the main process keeps them. */
+/** Opens the page with the queue, whose drafts change as they would in the main process. */
 async function open(drafts: Record<string, PendingDraft[]>, agents = [maya], answers: Answers = {}) {
   const told = (
     agentId: string,
@@ -70,7 +70,7 @@ const pressMain = async () => {
   await press('Enter');
   await main.page.keyboard.up('Control');
 };
-/** Two decisions within a second would be one. */
+/** Waits as long as a reader would, since two decisions within a second count as one. */
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 1050)));
 
 describe('from the keyboard', () => {
@@ -110,7 +110,7 @@ describe('from the keyboard', () => {
   test('nothing goes out that nobody has read', async () => {
     const { told, remove } = await open({ maya: [draft('d1'), draft('d2'), draft('d3')] });
     await main.reads(`${current} .text`, 'Text of d1');
-    // Held down, and pressed twice at once.
+    // The keys are held down, and then pressed again.
     await main.page.keyboard.down('Control');
     for (let time = 0; time < 3; time++) await main.page.keyboard.down('Enter');
     await main.page.keyboard.up('Enter');
@@ -119,7 +119,7 @@ describe('from the keyboard', () => {
     await main.reads(`${current} .text`, 'Text of d2');
     expect(main.count('executeBacklogItem')).toBe(1);
 
-    // Somebody else rejects the draft that is being read.
+    // The current draft is rejected from somewhere else.
     await read();
     remove('maya', 'd2');
     await told('maya', 'd2', 'deleted');
@@ -182,7 +182,7 @@ test('what is typed and what is under way outlive every event', async () => {
   await main.reads('.needs-you', 'Needs you');
   Object.assign(main.answers, { getAgents: [maya], openBrowserForRedditLogin: { ok: true, error: null } });
   await main.click('.note button');
-  // It holds for all that the page says of the agent.
+  // After the login, all notices about it disappear.
   await main.page.waitForFunction(() => !document.querySelector('.note, .needs-you'));
 });
 
@@ -264,7 +264,7 @@ describe('a post with several versions', () => {
       await main.reads(`${current} .text`, left);
       await press('s');
       await main.page.waitForSelector('.schedule-panel input:focus');
-      // Held down: one post all the same.
+      // If the key is held down, only one post is planned.
       for (let time = 0; time < 3; time++) await main.page.keyboard.down('Enter');
       await main.page.keyboard.up('Enter');
       await main.called('saveScheduledItem', number + 1);
@@ -273,7 +273,7 @@ describe('a post with several versions', () => {
     const items = (await main.called('saveScheduledItem')).map(({ item }) => item);
     expect(items.map(({ content }) => content)).toEqual(['Two', 'One', 'Three']);
     expect(items[0]).not.toHaveProperty('options');
-    // The minute that was offered is never over already.
+    // The planned time must not be before the suggested one, which could already have passed.
     expect(items[0].scheduledAt).toBeGreaterThanOrEqual(scheduledAt);
   });
 });
@@ -343,7 +343,7 @@ test('a date can be typed to its end, though there is no 30th of February on the
   await main.page.keyboard.type('02282031');
   await main.page.keyboard.press('Enter');
   const [{ item }] = await main.called('saveScheduledItem');
-  // Whoever waits for this draft still finds it.
+  // The id stays the same, so everything that refers to the draft still finds it.
   expect(item).toMatchObject({ id: 'd1', scheduledAt: new Date(2031, 1, 28, 9).getTime() });
 });
 
@@ -366,7 +366,7 @@ test('agents have tabs, counts and caps of their own', async () => {
   expect(await main.called('applyAgentPatch')).toEqual([{ agentId: 'maya', patch: { reviewDraftCap: 3 } }]);
   await main.reads('#queue-count', '· 2 to review');
 
-  // An automatic agent leaves with its last draft.
+  // An agent without review disappears from the tabs with its last draft.
   await main.click(`${tabs}::-p-text(Auto)`);
   await main.page.waitForSelector(current);
   expect(await main.has('.cap-row')).toBe(false);
@@ -388,7 +388,7 @@ describe('with a mouse on a small screen', () => {
     const content = 'Ask for the payment run. '.repeat(12);
     await open({ maya: ['d1', 'd2', 'd3'].map((id) => draft(id, { content })) });
     await main.page.setViewport(small);
-    // Only its first line can be seen.
+    // Only its first line is visible.
     const second = '.queue-row:nth-of-type(2)';
     await main.page.$eval(second, (row) => {
       const list = row.closest('.queue-rows') as HTMLElement;
@@ -435,7 +435,7 @@ test('what is under the pointer stays there when a draft above it has gone out, 
   await goesOut('d1', 5);
   expect(await pointed()).toEqual(before);
 
-  // Another row than the current one shows its buttons to the pointer as well.
+  // Other rows than the current one also show their buttons under the pointer.
   await main.page.hover('.queue-row:nth-of-type(3)');
   await goesOut('d3', 4);
   expect((await pointed())[0]).toBe('Text of d4');

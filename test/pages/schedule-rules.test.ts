@@ -11,7 +11,7 @@ describe('days', () => {
   beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'));
 
   test('a week with a change of the clock has seven days with their own hours', () => {
-    // The clocks go from two to three on the 29th of March, and from three to two on the 25th of October.
+    // On 29 March, clocks go forward from two to three. On 25 October, they go back from three to two.
     for (const sunday of ['2026-03-29', '2026-10-25']) {
       const day = dayOf(new Date(`${sunday}T12:00`).getTime());
       const monday = weekOf(day);
@@ -20,7 +20,7 @@ describe('days', () => {
       expect(days.map(minuteOf)).toEqual(Array(8).fill(9 * 60 + 30));
       expect(days.map(dayOf)).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((index) => monday + index));
     }
-    // There is no half past two.
+    // On this day, half past two does not exist.
     expect(new Date(momentOn(dayOf(Date.parse('2026-03-29T12:00Z')), 2, 30)).getHours()).toBe(3);
   });
 
@@ -60,7 +60,7 @@ test('events that would cover each other share a row, and a burst swallows nothi
       [3, 4],
     ],
   ]);
-  // What is over gives way to what can still be changed.
+  // Past events are hidden first, since they can no longer be changed.
   const isOver = (minute: number) => minute < 3;
   expect(toRows([0, 1, 2, 3, 4], (minute) => minute, isOver)).toEqual([
     { minute: 0, shown: [0, 3, 4], hidden: [1, 2] },

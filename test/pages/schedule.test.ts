@@ -10,7 +10,7 @@ afterAll(() => pages.close());
 let main: OpenPage;
 afterEach(() => main.close());
 
-/** Of the week that shows; 0 is Monday. */
+/** A time in the week that is shown. Day 0 is Monday. */
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 8, 14 + day, hour, minute).getTime();
 const NOW = at(2, 11, 35);
 const dayNumber = (day: number) => Date.UTC(2026, 8, 14 + day) / (24 * HOUR);
@@ -37,7 +37,7 @@ function planned(id: string, ts: number, fields: Fields = {}): CalendarEvent {
   } as CalendarEvent;
 }
 
-/** The page with the calendar open; its events behave as the main process keeps them. */
+/** Opens the page with the calendar, whose events change as they would in the main process. */
 async function open(
   events: CalendarEvent[],
   { agents = [poster, maya], answers = {} as Answers, clock = NOW } = {},
@@ -84,7 +84,7 @@ async function open(
 }
 
 const mark = (id: string) => `[data-event="${id}"]`;
-/** Waits until the event stands on that day at that time. */
+/** Waits until the event is shown on this day at this time. */
 const stands = (id: string, day: number, time: string) =>
   main.reads(`[data-day="${dayNumber(day)}"] ${mark(id)} b`, time);
 const toast = (text: string | RegExp) => main.reads('.calendar-toasts .toast:last-child span', text);
@@ -118,7 +118,7 @@ describe('what is planned is moved by hand', () => {
     expect(await main.called('rescheduleScheduledItem')).toEqual([
       { agentId: 'poster', id: 'p', scheduledAt: at(4, 14, 25) },
     ]);
-    // A drag is no click.
+    // Dragging must not open the event like a click.
     expect(await main.has('#post-detail-modal')).toBe(false);
     await undo();
     await stands('p', 3, '9:25');
@@ -153,7 +153,7 @@ describe('what is planned is moved by hand', () => {
     await keyboard.up('Shift');
     await toast('Moved to Fri, Sep 18, 11:05 AM.');
     expect(await main.called('rescheduleScheduledRun')).toMatchObject([{ id: 'r', runAt: at(4, 11, 5) }]);
-    // It goes on from there.
+    // The event keeps the focus, so that it can be moved again.
     await main.page.waitForSelector(`[data-day="${dayNumber(4)}"] ${mark('r')}:focus`);
     await keyboard.down('Shift');
     await keyboard.press('ArrowLeft');
@@ -227,7 +227,7 @@ test('an agent whose planned text failed says so on its card, with what mends it
   await main.click('nav button::-p-text(Agents)');
   await main.reads('#tab-dashboard .banner.bad .reason', 'Tue, Sep 15, 9:00 AM: Not logged in to X.');
   await main.click('#tab-dashboard .banner.bad button::-p-text(Log in to Twitter)');
-  // Its time has passed, so it does not go out by itself now.
+  // Its time has passed, so it is not published automatically.
   await main.reads('#tab-dashboard .banner.bad .reason', 'Planned for Tue, Sep 15, 9:00 AM: “Text of a”');
   await main.click('#tab-dashboard .banner.bad button::-p-text(Delete)');
   await main.click('.question button::-p-text(Delete)');
@@ -269,7 +269,7 @@ describe('empty hours', () => {
     await main.page.click(slot(3, 16));
     await main.click('.menu button::-p-text(Create post…)');
     await main.page.type('#compose-text', 'Half of it');
-    // Whatever closes the form, the text is there again.
+    // However the form was closed, the text is kept.
     await main.page.keyboard.press('Escape');
     await main.gone('#post-detail-modal');
     await main.page.click(slot(3, 16));
@@ -556,7 +556,7 @@ describe('a planned text', () => {
     await main.click(mark('sched-email-7'));
     expect(await main.called('setTextOpen')).toEqual([{ agentId: 'poster', textId: '7', isOpen: true }]);
     await main.close();
-    // One that the user has stopped is not planned anew by writing in it.
+    // Editing an e-mail whose sending was stopped does not plan it again.
     const stopped = planned('sched-email-7', NOW - 30_000, {
       kind: 'scheduled-email',
       context: { ...context, error: SENDING_STOPPED },
@@ -568,7 +568,7 @@ describe('a planned text', () => {
     await main.pass(1000);
     await main.called('updateEmailDraft');
     expect(main.count('rescheduleEmail')).toBe(0);
-    // A double click sends it once, with all that was typed.
+    // A double click sends it only once, with everything that was typed.
     let stored = () => {};
     main.answers.updateEmailDraft = () => new Promise((next) => (stored = () => next({ ok: true })));
     main.answers.sendEmailNow = { ok: true };
@@ -630,7 +630,7 @@ test('the buttons of a new post stay where the pointer goes for them', async () 
   await open([planned('r', at(3, 9), { kind: 'scheduled-run', content: '', context: { note: '' } })]);
   await main.click(mark('r'));
   await main.page.waitForSelector('.improve');
-  /** Once nothing moves any more. */
+  /** Waits until nothing moves any more. */
   const place = () =>
     main.page.$eval('#post-detail-modal', async (modal) => {
       await Promise.all(modal.getAnimations({ subtree: true }).map(({ finished }) => finished));
@@ -664,7 +664,7 @@ test('a run becomes a reply that the user has time to read', async () => {
   const asked = await main.called('generateRunDraft', 2);
   expect(asked[1]).toEqual({ agentId: 'maya', runId: 'r', scheduledAt: NOW + HOUR / 4 });
 
-  // Whoever does something else by then is not taken away from it.
+  // If the user is doing something else by then, the dialog does not open.
   await main.page.keyboard.press('Escape');
   let found = () => {};
   main.answers.generateRunDraft = () => new Promise((next) => (found = () => next(answer)));
@@ -695,7 +695,7 @@ test('other weeks are read when they are turned to, and keys rest while a dialog
   await main.reads('.cal-toolbar h2', 'Nov 2 – Nov 8, 2026');
   await main.click('.cal-toolbar button::-p-text(Today)');
   await stands('p', 3, '9:00');
-  // A change of agents, as every run makes one, leaves the week that shows.
+  // Every run changes the agents. That must not change the week that is shown.
   await keyboard.press('ArrowLeft');
   await main.send('calendar-updated', { agentsChanged: true });
   await main.called('getAgents');
@@ -790,7 +790,7 @@ test('agents are taken off the calendar and painted anew', async () => {
   await main.click('#cal-agent-maya');
   await main.gone(mark('m'));
   await main.click('#cal-agent-poster');
-  // Nobody chosen is everybody.
+  // If no agent is selected, all are shown.
   await stands('m', 3, '12:00');
   await main.click('#cal-filter-list .color-dot');
   await main.click('.palette [aria-label="Light red"]');

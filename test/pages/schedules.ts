@@ -40,7 +40,7 @@ export function window(id: string, fields: Partial<TemporaryWindow> = {}): Tempo
   };
 }
 
-/** What the main process answers of these agents; `windows` by agent id. */
+/** The answer of the main process about these agents. `windows` are by agent id. */
 export function catalogOf(
   agents: LiveAgent[],
   windows: Record<string, TemporaryWindow[]> = {},

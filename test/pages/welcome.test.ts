@@ -94,7 +94,7 @@ describe('the tour', () => {
     await at(3);
     await click('Back');
     await click('Google');
-    // Who is quicker than the slide is not taken two slides on.
+    // A click during the animation must not skip a slide.
     await click('Next');
     await main.pass(180);
     await at(3);

@@ -1,4 +1,4 @@
-// Everything that the kit offers, on one page: for tests of its behaviour and for looking at it.
+// Everything that the kit offers, on one page, for testing it and for looking at it.
 
 import { html } from 'lit-html';
 import * as kit from '../../../../src/pages/kit/kit.ts';
@@ -71,7 +71,7 @@ const choices = region(
 `,
 );
 
-/** Notes each drawing, so that a test can see which regions were drawn. */
+/** Records each drawing, so that a test can see which parts were drawn. */
 const row = region((id: string) => {
   state.drawn.push(id);
   return html`<li>${id} ${state.note}</li>`;
@@ -81,7 +81,7 @@ const list = region(() => {
   return html`<ul id="rows">${['a', 'b'].map((id) => row(id))}</ul>`;
 });
 
-/** What is removed gives its place to the next one, and "Start" to "Stop". */
+/** When an entry is removed, the next one takes its place, and "Start" becomes "Stop". */
 const changing = region(() => {
   const change = (changes: Partial<typeof state>) => {
     Object.assign(state, changes);

@@ -1,4 +1,4 @@
-// An editor that saves by itself, for an agent that can change.
+// An editor that saves automatically, for an agent that can change.
 
 import { html } from 'lit-html';
 import { region, startPage } from '../../../../src/pages/kit/kit.ts';
