@@ -1,10 +1,10 @@
-// Runs before every test file: a busy machine takes its time, and a condition that comes true ends the wait at
-// once. By itself `vi.waitFor` gives up after one second.
+// Runs before every test file. On a busy machine everything takes longer, and `vi.waitFor` gives up after one
+// second by default. A longer limit costs nothing, since the wait ends as soon as the condition is true.
 
 import { vi } from 'vitest';
 
-// What is counted by the day would begin anew at midnight, in the middle of a test, and many jump hours ahead: in the
-// evening it is noon.
+// Daily counters start again at midnight, and many tests move the clock by hours. So in the evening, the
+// tests use a time zone in which it is noon.
 if (new Date().getHours() >= 18) {
   const hour = new Date().getUTCHours();
   process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
