@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 
-/** What a person sees at one point of a page: red, green and blue, each from 0 to 8. */
+/** The colour that a person sees at one point of a page: red, green and blue, each from 0 to 8. */
 export async function colorAt(page: Page, x: number, y: number): Promise<number[]> {
   const picture = await page.screenshot({ encoding: 'base64', clip: { x, y, width: 1, height: 1 } });
   return page.evaluate(async (data) => {

@@ -39,13 +39,13 @@ async function setBounds(bounds: object): Promise<void> {
   await window.client.send('Browser.setWindowBounds', { windowId, bounds });
 }
 
-/** Does something with the hand and waits until the page has seen it. */
+/** Sends real input, and waits until the page has received it. */
 async function until(event: string, act: Promise<void>): Promise<void> {
   await act;
   await expect.poll(() => window.page.evaluate('seen.splice(0)')).toContain(event);
 }
 
-/** A place of the page on the screen. */
+/** The position on the screen of a point in the page. */
 async function at(x: number, y: number): Promise<[number, number]> {
   const place = '[screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight]';
   const [left, top] = (await window.page.evaluate(place)) as [number, number];
@@ -59,7 +59,7 @@ test('no key and no click leaves the page or opens another window', async () => 
 
   await expect
     .poll(async () => {
-      await desktop.click(...(await at(500, 350))); // falls flat until the window is there
+      await desktop.click(...(await at(500, 350))); // has no effect until the window is there
       return window.page.evaluate('seen');
     })
     .toContain('mousedown');
@@ -86,9 +86,9 @@ test('no key and no click leaves the page or opens another window', async () => 
   for (const key of ['Control_L', 'Shift_L']) {
     await desktop.hold(key, async () => until('mousedown', desktop.click(...(await at(200, 100)))));
   }
-  await desktop.click(...(await at(500, 350)), 8); // the mouse's "back"
+  await desktop.click(...(await at(500, 350)), 8); // the mouse's "back" button
 
-  // The browser takes its keys in order: once it has answered this one, it has seen all of them.
+  // The browser handles keys in order. Once it has reacted to this one, it has handled all others.
   for (const windowState of ['fullscreen', 'normal']) {
     await desktop.press('F11');
     await expect.poll(() => bounds(window)).toMatchObject({ windowState });
@@ -134,7 +134,7 @@ test('the next start finds the window where it was', async () => {
   await setBounds({ windowState: 'maximized' });
   await written({ ...place, maximized: true });
   const closed = new Promise<boolean>((resolve) => window.onClosed(resolve));
-  await window.page.close(); // as the close button does
+  await window.page.close(); // like the close button
   await closed;
   expect(window.isOpen()).toBe(false);
 

@@ -1,4 +1,4 @@
-// The application as far as its instance lock: says on its output what happens.
+// A minimal application with an instance lock. It prints what happens.
 
 import { takeInstanceLock } from '../../src/platform/platform.ts';
 

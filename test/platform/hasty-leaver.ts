@@ -1,4 +1,4 @@
-// The application that ends without having said goodbye to its browser.
+// An application that ends without closing its browser.
 
 import { createBackgroundBrowser } from '../../src/platform/platform.ts';
 

@@ -9,7 +9,7 @@ import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { temporaryFolder } from './temporary.ts';
 
 test('a second start tells the first one, and a killed first one leaves no lock', async () => {
-  // Longer than the address of a socket may be.
+  // Longer than the address of a socket can be.
   const dataDir = join(temporaryFolder(), 'd'.repeat(100), 'e'.repeat(100));
   mkdirSync(dataDir, { recursive: true, mode: 0o755 });
   const child = spawn(process.execPath, [join(import.meta.dirname, 'first-instance.ts'), dataDir], {

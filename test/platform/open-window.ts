@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type AppWindow, findBrowser, openWindow, type WindowOptions } from '../../src/platform/platform.ts';
 
-/** A window on pages of the given text, and its folder, which the test removes. */
+/** A window with the given pages, and its folder. The test has to remove them. */
 export interface TestWindow {
   window: AppWindow;
   folder: string;
-  /** After the window has closed: opens it once more, as the next start would. */
+  /** After the window was closed, opens it again like the next start. */
   again(): Promise<AppWindow>;
   remove(): Promise<void>;
 }

@@ -1,5 +1,5 @@
-// On a screen with a window manager: the browser in the background takes neither place nor keyboard from
-// the user, and comes to the front when it is asked to.
+// On a screen with a window manager: the browser in the background must not cover the user's windows or take
+// the focus, and must come to the front when asked to.
 
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -39,7 +39,10 @@ const typed = () => windowPage.$eval('#field', (field) => (field as HTMLInputEle
 const press = async (keys: string) => {
   for (const key of keys) await desktop.press(key);
 };
-/** Until it arrives: a window that a page opens has the keyboard for the moment that it takes to close it. */
+/**
+ * Types until the text arrives. When a page opens a window, that has the focus for a moment, until it is
+ * closed.
+ */
 const typeUntilSeen = (key: string) =>
   expect
     .poll(async () => {
@@ -47,7 +50,7 @@ const typeUntilSeen = (key: string) =>
       return typed();
     })
     .toContain(key);
-/** Until it arrives: then the window with the view has the keyboard. */
+/** Types until the text arrives. After that, the window with the view has the focus. */
 const typeIntoView = async () => {
   await view.page.setContent('<input id="name" autofocus style="width:300px;height:60px">');
   await view.page.focus('#name');
@@ -102,7 +105,7 @@ test("the browser's own window comes to the front and goes back, with what was t
   await typeIntoView();
 
   const back = [AREA.x + AREA.width / 2, AREA.y + AREA.height / 2 + 8] as const;
-  // Again until it works: the way back appears a moment after the window has.
+  // Clicks until it works, since the button appears a moment after the window.
   await expect
     .poll(async () => {
       await windowPage.mouse.click(...back);

@@ -1,4 +1,4 @@
-// A window and a background browser, each a process of its own, as the application has them.
+// A window and a background browser, each in its own process, as in the application.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,7 +13,7 @@ import {
 import { launchTestBrowser } from '../doubles/chromium.ts';
 import { freePort } from '../doubles/port.ts';
 
-/** `page` is what the window shows: a piece of HTML. */
+/** `page` is the HTML that the window shows. */
 export async function openWindowAndView(
   page: string,
   options: ViewOptions,
@@ -25,7 +25,7 @@ export async function openWindowAndView(
   const view = await browser.openView(options);
   const windowBrowser = await launchTestBrowser(launch);
   const [windowPage] = await windowBrowser.pages();
-  // Not `setContent`: the page that the window starts with may still be on its way.
+  // Do not use `setContent` here, since the window's start page may still be loading.
   await windowPage.goto(`data:text/html,${encodeURIComponent(page)}`);
   const screen = await createViewScreen({ page: windowPage } as AppWindow, {
     ...listeners,

@@ -54,7 +54,7 @@ test('who looks after a sleep is the first to notice it, and goes on when all is
 test.each([
   ['systemd-inhibit', 'KDE'],
   ['gnome-session-inhibit', 'ubuntu:GNOME'],
-  ['systemd-inhibit', 'GNOME'], // where the desktop's own program is missing
+  ['systemd-inhibit', 'GNOME'], // when the desktop's own program is missing
 ])('%s keeps a computer with %s awake until it is stopped', async (program, desktop) => {
   const folder = temporaryFolder();
   const note = join(folder, 'note');
@@ -147,7 +147,7 @@ test("the user's folders are where the desktop says", () => {
 
 test('a browser is found by its name on the path, and one that is named must exist', () => {
   const folder = temporaryFolder();
-  mkdirSync(join(folder, 'chromium')); // a folder is no program
+  mkdirSync(join(folder, 'chromium')); // a folder is not a program
   const chrome = writeProgram(folder, 'google-chrome', '');
   const edge = writeProgram(folder, 'microsoft-edge', '');
   vi.stubEnv('PATH', folder);

@@ -9,7 +9,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** A program of the system, played by a few lines of shell. */
+/** Creates a fake system program as a short shell script. */
 export function writeProgram(folder: string, name: string, script: string): string {
   const path = join(folder, name);
   writeFileSync(path, `#!/bin/sh\nPATH=/usr/bin:/bin\n${script}\n`);

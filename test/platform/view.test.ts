@@ -1,4 +1,4 @@
-// A page of the background browser, used through the window in which it is shown.
+// A page of the background browser, used through the window that shows it.
 
 import type { Dialog, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -51,7 +51,7 @@ const clickAt = (x: number, y: number, options = {}) =>
 const inView = (expression: string) => view.page.evaluate(expression);
 const color = (x: number, y: number) => colorAt(windowPage, x, y);
 
-/** All of the window's page, also where its own scripts do not reach. */
+/** The whole page of the window, including parts that its own scripts cannot reach. */
 const windowNodes = async () => {
   const session = await windowPage.createCDPSession();
   await session.send('DOM.enable');

@@ -1,4 +1,4 @@
-// The application as far as its window: opens it, says so and waits for its end.
+// A minimal application with a window: opens it, reports that, and waits for its end.
 
 import { findBrowser, openWindow } from '../../src/platform/platform.ts';
 

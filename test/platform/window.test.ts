@@ -86,7 +86,7 @@ test('frames and pages that are not ours reach nothing', async () => {
   await session.send('Runtime.enable');
   const callFrom = async (frame: Frame) => {
     await session.send('Runtime.removeBinding', { name: '__appPost' });
-    await session.send('Runtime.addBinding', { name: '__appPost' }); // as if the page had got hold of it
+    await session.send('Runtime.addBinding', { name: '__appPost' }); // as if the page had gained access to it
     await frame.evaluate(`__appPost(JSON.stringify({id: 1, method: 'echo', payload: 'stranger'}))`);
   };
   const frame = window.page.frames()[1];
@@ -156,7 +156,7 @@ test('after a kill the next start ends the window that was left behind', async (
   await once(killed.stdout, 'data');
   killed.kill('SIGKILL');
   await once(killed, 'exit');
-  // With a port it does not end by itself.
+  // Because of its port, the window does not close automatically.
   const oldWindow = () => fetch(`http://127.0.0.1:${port}/json/version`);
   expect((await oldWindow()).ok).toBe(true);
 
