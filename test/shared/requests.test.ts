@@ -54,8 +54,8 @@ test('what stands in for a missing service survives the way to the page and is n
   }
 });
 
-// The compiler checks the lines below: each `@ts-expect-error` fails the type check when the wrong
-// call under it is accepted.
+// The compiler checks the lines below. Each `@ts-expect-error` makes the type check fail if the wrong call
+// below it is accepted.
 
 test('pages cannot send a wrong payload or misread an answer', async () => {
   const tarvo = new Proxy({}, { get: () => async () => ({ ok: false }) }) as Tarvo;
