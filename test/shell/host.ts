@@ -4,7 +4,7 @@ import type { Automation } from '../../src/shell/automation.ts';
 import type { Host } from '../../src/store/store.ts';
 import { temporaryStore } from '../store/temporary.ts';
 
-/** The run engine of an application in which no agent works. */
+/** The run engine of an application in which no agent is running. */
 export const idleEngine: Automation = {
   loadAgentState: () => ({ date: '2026-01-01', log: [] }),
   live: () => ({ schedulerOn: false, nextRunAt: null }),
@@ -18,7 +18,7 @@ export const idleEngine: Automation = {
   holdForEditing: () => {},
 };
 
-/** A host around a temporary store that remembers what was emitted, logged and tracked. */
+/** A host with a temporary store. It records all events, log lines and usage data. */
 export function testHost(options?: Parameters<typeof temporaryStore>[0]) {
   const { store, ...files } = temporaryStore(options);
   const events: [EventName, unknown][] = [];

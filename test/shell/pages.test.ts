@@ -5,7 +5,10 @@ import { createLiveAgents } from '../../src/shell/automation.ts';
 import { createPages, type PagesOptions } from '../../src/shell/pages.ts';
 import { idleEngine, testHost } from './host.ts';
 
-/** A window that notes what was loaded; `fail` names an event that a listener can be told. */
+/**
+ * A window that records which pages were loaded. `fail` is the name of an event that can be sent to its
+ * listener.
+ */
 function testWindow() {
   const listeners: Record<string, () => void> = {};
   const loaded: string[] = [];

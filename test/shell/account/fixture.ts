@@ -5,7 +5,7 @@ import { pressButton } from '../../account-service/press-button.ts';
 import { keychain } from '../../store/temporary.ts';
 import { testHost } from '../host.ts';
 
-/** The account as the application has it. Give the host of an earlier one to start the application again. */
+/** The account as in the application. Pass the host of an earlier one to simulate a restart. */
 export function account(
   apiBaseUrl: string,
   { host = testHost(), secrets = keychain(), timeoutMs = 60_000 } = {},
@@ -27,14 +27,14 @@ export function account(
     ...made,
     host,
     ask,
-    /** The pages that the window showed, in order. */
+    /** The pages that the window has shown, in order. */
     shown,
-    /** Begins a sign-in; gives the address that the application waits at. */
+    /** Starts to sign in, and returns the address on which the application waits. */
     async begin(): Promise<string> {
       await ask('google-sign-in');
       return opened.at(-1)?.searchParams.get('callback') ?? '';
     },
-    /** Signs in with the account service, as a person does. */
+    /** Signs in with the account service, like a person. */
     async signIn(): Promise<void> {
       const callback = await this.begin();
       await fetch(await pressButton(apiBaseUrl, callback));
@@ -42,7 +42,7 @@ export function account(
   };
 }
 
-/** A backend that answers everything in one way; without an answer it stays silent. */
+/** A backend that gives the same answer to every request, or never answers. */
 export async function strangeBackend(answer?: LoopbackAnswer): Promise<string> {
   const silence = Promise.withResolvers<LoopbackAnswer>();
   const { url, close } = await serveLoopback(() => answer ?? silence.promise);
@@ -53,7 +53,7 @@ export async function strangeBackend(answer?: LoopbackAnswer): Promise<string> {
   return url;
 }
 
-/** A token in the form of every backend; only its maker could tell that it is not his. */
+/** A token in the right format. Only the backend could tell that it is not valid. */
 export function token(claims: object): string {
   const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
   return `${encode({ alg: 'HS256' })}.${encode(claims)}.c2ln`;
@@ -61,5 +61,5 @@ export function token(claims: object): string {
 
 export const IN_AN_HOUR = () => Math.floor(Date.now() / 1000) + 3600;
 
-/** Nobody listens there. */
+/** No server listens on this address. */
 export const NOWHERE = 'http://127.0.0.1:9';

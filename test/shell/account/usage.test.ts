@@ -45,7 +45,7 @@ test('events hold nothing personal, nothing deep and nothing long', () => {
   );
 });
 
-/** Uploads begin a second after an event: the clock jumps there instead of waiting. */
+/** Uploads begin a second after an event, so the clock is moved forward. */
 async function expectSoon(check: () => void): Promise<void> {
   await vi.advanceTimersByTimeAsync(1_000);
   await vi.waitFor(check, 10_000);
