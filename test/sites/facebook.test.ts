@@ -130,7 +130,7 @@ test.each<[Trouble, string]>([
   [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
 ])('%j is no comment', async (trouble, message) => {
   setup.facebook.trouble = trouble;
-  // The post itself holds the same words.
+  // The post itself contains the same words.
   posts[0].text += ` ${SENT}`;
   await expect(send()).rejects.toMatchObject({ message });
   expect(comments()).toEqual([]);

@@ -87,7 +87,7 @@ test.each<[string, string, Trouble, string, boolean]>([
   const failure = await invite(slug, release).catch((error) => error);
   expect(failure.message).toContain(message);
   expect(release).toHaveBeenCalledTimes(isSent ? 1 : 0);
-  // Only this takes back that it was entered as sent.
+  // This tells the caller that the invitation does not count as sent.
   if (isSent) expect(failure.isRefused).toBe(true);
   expect(setup.linkedin.invitations).toEqual([]);
 });

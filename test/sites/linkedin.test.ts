@@ -201,7 +201,7 @@ test('a post whose row is named or gone needs no menu', async () => {
   expect(await find(posts[0].text)).toBe(address(posts[0]));
   expect(await find(posts[0].text, 'somebody-else')).toBeUndefined();
   expect(await find('Not there.')).toBeUndefined();
-  // The site's other layout knows no such column, and searches read it as well.
+  // The site's other layout has no such column, but searches can read it too.
   await setup.page.$eval('[data-testid="lazy-column"]', (list) => list.removeAttribute('data-testid'));
   expect(await find(posts[0].text)).toBe(address(posts[0]));
 });

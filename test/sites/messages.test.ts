@@ -120,7 +120,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
 
   test('what is left in the editor is replaced when it is ours, and left alone when it is not', async () => {
     conversation = await setup.open();
-    // Reddit draws its editor anew once it is there.
+    // Reddit replaces its editor soon after it appears.
     const write = (text: string) =>
       vi.waitFor(async () => {
         const editor = await conversation.findEditor();
@@ -157,7 +157,7 @@ test.each<[ChatTrouble, string]>([
   await using setup = await openReddit();
   hurry(setup.page);
   setup.reddit.trouble.chat = trouble;
-  // The page asks for more all the time.
+  // The page keeps sending requests.
   Object.defineProperty(followRequests(setup.page), 'lastChange', { get: () => Date.now(), set() {} });
   const conversation = await reddit.openConversation(setup.page, 'mila', CHAT);
   const sending = sendMessage(setup.page, conversation, { text: TEXT, release: async () => {} });

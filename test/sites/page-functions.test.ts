@@ -1,4 +1,4 @@
-// How code runs inside a page, and how each platform's pages show a login.
+// How code runs inside a page, and how the pages of each platform show a login.
 
 import type { Browser, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';

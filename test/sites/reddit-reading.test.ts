@@ -22,7 +22,7 @@ beforeEach(async () => {
   await setup.logIn();
 });
 
-/** Shows markup that the stand-in does not use. */
+/** Shows HTML that the fake site does not use. */
 async function show(markup: string): Promise<void> {
   await setup.page.goto(`${HOME}static/site.css`);
   await setup.page.setContent(markup);
@@ -66,7 +66,7 @@ r/startups by mila, 3h ago, 1 points
   const everywhere = await site.searchAllReddit(page, 'users', {});
   expect(everywhere.map(({ subreddit }) => subreddit)).toEqual(['SaaS', 'startups']);
 
-  // The community's highlights show the pinned post once more, without what its card tells.
+  // The subreddit's highlights show the pinned post a second time, with less information.
   await page.goto(`${HOME}r/SaaS/`);
   const pinned = (await site.scrapeListing(page)).map(({ stickied, author }) => stickied && author);
   expect(pinned.sort()).toEqual(['automoderator', false]);

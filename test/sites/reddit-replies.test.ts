@@ -34,7 +34,7 @@ const address = () => `https://www.reddit.com/r/SaaS/comments/${post.id}/`;
 const by = (author: string) => post.comments.find((comment) => comment.author === author) as Comment;
 const written = () => post.comments.filter(({ author }) => author === 'ada').map(({ text }) => text);
 const to = ({ author, text }: Comment, index = 0) => ({ author, text, index });
-/** As drafts keep whom they answer. */
+/** The target of a draft, in its stored form. */
 const exactly = (comment: Comment) => ({ ...to(comment), url: `${address()}comment/${comment.id}/` });
 const ROOT = { kind: 'root' as const };
 const TEXT = 'Ask for money first.';
@@ -45,7 +45,7 @@ async function reply(target: Parameters<typeof site.executeReply>[2], text = TEX
   await site.executeReply(setup.page, address(), target, outgoing(text), 'u/Ada');
 }
 
-/** Leaves an unsent text in the composer of a comment, or of the post. */
+/** Leaves unsent text in the composer of a comment, or of the post. */
 async function leaveUnsent(text: string, comment?: Comment): Promise<void> {
   await setup.page.goto(address());
   await setup.page.click(
@@ -79,7 +79,7 @@ test('comments that take their time are waited for, and a press that was lost is
       comments.replaceChildren();
       setTimeout(() => comments.replaceChildren(...late), 400);
     });
-    // Before the page's script has come nothing happens.
+    // Clicks have no effect before the page's script has loaded.
     const lose = (event: Event) => event.stopImmediatePropagation();
     addEventListener('click', lose, { capture: true, once: true });
   });
@@ -156,7 +156,7 @@ test.each(['comment', 'answer', 'truth'] as const)(
   'a lost %s is not reported as posted and not sent again',
   async (what) => {
     setup.reddit.trouble.loses = what;
-    // Somebody else said the same, and another text waits in another composer.
+    // Somebody else wrote the same text, and another composer contains unsent text.
     by('otto').text = TEXT;
     await leaveUnsent('Old');
     const began = Date.now();
@@ -165,7 +165,7 @@ test.each(['comment', 'answer', 'truth'] as const)(
     const sent = what === 'comment' ? [] : [TEXT];
     expect(written()).toEqual(sent);
 
-    // Meanwhile the thread got busy: newest first, the comment that was answered is far down.
+    // In the meantime, many new comments were written, so the answered comment is far down.
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
     const found = await site.findRecentReply(setup.page, address(), 'u/Ada', TEXT, began);
@@ -217,7 +217,7 @@ test('what must not go out after all is typed in vain, and does not stay in the 
 test('the comment is found again wherever it went, or nothing is written', async () => {
   const { page } = setup;
   const [otto, , bea] = post.comments;
-  // As they stand now: bea's comment first and edited, dora's two, otto's with mila's answer.
+  // The order on the page now: bea's comment (edited), dora's two, and otto's with mila's answer.
   post.sort = 'new';
   const wasBea = to(bea, 2);
   bea.text = 'I wrote something else now, sorry about that.';
@@ -258,7 +258,7 @@ test('whom the user has answered by hand gets no second answer, however busy the
   post.comments.push({ ...own, id: 'own', text: 'Forty of them.', parent: by('mila').id });
   crowd(by('otto').id);
   crowd(by('mila').id);
-  // It stands below the answer to otto, too.
+  // The answer is below otto's comment as well, since it answers the reply to it.
   for (const person of ['otto', 'mila']) {
     await expect(reply(exactly(by(person)))).rejects.toThrow('You have answered there already.');
   }
@@ -279,7 +279,7 @@ test('where no answer can be written nothing is typed', async () => {
   });
   post.marks.push('locked');
   await expect(reply(ROOT)).rejects.toThrow('This post takes no comments');
-  // Letters typed beside a composer vote.
+  // Outside of a composer, typed letters would vote.
   expect(await site.submitComposer(page, outgoing('a'))).toEqual({
     ok: false,
     error: 'composer-not-focused',
@@ -301,7 +301,7 @@ test('whose session has ended hears that they are logged out', async () => {
   );
   const release = async () => setup.reddit.logOut();
   const late = site.executeReply(setup.page, address(), exactly(by('bea')), outgoing(TEXT, release), 'u/Ada');
-  // The text did not get there: it can be sent as soon as somebody has logged in.
+  // The text was not published, so it can be sent again after a login.
   await expect(late).rejects.toMatchObject({ code: 'login_required', isRefused: true });
   await expect(reply(ROOT)).rejects.toThrow('You are logged out of Reddit.');
   await setup.page.browserContext().setCookie({ ...cookie, ...setup.reddit.session('ada') });

@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 
 const ask = () => void fetch('/never').catch(() => {});
-/** Whether the page is complete so long after its last request. */
+/** Whether the page counts as complete this long after its last request. */
 async function isCompleteAfter(ms: number): Promise<boolean> {
   const { open } = followRequests(setup.page);
   await vi.waitFor(() => expect(open.size).toBe(1), 10_000);

@@ -43,7 +43,7 @@ async function post(text: string): Promise<void> {
   await site.executePost(setup.page, outgoing(text));
 }
 
-/** Leaves a text in the composer of the site, which brings it back the next time. */
+/** Leaves text in the site's composer, which shows it again the next time. */
 async function leaveUnsent(text: string): Promise<void> {
   await setup.page.goto('https://x.com/home');
   await setup.page.click('[data-testid="SideNav_NewTweet_Button"]');
@@ -169,7 +169,7 @@ test('a post that does not go out leaves nothing behind, and says so', async () 
   expect(written()).toMatchObject([{ text: 'Something else.' }]);
   setup.x.logOut();
   await expect(post(TEXT)).rejects.toThrow('Not logged in to X');
-  // Strangers see posts as well, and it is no fault of theirs that nobody can answer.
+  // Visitors can see posts too, so the error must be about the login and not about the post.
   await expect(reply(posts[1])).rejects.toMatchObject({ code: 'login_required' });
 });
 
@@ -198,7 +198,7 @@ test('a search gives the latest posts, or none', async () => {
   ]);
   const before = pausedMs();
   expect(await search('unheard-of')).toEqual([]);
-  // X says so itself, and nobody waits for posts after that.
+  // X says that there are no results, so we do not wait for posts.
   expect(pausedMs() - before).toBeLessThan(15_000);
 });
 
