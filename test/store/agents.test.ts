@@ -143,7 +143,7 @@ test('nobody answers for a user who is still setting an agent up', () => {
 test('agents that cannot be written back are there all the same, and written later', () => {
   const { store, put, path, json } = temporaryStore();
   put('config.json', { version: 2, agents: [agent('a', 'email-outreach')] });
-  mkdirSync(path('config.json.tarvo-new')); // in the way of every write
+  mkdirSync(path('config.json.tarvo-new')); // prevents every write
   expect(store.loadAgents()).toMatchObject([{ isOutreachProfile: true }]);
   expect(() => store.saveAgents([])).toThrow();
   rmdirSync(path('config.json.tarvo-new'));

@@ -1,5 +1,5 @@
-// A program that replaces a JSON file and is killed in the middle: `dying-writer.ts <file> <step>`, where
-// the step is the function of `node:fs` in which it dies.
+// Replaces a JSON file, and is killed while doing so: `dying-writer.ts <file> <step>`, where `step` is the
+// function of `node:fs` in which it dies.
 
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';

@@ -90,7 +90,7 @@ test('a change made by another program is seen at the next reading', () => {
   }
 });
 
-// A program that is killed on Windows cannot tell so.
+// On Windows, a killed process does not report the signal.
 test.skipIf(process.platform === 'win32').each([
   ['with half of the text written', 'writeFileSync'],
   ['before the text is on the disk', 'fsyncSync'],
@@ -116,7 +116,7 @@ test('agents that cannot be read for a moment are not written over', () => {
   const { store, put, path, json } = temporaryStore();
   const agents = [agent('a'), agent('b')];
   put('config.json', { version: 2, agents });
-  // The disk gives an error in place of the file.
+  // The disk returns an error in place of the file.
   renameSync(path('config.json'), path('elsewhere'));
   mkdirSync(path('config.json'));
   expect(() => store.loadAgents()).toThrow('cannot be reached just now');

@@ -19,7 +19,7 @@ test('an agent of many years writes a short state, and forgets nothing', () => {
     log: [],
     ...stored,
   }));
-  // As an earlier version left it.
+  // As an earlier version stored it.
   saveState(file, { date: '2027-01-01', log: Array.from({ length: 1800 }, (_, number) => entry(number)) });
   for (let number = 1800; number < 2500; number++) changeState(file, ({ log }) => log.push(entry(number)));
 
@@ -28,7 +28,7 @@ test('an agent of many years writes a short state, and forgets nothing', () => {
   const all = Array.from({ length: 2500 }, (_, number) => entry(number));
   expect(readLog(file)).toEqual(all);
 
-  // The process ends between the two files, and another time in the middle of a line.
+  // The process is killed between writing the two files and, another time, in the middle of a line.
   let number = 2500;
   const write = () => changeState(file, ({ log }) => log.push(entry(number)));
   for (; loadState(file).log.length < 200; number++) write();
@@ -54,7 +54,7 @@ test.each([
     date: stored.date ?? '',
     log: stored.log ?? [],
     commentCount: stored.commentCount ?? 0,
-    // Once it was a list.
+    // In earlier versions, this was a list.
     met: stored.met ?? {},
   }));
   writeFileSync(file, JSON.stringify({ date: '2027-01-01', ...spoilt }));

@@ -11,7 +11,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** A keychain whose seal is easy to read; `key` tells computers apart. */
+/** A keychain whose encryption is easy to read. `key` is different for each computer. */
 export function keychain(key = 'k1', available = true): SecretBox {
   return {
     available,
@@ -23,7 +23,7 @@ export function keychain(key = 'k1', available = true): SecretBox {
   };
 }
 
-/** A store in a folder of its own, with ways to look at its files as they lie on disk. */
+/** A store in its own folder, with functions for reading its files as they are on disk. */
 export function temporaryStore({ secrets = keychain(), userDataDir = temporaryFolder() } = {}) {
   const store = createStore({ userDataDir, secrets });
   const path = (name: string) => join(store.dataDir, name);
