@@ -107,7 +107,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await press('s');
   await page.locator('.schedule-panel input').fill(NEXT_YEAR);
   await click('.schedule-panel ::-p-text(Schedule post)');
-  await page.locator('.toast ::-p-text(holds until)').wait(); // by then it would be refused
+  await page.locator('.toast ::-p-text(holds until)').wait(); // too early for the subreddit
   await page.locator('.schedule-panel input').fill(NEXT_WEEK);
   await click('.schedule-panel ::-p-text(Schedule post)');
   const [item] = await vi.waitFor(async () => {

@@ -1,8 +1,9 @@
-// On one account of each site work three agents, a plan and a user who answers by hand. The site answers late, wrongly
-// or not at all, and the application dies when it hurts most. Nobody gets two answers, each stands in its place, limits
-// hold, and nothing leaves after a stop. Each site has a file of its own beside this one.
+// On each site, three agents, a list of planned texts and a user who answers too all use the same account. The site
+// answers late, wrongly or not at all, and the application crashes at the worst moments. Nobody may get two answers, each
+// answer must be in the right place, limits must be respected, and nothing may be sent after a stop. Each site has its
+// own test file next to this one.
 //
-// `ROUNDS=20 npm test -- test/app/one-book` goes on for as long as one likes, with accidents at any moment.
+// `ROUNDS=20 npm test -- test/app/one-book` runs more rounds, with accidents at random moments.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
