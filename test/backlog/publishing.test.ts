@@ -311,7 +311,7 @@ test('what was only being typed when the process ended goes out after the next s
 
 test('what an earlier version was publishing when it ended is looked for, and not sent again by itself', async () => {
   const { site, tick, store, state } = backlogOf();
-  const scheduledAt = Date.now() - DAY; // of both, else one would wait for the distance between them
+  const scheduledAt = Date.now() - DAY; // the same for both, so that neither waits for the other
   const left = { status: 'executing', scheduledAt, _claimedAt: scheduledAt, _claimPid: 1 } as const;
   store.saveScheduledBacklog({ a: [planned('1', 0, left), planned('2', 0, left)] });
   site.texts.push('Reply 1');
