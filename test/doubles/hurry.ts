@@ -1,4 +1,5 @@
-// Pauses of human length for tests that cannot wait: the clock jumps, and the page gets the time it needs.
+// Skips the long pauses with which agents imitate people. The clock is moved forward instead, and the page gets only the
+// time that it really needs:
 //
 //   vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 //   beforeEach(() => hurry(page));

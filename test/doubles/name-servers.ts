@@ -1,4 +1,5 @@
-// Name servers for tests: every domain takes mail but those that a test names, and the rest is the system's own.
+// Fake name servers for tests: every domain accepts mail, except for those in `mailServers`. All other look-ups use the
+// system's own functions.
 //
 //   vi.mock('node:dns/promises', () => import('../doubles/name-servers.ts'));
 

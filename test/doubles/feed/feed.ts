@@ -1,5 +1,5 @@
-// What the stand-ins of X, Threads and LinkedIn have in common: people who write short posts and answer each other.
-// Conversations are written down as text:
+// The common part of the fake sites on which people write short posts and answer each other. Conversations are given in
+// this text format:
 //
 //   - mila_kw, 5h ago, 148 likes: A post.
 //     - otto_ships, 4h ago, 86 likes: An answer to it.

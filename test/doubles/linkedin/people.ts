@@ -1,4 +1,4 @@
-// Who is on the stand-in of LinkedIn. People are written down as text:
+// The people on the fake site. They are given in this text format:
 //
 //   mila-kowalski: Mila Kowalski, 2nd | Founder at Northwind | Warsaw | Northwind | Helps people get paid.
 

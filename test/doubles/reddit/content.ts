@@ -1,4 +1,4 @@
-// What people wrote on the stand-in: posts, comments, who they are. Threads are written down as text:
+// The content of the fake site: posts, comments and people. Threads are given in this text format:
 //
 //   ## How did you find your first customers?
 //   r/SaaS by mila_kw, 5h ago, 148 points, Question
