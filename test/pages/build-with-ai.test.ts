@@ -337,7 +337,7 @@ test('what is tried out on the review and given up again is not stored', async (
   await page.called('testGemini', 2);
   await page.click('[data-show="model"] footer .button:not(.primary)');
   answer.resolve({ ok: true, joke: 'Late.' });
-  await page.page.evaluate('tarvo.getAgents()'); // answers come in their order
+  await page.page.evaluate('tarvo.getAgents()'); // answers arrive in order
   await page.reads('[data-show="model"]', /^✦ Tarvo AI/);
 });
 
@@ -513,7 +513,7 @@ test('a look at another site is given up together with its address', async () =>
   await page.called('generateIcpProfile', 2);
   await page.click('[data-show="productUrl"] footer .button:not(.primary)');
   look.resolve(found);
-  await page.page.evaluate('tarvo.getAgents()'); // answers come in their order
+  await page.page.evaluate('tarvo.getAgents()'); // answers arrive in order
   const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
   await expect.poll(stored).toMatchObject({ ...whom, productUrl: 'https://bread.example' });
   await page.reads('[data-show="productUrl"]', 'https://bread.example');
