@@ -1,4 +1,4 @@
-// Which column of a list holds what, and what one row says then.
+// Decides which column of a list contains what, and reads a row accordingly.
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
 import { isNamedAfter } from '../name-in-address.ts';
@@ -11,7 +11,10 @@ export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
 const LINKEDIN = /linkedin\.com\//i;
 const SNIFFED_SHARE = 0.6;
 
-/** In the order in which fields choose their columns: what is said precisely wins over what fits much. */
+/**
+ * The order matters: fields with precise patterns choose their columns before those whose patterns match a
+ * lot.
+ */
 const HEADERS: Record<Field, RegExp> = {
   externalRef: /tarvo[\s_-]*(?:id|ref)/i,
   email: /(?:^|[^a-z])e-?mail/i,
@@ -35,14 +38,14 @@ const CONTENTS = {
 } satisfies Partial<Record<Field, (value: string) => boolean>>;
 const TOLD_BY_CONTENT = Object.keys(CONTENTS) as (keyof typeof CONTENTS)[];
 const NAMES: Field[] = ['company', 'contactName', 'firstName', 'lastName'];
-/** Phones, dates and the keys of databases: nobody is called so, whatever stands above them. */
+/** Phone numbers, dates and database keys. These are never names, whatever the column's header says. */
 const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
-/** An "owner" in exports of customer books is often the user's own colleague who looks after somebody. */
+/** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
 const PLACES = /location|city|town|state|province|country|region/g;
-/** What a place belongs to: "Company City" stands beside "Company Country", and not beside "City". */
+/** What a place describes: "Company City" goes with "Company Country", but not with "City". */
 const placeOf = (header: string) =>
   isCalled('location', header) ? '' : header.toLowerCase().replace(PLACES, '').replace(/\P{L}/gu, '');
 
@@ -84,7 +87,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
         take(field, (column) => isMeant(column) && surely.test(headers[column]));
         if (hasParts || mapping[field] !== null) continue;
       }
-      // Exports have "Company Name for Emails" before "Email".
+      // The values count before the header: some exports have "Company Name for Emails" before "Email".
       const isSure = (column: number) => kinds[column] === field && isMeant(column);
       take(field, (column) => isSure(column) && NO_OWNER.test(headers[column]));
       if (mapping[field] === null) take(field, isSure);
@@ -107,7 +110,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   };
   const { email, location } = mapping;
   if (email !== null) {
-    // Few people have a second address, and perhaps none of the first ones has.
+    // A column for second addresses counts even if it is empty in the sample, since few people have one.
     const isEmpty = (column: number) => sampleRows.every((row) => !cellText(row[column]));
     mapping.moreEmails = takeMore(
       (header, column) =>
@@ -134,7 +137,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   return mapping;
 }
 
-/** What most of a column's values are, whatever stands above them. */
+/** What most values of a column are, whatever its header says. */
 function sniffColumn(values: string[]): Field | 'number' | undefined {
   const filled = values.map((value) => cellText(value)).filter(Boolean);
   if (filled.length === 0) return undefined;
@@ -145,8 +148,8 @@ function sniffColumn(values: string[]): Field | 'number' | undefined {
 }
 
 /**
- * Lists of companies may have a column for their founders, too, in which few are known. Bare addresses are
- * people.
+ * Lists of companies may also have a column for founders, but few of its cells are filled. A list of
+ * addresses only is a list of people.
  */
 export function guessListType(
   { contactName, firstName, lastName, email, company, website }: ColumnMapping,
@@ -170,7 +173,7 @@ export type MappedRow = Record<
   | 'signals',
   string | null
 > & {
-  /** Every cell that holds something, under its header. */
+  /** All cells that are not empty, by their column's header. */
   raw: Record<string, string>;
 };
 
@@ -195,7 +198,7 @@ export function applyMapping(row: string[], headers: string[], mapping: ColumnMa
     company: value('company'),
     website: value('website'),
     contactName,
-    // What is no address stays, so that the user is told of it.
+    // An invalid address is kept, so that the user is told about it.
     contactEmail: ownAddress(emails.flatMap(addressesInCell), contactName) ?? emails[0] ?? null,
     title: value('title'),
     linkedinUrl: value('linkedinUrl'),
@@ -205,14 +208,17 @@ export function applyMapping(row: string[], headers: string[], mapping: ColumnMa
   };
 }
 
-/** Cells also name a colleague or an assistant, and private addresses beside those at work. */
+/**
+ * Chooses the person's own address, since cells also contain those of colleagues or assistants, and private
+ * ones next to business ones.
+ */
 function ownAddress(addresses: string[], name: string | null): string | undefined {
   const fit = (address: string) =>
     (name && isNamedAfter(address, name) ? 2 : 0) + (isFreeMailDomain(address.split('@')[1]) ? 0 : 1);
   return addresses.toSorted((one, other) => fit(other) - fit(one))[0];
 }
 
-/** As the list keeps it; where no website is given, the address may tell the company's. */
+/** The row as the list stores it. Without a web site, the domain of the address may be the company's. */
 export function mapCsvRow(
   row: string[],
   headers: string[],
@@ -220,7 +226,7 @@ export function mapCsvRow(
   rowIndex: number,
 ): ListRowInput {
   const { website, ...mapped } = applyMapping(row, headers, mapping);
-  // Some companies have several.
+  // Some companies have several sites.
   const site = website?.split(/[\s,;|]+/).find((word) => URL_RE.test(word)) ?? website;
   return {
     rowIndex,

@@ -1,5 +1,5 @@
-// Which of the encodings from before UTF-8 a text is in: the one in which its words look like those of some
-// language.
+// Finds the encoding of a text that is not in UTF-8: the one in which its words look most like those of a
+// real language.
 
 /**
  * Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Turkey, in Poland, Hungary
@@ -10,7 +10,7 @@ const ENCODINGS =
   'windows-1252 macintosh windows-1254 windows-1250 windows-1255 windows-1251 windows-1253 shift_jis euc-kr gb18030'.split(
     ' ',
   );
-/** The letters that stand beside "a" to "z" in the words of one language, or of near ones. */
+/** The letters besides "a" to "z" in the words of one language, or of related ones. */
 const LETTERS = [
   'äöüß',
   'àâçéèêëîïôœùûü',
@@ -36,7 +36,7 @@ const SCRIPTS = [
   /^\p{sc=Hangul}+$/u,
 ];
 const WORDS = [...LATIN, ...SCRIPTS];
-/** What stands beside words in any language, and between the parts of "D’Angelo". */
+/** Characters that occur between words in any language, or within names such as "D’Angelo". */
 const SIGNS = /[‘’‚“”„–—…•«»®©™°]+/;
 const ENOUGH = 5_000;
 
@@ -55,7 +55,10 @@ function oddWords(text: string): number {
   return words.reduce((count, word) => count + (isWord(word) ? 0 : 1), 0);
 }
 
-/** "JŸrgen" has a capital letter where nobody writes one, "õ" and "œ" stand as in "Camões" and "Cœur". */
+/**
+ * Wrong combinations of letters: "JŸrgen" has a capital letter inside, and real words only have "õ" and "œ"
+ * as in "Camões" and "Cœur".
+ */
 const NOWHERE = /\p{L}(?=\P{ASCII})\p{Lu}\p{Ll}|õ(?!e)|œ(?!u)/u;
 
 function isWord(word: string): boolean {

@@ -1,4 +1,4 @@
-// Headers as spreadsheets of other countries have them: whole ones, since short words stand in many longer
+// Column headers in other languages. Only whole headers match, since short words are part of many longer
 // ones.
 
 import type { ColumnMapping } from '../../shared/shared.ts';
@@ -40,7 +40,7 @@ export const isCalled = (field: Field | 'signals', header: string): boolean =>
 const BARE_NAME = /^(?:name|nom|nombre|nome|naam|namn|navn|nimi)$/;
 
 /**
- * Beside a column of first names, one that is only called "Name" holds the last names, and the other way
+ * Next to a column of first names, one that is just called "Name" contains the last names, and the other way
  * round.
  */
 export function partNames(mapping: ColumnMapping, headers: string[], sampleRows: string[][]): void {
