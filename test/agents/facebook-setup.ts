@@ -1,4 +1,4 @@
-// Creates a Facebook agent that works on the fake site.
+// Creates a Facebook agent that works on the stand-in.
 
 import { createFacebook } from '../../src/agents/facebook/facebook.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';

@@ -1,4 +1,4 @@
-// Creates an agent that looks for people on the fake Instagram and drafts messages to them.
+// Creates an agent that looks for people on the stand-in for Instagram and drafts messages to them.
 
 import { createInstagramDm } from '../../src/agents/instagram-dm/instagram-dm.ts';
 import type { Agent } from '../../src/shared/shared.ts';

@@ -1,4 +1,4 @@
-// Creates an Instagram agent that works on the fake site.
+// Creates an Instagram agent that works on the stand-in.
 
 import { createInstagram } from '../../src/agents/instagram/instagram.ts';
 import type { Agent } from '../../src/shared/shared.ts';

@@ -1,4 +1,4 @@
-// Creates an agent that looks for people on the fake LinkedIn and drafts messages to them.
+// Creates an agent that looks for people on the stand-in for LinkedIn and drafts messages to them.
 
 import { createLinkedInOutreach } from '../../src/agents/linkedin-outreach/linkedin-outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';

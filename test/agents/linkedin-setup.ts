@@ -1,4 +1,4 @@
-// Creates LinkedIn agents that work on the fake site.
+// Creates LinkedIn agents that work on the stand-in.
 
 import { createLinkedInComment } from '../../src/agents/linkedin-comment/linkedin-comment.ts';
 import { createLinkedInPost } from '../../src/agents/linkedin-post/linkedin-post.ts';

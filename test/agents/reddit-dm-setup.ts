@@ -1,4 +1,4 @@
-// Creates an agent that looks for people on the fake Reddit and drafts messages to them.
+// Creates an agent that looks for people on the stand-in for Reddit and drafts messages to them.
 
 import { createRedditDm } from '../../src/agents/reddit-dm/reddit-dm.ts';
 import type { AgentTools, RunOptions } from '../../src/engine/engine.ts';

@@ -1,4 +1,4 @@
-// Creates a Reddit post agent that works on the fake site.
+// Creates a Reddit post agent that works on the stand-in.
 
 import { vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';

@@ -1,4 +1,4 @@
-// Creates a Reddit reply agent that works on the fake site.
+// Creates a Reddit reply agent that works on the stand-in.
 
 import { createRedditReply } from '../../src/agents/reddit-reply/reddit-reply.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';

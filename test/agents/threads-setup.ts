@@ -1,4 +1,4 @@
-// Creates a Threads agent that works on the fake site.
+// Creates a Threads agent that works on the stand-in.
 
 import { createThreads } from '../../src/agents/threads/threads.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';

@@ -1,5 +1,5 @@
-// Creates an agent that looks for people on the fake X and drafts messages to them, and a second one that
-// answers their posts first.
+// Creates an agent that looks for people on the stand-in for X and drafts messages to them, and a second one
+// that answers their posts first.
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';

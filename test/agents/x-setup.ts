@@ -1,4 +1,4 @@
-// Creates an X agent that works on the fake site.
+// Creates an X agent that works on the stand-in.
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';

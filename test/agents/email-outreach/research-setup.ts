@@ -1,4 +1,4 @@
-// The context for functions that look for businesses and people, with a fake outside world.
+// The context for functions that look for businesses and people, with stand-ins for the outside world.
 
 import { onTestFinished } from 'vitest';
 import type { DiscoveryContext, EmailConfig } from '../../../src/agents/email-outreach/candidate.ts';

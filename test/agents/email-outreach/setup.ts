@@ -1,5 +1,5 @@
-// Runs the e-mail agent with its database, fake web sites, and a model whose answers the test defines. Test
-// files must mock the name servers: `vi.mock('node:dns/promises', () =>
+// Runs the e-mail agent with its database, stand-ins for web sites, and a model whose answers the test
+// defines. Test files must mock the name servers: `vi.mock('node:dns/promises', () =>
 // import('../../doubles/name-servers.ts'))`.
 
 import { createEmailOutreach } from '../../../src/agents/email-outreach/email-outreach.ts';
