@@ -20,7 +20,7 @@ test('from the address of a product to an agent at work, which is then changed w
   }
   await click('.chat-card .button');
   await page.locator('#ai-review-content ::-p-text(u/maya_builds)').wait();
-  // On the fake site, users have the names with which they log in.
+  // On the stand-in, users have the names with which they log in.
   await click('[data-edit="account"]');
   await page.locator('#ob-reddit-username').fill('u/ada');
   await click('[data-show="account"] .primary');

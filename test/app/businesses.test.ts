@@ -1,4 +1,4 @@
-// The e-mail agent finds businesses in all its sources, in the fake world of the sandbox.
+// The e-mail agent finds businesses in all its sources, in the world of the sandbox.
 
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';

@@ -1,4 +1,4 @@
-// Starts the whole application, signed in, with fast agents whose browser is logged in to the fake sites.
+// Starts the whole application, signed in, with fast agents whose browser is logged in to the stand-ins.
 
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type CookieData } from 'puppeteer-core';

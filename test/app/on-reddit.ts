@@ -1,5 +1,5 @@
-// Starts the whole application with one agent whose account is logged in to the fake Reddit, or without any
-// agent.
+// Starts the whole application with one agent whose account is logged in to the stand-in for Reddit, or
+// without any agent.
 
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';

@@ -1,5 +1,5 @@
-// Makes the fake Reddit look like a feed of short posts, for tests that do the same on every site. Each post
-// is a thread in one subreddit, and its answers are the comments.
+// Makes the stand-in for Reddit look like a feed of short posts, for tests that do the same on every site.
+// Each post is a thread in one subreddit, and its answers are the comments.
 
 import { HOUR } from '../../../src/shared/shared.ts';
 import { createFeed, type Post } from '../../doubles/feed/feed.ts';
