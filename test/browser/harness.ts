@@ -1,4 +1,4 @@
-// The agents' browser as in the application, with a window, fake platforms, and agents.
+// The agents' browser as in the application, with a window, stand-ins for the platforms, and agents.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
