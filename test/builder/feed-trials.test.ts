@@ -1,4 +1,4 @@
-// Trials of agents that answer posts, on the fake sites.
+// Trials of agents that answer posts, on the stand-ins.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
