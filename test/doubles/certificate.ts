@@ -1,5 +1,5 @@
-// A self-signed certificate for fake web sites and services, created for each test run. Browsers accept it
-// only if they get its fingerprint, and other programs only if they are told to trust it.
+// A self-signed certificate for stand-ins, created for each test run. Browsers accept it only if they get its
+// fingerprint, and other programs only if they are told to trust it.
 
 import { createHash, generateKeyPairSync, randomUUID, sign } from 'node:crypto';
 

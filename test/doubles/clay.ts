@@ -1,4 +1,5 @@
-// A fake Clay table with its webhook, for `serveSites`. It stores the rows that are sent with its token.
+// A stand-in for a Clay table with its webhook, for `serveSites`. It stores the rows that are sent with its
+// token.
 
 import type { Site } from './sites.ts';
 

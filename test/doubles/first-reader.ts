@@ -1,5 +1,5 @@
-// A fake model for the review of finished texts. It refuses the bad ones in `finished-texts.ts`, and accepts
-// everything else.
+// A stand-in for the model in the review of finished texts. It refuses the bad ones in `finished-texts.ts`,
+// and accepts everything else.
 
 import { createFirstReader, type FirstReader } from '../../src/generation/generation.ts';
 import { FINISHED_TEXTS } from './finished-texts.ts';

@@ -1,4 +1,4 @@
-// Private conversations between two people, for fake sites on which people can send messages.
+// Private conversations between two people, for stand-ins of sites on which people can send messages.
 
 export interface Letter {
   id: number;

@@ -1,6 +1,6 @@
-// Fake language model services in one local server: OpenAI and similar ones, Anthropic, Ollama and the
-// maker's backend. It refuses what the real ones refuse, records all requests, and gives the answers that the
-// test defines; the default is "Fine.". When asked to review a finished text, it answers with
+// A stand-in for the language model services in one local server: OpenAI and similar ones, Anthropic, Ollama
+// and the maker's backend. It refuses what the real ones refuse, records all requests, and gives the answers
+// that the test defines; the default is "Fine.". When asked to review a finished text, it answers with
 // `first-reader.ts`.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

@@ -1,5 +1,5 @@
-// Fake name servers for tests: every domain accepts mail, except for those in `mailServers`. All other look-ups use the
-// system's own functions.
+// Stand-in for the name servers: every domain accepts mail, except for those in `mailServers`. All other
+// look-ups use the system's own functions.
 //
 //   vi.mock('node:dns/promises', () => import('../doubles/name-servers.ts'));
 

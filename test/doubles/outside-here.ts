@@ -1,4 +1,4 @@
-// For starting the whole application with the fake sites in `TARVO_TEST_OUTSIDE`: `node --import
+// For starting the whole application with the stand-ins in `TARVO_TEST_OUTSIDE`: `node --import
 // ./test/doubles/outside-here.ts src/shell/main.ts`.
 
 import { openOutside } from './outside.ts';

@@ -1,4 +1,4 @@
-// Connects a program without a browser to the fake sites in `sites.ts`: all HTTPS requests go there under the
+// Connects a program without a browser to the stand-ins in `sites.ts`: all HTTPS requests go there under the
 // real names, and all other names are unknown. The program's own checks of names and addresses still work.
 
 import dns, { type LookupAddress } from 'node:dns';
@@ -58,7 +58,7 @@ export function openOutside({ port, names }: Pick<Sites, 'port' | 'names'>): Out
   Object.assign(dns.promises, changed);
   syncBuiltinESMExports();
 
-  // The certificate is that of the fake sites. The address of the host is looked up as for any connection.
+  // The certificate is that of the stand-ins. The address of the host is looked up as for any connection.
   const connect = (options: tls.ConnectionOptions, done: Done) => {
     const { host = '', lookup: look = dns.lookup } = options;
     if (isHere(host)) return own.call(https.globalAgent, options as never, done as never);

@@ -1,4 +1,4 @@
-// The picture that the fake model returns for every prompt: an evening sky, as PNG.
+// The picture that the stand-in for the model returns for every prompt: an evening sky, as PNG.
 
 import { crc32, deflateSync } from 'node:zlib';
 

@@ -1,5 +1,6 @@
-// Fake web sites under their real names, for a real browser. The browser finds https://www.reddit.com/ here,
-// and cannot reach any other address, so that no test ever contacts the real internet.
+// Stand-ins for web sites, under their real names, to be used with a real browser. The browser finds
+// https://www.reddit.com/ here, and cannot reach any other address, so that no test ever contacts the real
+// internet.
 
 import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
@@ -29,7 +30,7 @@ export type Site = (request: SiteRequest) => SiteAnswer | Promise<SiteAnswer>;
 export interface Sites {
   /** For `TARVO_BROWSER_ARGS`, or split into words for a browser that a test starts itself. */
   browserArgs: string;
-  /** The port of all fake sites, for `outside.ts`. */
+  /** The port of all stand-ins, for `outside.ts`. */
   port: number;
   names: string[];
   /** All requests so far, in order. */

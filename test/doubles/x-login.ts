@@ -3,8 +3,8 @@ import { expect } from 'vitest';
 import type { Site, Sites } from './sites.ts';
 
 /**
- * The login of a fake X: a form, a permanent cookie that scripts cannot read, and another page afterwards. It
- * reports when the form has been drawn, since a browser drops what is typed before that.
+ * A stand-in for the login of X: a form, a permanent cookie that scripts cannot read, and another page
+ * afterwards. It reports when the form has been drawn, since a browser drops what is typed before that.
  */
 export const xLogin: Site = ({ url, form, method, cookies }) => {
   if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {

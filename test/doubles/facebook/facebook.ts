@@ -1,15 +1,16 @@
-// A fake Facebook for a real browser. It behaves like the site: what people write is stored and appears later, lists
-// load late, grow while scrolling and remove what is out of view, and visitors have to log in. Tests and the sandbox can
-// change everything on it, and choose what goes wrong.
+// A stand-in for Facebook, to be used with a real browser. It behaves like the site: what people write is
+// stored and appears later, lists load late, grow while scrolling and remove what is out of view, and
+// visitors have to log in. Tests and the sandbox can change everything on it, and choose what goes wrong.
 //
-// Conversations have the same text format as in `feed.ts`. Posts below the heading of a group belong to that group.
-// People are identified by the last part of their address:
+// Conversations have the same text format as in `feed.ts`. Posts below the heading of a group belong to that
+// group. People are identified by the last part of their address:
 //
 //   ## Freelancers who get paid (groups/210774)
 //   - mila.hartmann, 2h ago, 12 likes: A post, of Mila Hartmann.
 //     - otto, 1h ago: A comment on it.
 //
-// A post marked `video` is a reel, one marked `photo` is a picture, and one marked `limited` allows no comments.
+// A post marked `video` is a reel, one marked `photo` is a picture, and one marked `limited` allows no
+// comments.
 
 import { readFileSync } from 'node:fs';
 import { accountId, cookie, createFeed, type Feed, type Post } from '../feed/feed.ts';

@@ -1,5 +1,5 @@
-// The common part of the fake sites on which people write short posts and answer each other. Conversations are given in
-// this text format:
+// The common part of the stand-ins on which people write short posts and answer each other. Conversations are
+// given in this text format:
 //
 //   - mila_kw, 5h ago, 148 likes: A post.
 //     - otto_ships, 4h ago, 86 likes: An answer to it.

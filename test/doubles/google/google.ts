@@ -1,5 +1,5 @@
-// A fake Google with one mailbox, on a local port: the page that asks the owner for permission, the tokens,
-// and the Gmail API.
+// A stand-in for Google with one mailbox, on a local port: the page that asks the owner for permission, the
+// tokens, and the Gmail API.
 
 import { createHash, randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

@@ -1,4 +1,4 @@
-// For starting the whole application with a mailbox at the fake Google, whose addresses are in
+// For starting the whole application with a mailbox at the stand-in for Google, whose addresses are in
 // `TARVO_TEST_GOOGLE`: `node --import ./test/doubles/google/here.ts src/shell/main.ts`.
 
 const here = process.env.TARVO_TEST_GOOGLE ?? '';

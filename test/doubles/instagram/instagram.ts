@@ -1,6 +1,6 @@
-// A fake Instagram for a real browser. It behaves like the site: what people write is stored and appears
-// later, pictures load while scrolling, and visitors have to log in. Tests and the sandbox can change
-// everything on it, and choose what goes wrong.
+// A stand-in for Instagram, to be used with a real browser. It behaves like the site: what people write is
+// stored and appears later, pictures load while scrolling, and visitors have to log in. Tests and the sandbox
+// can change everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';

@@ -1,4 +1,4 @@
-// The pages of the fake site.
+// The pages of the stand-in.
 
 import { newestFirst, type Post } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';

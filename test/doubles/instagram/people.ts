@@ -1,4 +1,4 @@
-// The people on the fake site. They are given in this text format:
+// The people on the stand-in. They are given in this text format:
 //
 //   loaf_and_order, 1.2K followers: Baker in Leeds. Two hundred loaves a night.
 //   aunt_rosa, 31 followers, private: Family only.

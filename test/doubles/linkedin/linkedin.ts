@@ -1,6 +1,7 @@
-// A fake LinkedIn for a real browser. It behaves like the site: posts, comments, invitations and messages are
-// stored and appear later, lists grow while scrolling and remove what is out of view, and editors handle
-// their input themselves. Tests and the sandbox can change everything on it, and choose what goes wrong.
+// A stand-in for LinkedIn, to be used with a real browser. It behaves like the site: posts, comments,
+// invitations and messages are stored and appear later, lists grow while scrolling and remove what is out of
+// view, and editors handle their input themselves. Tests and the sandbox can change everything on it, and
+// choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';

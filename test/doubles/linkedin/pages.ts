@@ -1,4 +1,4 @@
-// Pages of the fake site: the feed, searches, and a post with its comments.
+// Pages of the stand-in: the feed, searches, and a post with its comments.
 
 import { newestFirst, type Post, search } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';

@@ -1,4 +1,4 @@
-// The people on the fake site. They are given in this text format:
+// The people on the stand-in. They are given in this text format:
 //
 //   mila-kowalski: Mila Kowalski, 2nd | Founder at Northwind | Warsaw | Northwind | Helps people get paid.
 

@@ -1,4 +1,4 @@
-// Pages of the fake site about people and companies.
+// Pages of the stand-in about people and companies.
 
 import { newestFirst } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';

@@ -1,4 +1,4 @@
-// Fake versions of Hunter and Apollo, which find e-mail addresses for money.
+// Stand-ins for Hunter and Apollo, which find e-mail addresses for money.
 
 import type { Site } from '../sites.ts';
 import { json, type Trouble, withTrouble } from './trouble.ts';

@@ -1,5 +1,5 @@
-// A fake Google for a browser: Maps, whose list grows while scrolling, and the news. Users who search too
-// fast, or come from Europe for the first time, are redirected.
+// A stand-in for Google, to be used with a browser: Maps, whose list grows while scrolling, and the news.
+// Users who search too fast, or come from Europe for the first time, are redirected.
 
 import { html } from '../reddit/markup.ts';
 import { newsPage, type Result } from '../search.ts';

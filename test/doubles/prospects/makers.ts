@@ -1,4 +1,5 @@
-// Fake sites where people present software that they made: Product Hunt, Hacker News' search, and GitHub's.
+// Stand-ins for sites where people present software that they made: Product Hunt, Hacker News' search, and
+// GitHub's.
 
 import type { Site, SiteAnswer } from '../sites.ts';
 import { json, type Trouble, withTrouble } from './trouble.ts';

@@ -1,4 +1,4 @@
-// The default subreddits of the fake site.
+// The default subreddits of the stand-in.
 
 export interface Community {
   name: string;

@@ -1,4 +1,4 @@
-// The content of the fake site: posts, comments and people. Threads are given in this text format:
+// The content of the stand-in: posts, comments and people. Threads are given in this text format:
 //
 //   ## How did you find your first customers?
 //   r/SaaS by mila_kw, 5h ago, 148 points, Question

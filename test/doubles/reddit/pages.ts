@@ -1,4 +1,4 @@
-// The pages of the fake site.
+// The pages of the stand-in.
 
 import {
   age,

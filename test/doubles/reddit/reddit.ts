@@ -1,6 +1,6 @@
-// A fake Reddit for a real browser. It behaves like the site: what people write is stored, appears a moment
-// later, and is still there the next day. Tests and the sandbox can change everything on it, and choose what
-// goes wrong.
+// A stand-in for Reddit, to be used with a real browser. It behaves like the site: what people write is
+// stored, appears a moment later, and is still there the next day. Tests and the sandbox can change
+// everything on it, and choose what goes wrong.
 
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';

@@ -1,4 +1,4 @@
-// Opens the fake site in a browser window, for looking at it: `node test/doubles/reddit/start.ts`.
+// Opens the stand-in in a browser window, for looking at it: `node test/doubles/reddit/start.ts`.
 
 import { splitWords } from '../../../src/platform/browser/words.ts';
 import { launchTestBrowser } from '../chromium.ts';

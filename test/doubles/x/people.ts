@@ -1,4 +1,4 @@
-// The people on the fake site. They are given in this text format, one line each:
+// The people on the stand-in. They are given in this text format, one line each:
 //
 //   - mila_kw (Mila Kowalska), 812 followers, in Kraków, at mila.example, since March 2021, verified: What she does.
 

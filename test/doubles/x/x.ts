@@ -1,6 +1,6 @@
-// A fake X for a real browser. It behaves like the site: what people write is stored and appears later, lists
-// grow while scrolling, and editors handle their input themselves. Tests and the sandbox can change
-// everything on it, and choose what goes wrong.
+// A stand-in for X, to be used with a real browser. It behaves like the site: what people write is stored and
+// appears later, lists grow while scrolling, and editors handle their input themselves. Tests and the sandbox
+// can change everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
 import { accountId, cookie, createFeed, type Feed } from '../feed/feed.ts';

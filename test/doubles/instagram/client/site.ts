@@ -1,4 +1,4 @@
-// The script for the pages of the fake site.
+// The script for the pages of the stand-in.
 
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
 import { drawChat, openConversation } from './chat.ts';

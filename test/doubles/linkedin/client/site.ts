@@ -1,4 +1,4 @@
-// The script for the pages of the fake site.
+// The script for the pages of the stand-in.
 
 import { forgetWhatIsOutOfView } from '../../feed/client/forget.ts';
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';

@@ -1,4 +1,4 @@
-// The script for the pages of the fake site.
+// The script for the pages of the stand-in.
 
 import { ChatRoom, MessageComposer } from './chat.ts';
 import { CommentComposer, ComposerHost } from './composer.ts';
