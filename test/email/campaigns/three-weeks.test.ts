@@ -1,5 +1,5 @@
 // Three weeks of a business that writes to people around the world, in fast motion. The e-mails are really
-// sent. The agent is fake, and stores its drafts like the real one.
+// sent. The agent is a stand-in, and stores its drafts like the real one.
 
 import { expect, test, vi } from 'vitest';
 import { campaignResearch } from '../../../src/email/campaigns/research.ts';

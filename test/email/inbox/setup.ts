@@ -1,5 +1,5 @@
-// A shop whose mailbox is checked for replies, with the real database, the real mail server, and the fake
-// Google where it is needed.
+// A shop whose mailbox is checked for replies, with the real database, the real mail server, and the stand-in
+// for Google where it is needed.
 
 import { vi } from 'vitest';
 import { createInbox } from '../../../src/email/inbox/inbox.ts';
