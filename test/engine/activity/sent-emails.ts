@@ -1,4 +1,4 @@
-// A fake e-mail database, in a module that the reading thread loads by its address.
+// A stand-in for the e-mail database, in a module that the reading thread loads by its address.
 
 import type { SentEmail, SentFrom } from '../../../src/engine/activity/activity.ts';
 
