@@ -1,4 +1,4 @@
-// Opens a page of the application in a real Chromium, with a fake main process:
+// Opens a page of the application in a real Chromium, with a stand-in for the main process:
 //
 //   const pages = await launchPages();
 //   afterAll(() => pages.close());
@@ -9,8 +9,9 @@
 //   expect(await main.called('addAgent')).toEqual([undefined]);
 //   await main.close();
 //
-// An answer may be a promise, so that the request has to wait. Requests without a given answer get the neutral answer
-// that is defined for them. `close` fails if there was a script error, or a violation of the page's content policy.
+// An answer may be a promise, so that the request has to wait. Requests without a given answer get the
+// neutral answer that is defined for them. `close` fails if there was a script error, or a violation of the
+// page's content policy.
 
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
