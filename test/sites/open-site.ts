@@ -1,4 +1,4 @@
-// A browser with a fake site, in which ada is logged in.
+// A browser with a stand-in, in which ada is logged in.
 
 import type { CookieData, Page } from 'puppeteer-core';
 import { splitWords } from '../../src/platform/browser/words.ts';

@@ -22,7 +22,7 @@ beforeEach(async () => {
   await setup.logIn();
 });
 
-/** Shows HTML that the fake site does not use. */
+/** Shows HTML that the stand-in does not use. */
 async function show(markup: string): Promise<void> {
   await setup.page.goto(`${HOME}static/site.css`);
   await setup.page.setContent(markup);
