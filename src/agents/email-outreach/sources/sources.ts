@@ -33,7 +33,7 @@ export function enabledAdapters({
     .map((id) => ADAPTERS[id]);
 }
 
-/** Throws only when the site asks us to pause. */
+/** Throws only when the site limits us. */
 export async function runAdapter(
   adapter: DiscoveryAdapter,
   page: Page | null,
