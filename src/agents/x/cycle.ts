@@ -31,7 +31,7 @@ export function runCycle(work: XWork, module: AgentModule<XConfig, State>): Prom
 async function workOnX(counted: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { persona, config, book } = counted;
   const account = persona.twitterHandle ?? '';
-  // Reading posts does not use up the account's pages, but while the site wants a pause, no page is loaded.
+  // Reading posts does not use up the account's pages, but while the account rests, no page is loaded.
   const page = meteredPage(counted.page, { book, account });
   const work = { ...counted, page };
   await x.navigate(page, x.homeUrl, {

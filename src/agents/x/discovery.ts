@@ -40,7 +40,7 @@ export async function findCandidates(
   { mustPick = false } = {},
 ): Promise<Candidate[]> {
   const { emit, stateFile, book, persona } = others;
-  // The metered page also enforces the account's pauses in searches for drafts, and notes when X asks for
+  // The metered page also enforces the account's rest in searches for drafts, and notes when X asks for
   // one.
   const work = {
     ...others,
