@@ -38,7 +38,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       return takeDue(agentId);
     });
     for (const { agent, item } of due) {
-      // If the site asked the account to pause during the text before, all others wait too.
+      // If the site asked for a rest during the text before, all others wait too.
       if (!engine.siteRestOf(agent)) await publish(agent, item);
     }
   }

@@ -7,7 +7,7 @@ import type { Failure } from './outbox.ts';
 const MOST_ATTEMPTS = 3;
 /** Long enough for an attempt that timed out to have ended. */
 const RETRY_MS = 5 * 60_000;
-/** How long to wait when it is not known how long the account has to pause. */
+/** How long to wait when it is not known how long the account rests. */
 const SLOW_DOWN_MS = 30 * 60_000;
 
 /** Reasons that only the user can solve, or that the user decided on. */
