@@ -20,7 +20,7 @@ const SITE_NAMES: Record<string, string> = {
   'google-local': 'Google',
 };
 
-/** The site refuses further requests for now. A run that ends with this error pauses the agent for a day. */
+/** The site refuses further requests for now. After a run that ends with this error, the account rests for a day. */
 export class RateLimitError extends Error {
   readonly platform: string;
 
