@@ -125,7 +125,7 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
 }
 
 /**
- * Removes the remembered cadence from before a pause, which would otherwise replace a new one later. Agents
+ * Removes the remembered cadence from before a rest, which would otherwise replace a new one later. Agents
  * with fixed hours keep it.
  */
 export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
