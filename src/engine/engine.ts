@@ -162,7 +162,7 @@ export interface Engine
   /** Undefined when the agent has no limit, or when the limit is unknown. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
   /**
-   * The pause that the agent's site has asked for. No planned text of the agent is published until it ends.
+   * The rest that the agent's site has asked for. No planned text of the agent is published until it ends.
    */
   siteRestOf(agent: Agent): RestNow | undefined;
   /**

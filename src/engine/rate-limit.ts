@@ -1,5 +1,5 @@
-// If a site limits an account, the account pauses for a day: none of its agents runs automatically, and their
-// cards show half the pace until then. The account's book stores the end of the pause; agents only follow it.
+// If a site limits an account, the account rests for a day: none of its agents runs automatically, and their
+// cards show half the pace until then. The account's book stores the end of the rest; agents only follow it.
 
 import { loginPlatform } from '../browser/browser.ts';
 import { type AccountBook, CALM } from '../outreach/outreach.ts';
@@ -24,7 +24,7 @@ export function createRateLimits(
     return (site && book.restOf(site, accountOf(agent), ['calm'])?.until) || 0;
   };
 
-  /** Starts the account's pause, or extends it. */
+  /** Starts the account's rest, or extends it. */
   function handleRateLimit(agentId: string): void {
     const agent = findAgent(host.store, agentId);
     const site = agent && loginPlatform(agent.platform);
@@ -36,7 +36,7 @@ export function createRateLimits(
     followAccounts();
   }
 
-  /** Updates the pause of all agents to that of their current account, which the user may have changed. */
+  /** Updates the rest of all agents to that of their current account, which the user may have changed. */
   function followAccounts(): void {
     if (!book.isCalmAnywhere()) return;
     for (const agent of host.store.loadAgents()) {
@@ -48,7 +48,7 @@ export function createRateLimits(
     }
   }
 
-  /** For a pause that an earlier version stored on the agent instead of the account. */
+  /** For a rest that an earlier version stored on the agent instead of the account. */
   function adoptRest(agent: Agent, until: Ms): void {
     const site = loginPlatform(agent.platform);
     if (site && restOf(agent) === 0) book.keepCalm({ site, account: accountOf(agent) }, until);
@@ -83,7 +83,7 @@ export function createRateLimits(
     resumeAt(agentId, until);
   }
 
-  /** Ends the pause. Returns the updated agent, or undefined when it was deleted. */
+  /** Ends the rest. Returns the updated agent, or undefined when it was deleted. */
   function clearRateLimit(agentId: string): Agent | undefined {
     const agent = changeAgent(host.store, agentId, (agent) => {
       const hours = agent.preRateLimitFreqHrs || agent.postFreqHrs;

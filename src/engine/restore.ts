@@ -20,12 +20,12 @@ export function restoreSchedulers(
   const isOn = (agent: Agent) => {
     const { id, rateLimitedUntil, schedulerOn } = agent;
     const left = (rateLimitedUntil ?? 0) - Date.now();
-    // If the remaining pause is longer than possible, the clock was set back, and the pause is over.
+    // If the remaining rest is longer than possible, the clock was set back, and the rest is over.
     if (rateLimitedUntil && left > 0 && left <= CALM) {
       rateLimits.adoptRest(agent, rateLimitedUntil);
       return schedulerOn;
     }
-    // The pause ended while the application was closed.
+    // The rest ended while the application was closed.
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
   };
   const on = host.store.loadAgents().filter(isOn);

@@ -97,7 +97,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
       const on = { schedulerOn: true, pausedAt: null, ...(clearHealth && forgiven) };
       const runs = runsOf(agent.id);
-      // The site has asked for a pause. Even a start by the user has to wait for its end.
+      // The account rests. Even a start by the user has to wait for its end.
       if (rests(agent, now)) return { ...on, nextRunAt: nextAfterRest(agent, runs) };
 
       const stored = agent.nextRunAt ?? 0;

@@ -53,12 +53,12 @@ export function runsOfDay(agent: Agent, now: Ms, runs: ScheduledRun[]): Ms[] {
   return times.filter(isToday);
 }
 
-/** Whether the agent's site has asked for a pause. */
+/** Whether the agent rests because its site has asked for it. */
 export function rests({ rateLimitedUntil }: Pick<Agent, 'rateLimitedUntil'>, now: Ms): boolean {
   return (rateLimitedUntil ?? 0) > now;
 }
 
-/** An agent without fixed hours continues right after the pause. */
+/** An agent without fixed hours continues right after the rest. */
 export function nextAfterRest(agent: Agent, runs: ScheduledRun[]): Ms | null {
   const until = agent.rateLimitedUntil ?? 0;
   return recurringRule(agent) ? nextRunOf(agent, until - 1, runs) : until;

@@ -205,7 +205,7 @@ export function createOneOffRuns(
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
 const MISSED = { summary: 'Did not run', note: 'Skipped after app resumed; missed runs are not replayed' };
-/** During a pause that the site has asked for, only runs started by the user are allowed. */
+/** During a rest that the site has asked for, only runs started by the user are allowed. */
 const AT_REST = { summary: 'Did not run', note: 'The site has asked the agent to rest for a while.' };
 const NEVER = {
   summary: 'Did not run',

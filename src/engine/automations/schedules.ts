@@ -214,7 +214,7 @@ export function createSchedules(
   };
 }
 
-/** Also forgets the pace from before a pause, which would replace the new one at the end of the pause. */
+/** Also forgets the pace from before a rest, which would replace the new one at the end of the rest. */
 function newCadence(minutes: number): Partial<Agent> {
   return { postFreqHrs: minutes / 60, preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
 }

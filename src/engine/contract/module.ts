@@ -1,5 +1,5 @@
-// The interface of an agent. The engine, the backlog and the agent editor work with every kind of agent through
-// it and know none by name. Plain facts that the pages need too are in `shared/platforms.ts`.
+// The interface of an agent. The engine, the backlog and the agent editor work with every kind of agent
+// through it and know none by name. Plain facts that the pages need too are in `shared/platforms.ts`.
 //
 // Each agent has settings and a state. It implements only the other members that it needs:
 //   `runCycle`      works by itself (or `runWithoutBrowser`)
@@ -46,8 +46,8 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   saveState(file: string, state: State): void;
 
   /**
-   * One run on the agents' shared page. Reports only through `emit`. A `RateLimitError` pauses the agent for
-   * a day; any other error ends the run and is shown to the user.
+   * One run on the agents' shared page. Reports only through `emit`. A `RateLimitError` lets the account rest
+   * for a day; any other error ends the run and is shown to the user.
    */
   runCycle?(work: PageWork<Config>): Promise<unknown>;
   /** Replaces `runCycle` for an agent that rarely needs a browser. */

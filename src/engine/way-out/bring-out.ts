@@ -59,7 +59,7 @@ export async function bringOut<Config, Own extends AgentState>(
   const books = booksOf(work, module, outlet, item);
   try {
     screen(work, outlet, item);
-    // While the account has to pause, no page is loaded, not even to check whether the text was already
+    // While the account rests, no page is loaded, not even to check whether the text was already
     // published.
     const rest = outlet.rest?.(work) ?? siteRestFor(work.book, 'asked', work)?.sentence;
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
@@ -172,7 +172,7 @@ async function findEarlier<Config, Own extends AgentState>(
 }
 
 /**
- * Throws when the site limits the account or the account has to pause. Then it is still unknown whether the
+ * Throws when the site limits the account or the account rests. Then it is still unknown whether the
  * text was published.
  */
 async function lookFor<Config, Own extends AgentState>(

@@ -50,7 +50,7 @@ export interface Gate {
 }
 
 export interface GateServices {
-  /** Knows which accounts have to pause, and until when. */
+  /** Knows which accounts rest, and until when. */
   book: Pick<AccountBook, 'restOf'>;
   /** The user has paused automation. */
   isPaused(): boolean;

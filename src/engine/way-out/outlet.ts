@@ -22,7 +22,7 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   site: LoginPlatform;
   /** The site shows full names, while the settings may contain only a part of the name, or another form. */
   hasFullNames?: true;
-  /** For pauses that `account-rests.ts` does not know: why the account has to pause, as a message. */
+  /** For rests that `account-rests.ts` does not know: why the account rests, as a message. */
   rest?(work: PageWork<Config>): string | undefined;
   /**
    * Runs steps on the site that come before `send`. If the site limits the account during them, that is

@@ -8,7 +8,7 @@ import { platformLogins, SendError } from '../../sites/sites.ts';
 import type { Work } from '../contract/work.ts';
 import type { Way } from './gate.ts';
 
-/** Error code for texts that wait because their account has to pause. */
+/** Error code for texts that wait because their account rests. */
 export const ACCOUNT_RESTS = 'account-rests';
 
 export interface Writer {
@@ -21,11 +21,11 @@ export interface Writer {
 
 export interface RestNow {
   until: Ms;
-  /** Why the account has to pause, for the user. */
+  /** Why the account rests, for the user. */
   sentence: string;
 }
 
-/** The pause that the site has asked for, if it applies to a text that is sent in this way. */
+/** The rest that the site has asked for, if it applies to a text that is sent in this way. */
 export function siteRestFor(
   book: Pick<AccountBook, 'restOf'>,
   way: Way,
@@ -43,8 +43,8 @@ export function siteRestFor(
 }
 
 /**
- * The site's pause, or else the one after texts that did not appear. The latter only holds back automatic
- * texts.
+ * The rest that the site has asked for, or else the one after texts that did not appear. The latter only
+ * holds back automatic texts.
  */
 export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Writer): RestNow | undefined {
   const { platform, ownAccount, shownAccount = ownAccount } = writer;
@@ -57,7 +57,7 @@ export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Wri
   );
 }
 
-/** Throws if a pause holds back a text that is sent in this way. */
+/** Throws if a rest holds back a text that is sent in this way. */
 export function askForRest(...question: Parameters<typeof restFor>): void {
   const rest = restFor(...question);
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
