@@ -1,5 +1,5 @@
 // The account book: a record of everything that is sent from the user's accounts, by any agent and in any
-// way. It stores whom and what a text answers, its words, and whether it was published. Limits, pauses, and
+// way. It stores whom and what a text answers, its words, and whether it was published. Limits, rests, and
 // the check whether a person was already answered all use this book. A text that did not appear on the site
 // still counts as sent: only a refusal by the site proves that it was not published.
 
@@ -52,7 +52,7 @@ export interface BookEntry {
   at: number;
 }
 
-/** The site suspected that a machine wrote the text. After two such texts in a row, the account pauses. */
+/** The site suspected that a machine wrote the text. After two such texts in a row, the account rests. */
 export const SUSPECTED = 'suspected';
 /**
  * It was not possible to look for the text, or not far enough back. This is not a sign of a problem with the
@@ -133,7 +133,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     );
 
   /**
-   * Until when the account has to pause, because its last two texts did not appear or looked like those of a
+   * Until when the account rests, because its last two texts did not appear or looked like those of a
    * machine to the site. If the account is unknown, all texts on the site count.
    */
   function unseenUntil(site: string, account: string): Ms {

@@ -7,7 +7,7 @@ import { DAY, HOUR, MINUTE, type Ms, mayBeSamePerson } from '../shared/shared.ts
 import type { Database } from '../store/store.ts';
 import { accountKey } from './handles.ts';
 
-/** Google is used without an account, but it can ask for a pause too. */
+/** Google is used without an account, but it can ask for a rest too. */
 export type RestingSite = LoginPlatform | 'google';
 
 /** How long an account stays away from a site that has limited or challenged it. */
@@ -15,7 +15,7 @@ export const SITE_RESTS: Record<RestingSite, Ms> = {
   facebook: 30 * MINUTE,
   google: 30 * MINUTE,
   instagram: HOUR,
-  // LinkedIn has its own pauses, which get longer each time: see `linkedin-pauses.ts`.
+  // LinkedIn has its own rests, which get longer each time: see `linkedin-pauses.ts`.
   linkedin: 0,
   reddit: 30 * MINUTE,
   threads: 30 * MINUTE,
@@ -45,7 +45,7 @@ interface SiteAccount {
 interface RestServices {
   open(): Database;
   clock(): Ms;
-  /** Until when the account pauses because its last texts did not appear; in the past when it does not. */
+  /** Until when the account rests because its last texts did not appear; in the past when it does not. */
   unseenUntil(site: string, account: string): Ms;
 }
 
@@ -56,7 +56,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
   }
 
   return {
-    /** Call this when the site has limited or challenged the account. Returns the end of the pause. */
+    /** Call this when the site has limited or challenged the account. Returns the end of the rest. */
     heedLimit: (of: SiteAccount): Ms => enter(of, 'limit', clock() + SITE_RESTS[of.site]),
 
     /** Call this when the site has ended a run with a limit. */
@@ -65,7 +65,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
     isCalmAnywhere: (): boolean =>
       open().get(`SELECT 1 FROM account_rests WHERE why = 'calm' AND until > ?`, clock()) !== undefined,
 
-    /** The longest current pause of the account for one of these reasons. */
+    /** The longest current rest of the account for one of these reasons. */
     restOf(site: string, account: string, reasons: readonly RestReason[]): Rest | undefined {
       const rests: Rest[] = open()
         .all<Rest & { account: string }>(CURRENT, site, clock())
