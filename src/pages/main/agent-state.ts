@@ -57,7 +57,7 @@ export function conditionOf(
   const isOn = keepsSchedule(agent);
   // A paused agent needs no login, unless its last run has asked for one.
   if (status === 'needs-login' || (isOn && agent.loggedIn === false)) return 'logged-out';
-  // The stored end of a pause may be in the future although the user has ended the pause.
+  // The stored end of a rest may be in the future although the user has ended the rest.
   if ((agent.healthPausedAt || agent.healthReason) && !agent.schedulerOn) return 'finds-nothing';
   if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
   return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
