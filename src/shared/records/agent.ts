@@ -272,7 +272,7 @@ export interface AgentAutomation {
   pausedForEditing?: boolean;
 
   rateLimitedUntil?: Ms | null;
-  /** The interval to return to when the pause after a rate limit ends. */
+  /** The interval to return to when the account's rest ends. */
   preRateLimitFreqHrs?: number;
   preRateLimitFreqMinutes?: number | null;
   zeroYieldStreak?: number;

@@ -124,7 +124,7 @@ export interface ThreadsState
 
 export interface InstagramState extends AgentState, Counts<'commentCount'> {
   hashtagOffset?: number;
-  /** When the agent's pause ends; 0 when it is not paused. */
+  /** When the agent's rest ends; 0 when it is not resting. */
   quietUntil?: Ms;
   engagedPostIds?: string[];
   repliedPostIds?: Record<string, Iso>;
@@ -139,7 +139,7 @@ export interface InstagramState extends AgentState, Counts<'commentCount'> {
 export interface FacebookState extends AgentState, Counts<'commentCount'> {
   searchOffset?: number;
   groupOffset?: number;
-  /** When the agent's pause ends; 0 when it is not paused. */
+  /** When the agent's rest ends; 0 when it is not resting. */
   quietUntil?: Ms;
   engagedPostKeys?: string[];
   repliedPostKeys?: Record<string, Iso>;
