@@ -56,7 +56,7 @@ export function agentRequests(
         // The copy is not paused, even if the original is. Otherwise texts that the user approves would wait
         // forever.
         pausedAt: null,
-        // During a pause after a rate limit, the original runs less often. The copy gets the normal interval.
+        // During a rest after a rate limit, the original runs less often. The copy gets the normal interval.
         postFreqHrs: original.preRateLimitFreqHrs || original.postFreqHrs,
         preRateLimitFreqHrs: undefined,
         preRateLimitFreqMinutes: undefined,

@@ -12,7 +12,7 @@ export async function afterSleep(
 ): Promise<void> {
   automation.releaseRuns();
   const now = Date.now();
-  // An agent that is paused because of a rate limit has missed nothing.
+  // An agent that rests because of a rate limit has missed nothing.
   const pastDue = host.store
     .loadAgents()
     .filter(
