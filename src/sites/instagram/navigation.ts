@@ -13,7 +13,7 @@ export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
 
 /**
  * Opens a page of the site and gives it time to load. Throws a `RateLimitError` for a rate limit, and also
- * when the site checks whether the user is human: in both cases the account should pause.
+ * when the site checks whether the user is human: in both cases the account should rest.
  */
 export async function open(page: Page, url: string, drawMs: number): Promise<void> {
   await load(page, url, 'instagram');
@@ -38,7 +38,7 @@ export async function isUnreachable(page: Page): Promise<boolean> {
 
 /**
  * Resolves to undefined when a page cannot be read. Only a `RateLimitError` is thrown, since the account
- * should pause then.
+ * should rest then.
  */
 export async function orNothing<T>(read: () => Promise<T>): Promise<T | undefined> {
   try {
