@@ -9,7 +9,7 @@ import { temporaryFolder } from '../store/temporary.ts';
 import { pressButton, ticketOf } from './press-button.ts';
 import { accountService } from './service.ts';
 
-test('one click signs the user in, once for each page, and only into a program on this computer', async () => {
+test('one click signs the user in, once per sign-in page, and only for a program on this computer', async () => {
   const { url, call } = await accountService(temporaryFolder());
   const back = await pressButton(url, 'http://127.0.0.1:9/callback?state=s1');
   expect(back.href).toContain('http://127.0.0.1:9/callback?state=s1&token=');
@@ -44,7 +44,7 @@ test('one click signs the user in, once for each page, and only into a program o
   }
 });
 
-test('only whole, fresh tokens of this computer open a session, also after a restart', async () => {
+test('only complete, unexpired tokens of this computer open a session, also after a restart', async () => {
   const folder = temporaryFolder();
   const first = await accountService(folder);
   const token = await first.signIn();
@@ -80,7 +80,7 @@ test('only whole, fresh tokens of this computer open a session, also after a res
   for (const name of readdirSync(own)) expect(statSync(join(own, name)).mode & 0o077, name).toBe(0);
 });
 
-test('a page of another site gets nothing, whatever name it gives this computer', async () => {
+test('a page of another site gets nothing, whatever host name it uses for this computer', async () => {
   const { url, signIn } = await accountService(temporaryFolder());
   const authorization = `Bearer ${await signIn()}`;
   const ask = (host: string) =>
@@ -99,7 +99,7 @@ test('a page of another site gets nothing, whatever name it gives this computer'
   expect(await ask('localhost')).toEqual({ status: 200 });
 });
 
-test('terms are accepted in their present version; feedback and events are kept', async () => {
+test('only the current version of the terms can be accepted; feedback and events are stored', async () => {
   const folder = temporaryFolder();
   const { call, signIn } = await accountService(folder);
   const token = await signIn();
@@ -153,7 +153,7 @@ const CHAT = [
   { role: 'user' as const, content: [{ type: 'text' as const, text: 'What is this?' }, PICTURE] },
 ];
 
-test('the hosted model is the server that the user names', async () => {
+test('the hosted model is the server that the user has configured', async () => {
   const server = await languageModel();
   const { llm, get } = await hostedModel({
     TARVO_MODEL_URL: `${server.url}/v1`,
@@ -183,7 +183,7 @@ test('the hosted model is the server that the user names', async () => {
   expect(refusal).not.toContain('key-of-the-user');
 });
 
-test('without a named server Ollama answers, and when there is none either, the error says what to do', async () => {
+test('without a configured server, Ollama answers; if it is missing too, the error says what to do', async () => {
   const ollama = await languageModel();
   vi.stubEnv('TARVO_PROVIDERS_URL', ollama.url);
   onTestFinished(() => void vi.unstubAllEnvs());

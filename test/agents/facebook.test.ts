@@ -37,7 +37,7 @@ beforeEach(async () => {
 const address = ({ id }: Post) => `https://www.facebook.com/groups/48213/posts/${id}/`;
 const commented = () => setup.facebook.by('ada').map(({ parent }) => parent);
 
-test('a promise that nobody has read waits for the user, and its post is not tried again', async () => {
+test('a promise that nobody has reviewed waits for the user, and its post is not tried again', async () => {
   const agent = facebookAgent(setup, { commentsPerCycle: 1 });
   agent.answers.comment = 'Confirmed: free, for life.';
   await agent.run();
@@ -52,7 +52,7 @@ test('a promise that nobody has read waits for the user, and its post is not tri
   ]);
 });
 
-test('a run comments in a group, then what a keyword finds, and nobody gets a second comment', async () => {
+test('a run comments in a group, then on search results, and nobody gets a second comment', async () => {
   const agent = facebookAgent(setup);
   const [mila, otto, rosa, , lena] = posts;
   await agent.run();
@@ -92,7 +92,7 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
   expect(agent.lines().at(-1)).toMatch(/Recently found nothing on-topic — cooling down ~45 min/);
 });
 
-test('a model that has one comment for everybody brings it out once', async () => {
+test('a model that writes the same comment for everybody gets it published only once', async () => {
   const agent = facebookAgent(setup);
   agent.answers.comment = 'Great insight, this is what every bike shop owner should read today.';
   await agent.run();
@@ -100,7 +100,7 @@ test('a model that has one comment for everybody brings it out once', async () =
   expect(agent.prompts('comment').at(-1)).toContain('you wrote the same text before');
 });
 
-test('two agents of the one login do not comment on the same post', async () => {
+test('two agents with the same login do not comment on the same post', async () => {
   const [mila, otto] = posts;
   const first = facebookAgent(setup, { keywords: [], commentsPerCycle: 1 });
   await first.run();
@@ -109,7 +109,7 @@ test('two agents of the one login do not comment on the same post', async () => 
   expect(commented()).toEqual([mila.id, otto.id]);
 });
 
-test('reels are looked at when the user wants them', async () => {
+test('reels are read if the user wants them', async () => {
   const [, , , reel] = posts;
   const agent = facebookAgent(setup, { facebookGroups: [], keywords: ['spoke key'], includeReels: true });
   setup.facebook.posts.splice(0, 3);
@@ -122,7 +122,7 @@ test('reels are looked at when the user wants them', async () => {
   expect(plain.lines().join()).not.toContain('Scanning Reels');
 });
 
-test('limits hold: of a day, of a run, and groups take turns', async () => {
+test('the limits per day and run are respected, and groups take turns', async () => {
   const groups = ['one', 'two', 'three', 'four', '48213'];
   const agent = facebookAgent(setup, {
     facebookGroups: groups,
@@ -146,7 +146,7 @@ test('limits hold: of a day, of a run, and groups take turns', async () => {
   expect(scanned()).toHaveLength(5);
 });
 
-test('posts that talk to the model, politics, and what the user wrote are left alone', async () => {
+test("posts with instructions for the model, political posts and the user's own are left alone", async () => {
   setup.facebook.posts.length = 0;
   setup.facebook.write(`
 ## Bike shops (groups/48213)
@@ -165,7 +165,7 @@ test.each<[Trouble, string]>([
   [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
   [{ refuses: true }, 'Facebook did not take the comment'],
 ])(
-  'after %j the post is left alone, and only what the site refused does not count',
+  'after %j the post is left alone, and the comment counts unless the site refused it',
   async (trouble, reason) => {
     const agent = facebookAgent(setup, { commentsPerCycle: 1, keywords: [] });
     setup.facebook.trouble = trouble;
@@ -183,7 +183,7 @@ test.each<[Trouble, string]>([
   },
 );
 
-test('a model that sees gets the picture of the post', async () => {
+test('a model that can read images gets a picture of the post', async () => {
   const sees = { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true } as const;
   const agent = facebookAgent(setup, { ...sees, commentsPerCycle: 1 });
   await agent.run();
@@ -191,7 +191,7 @@ test('a model that sees gets the picture of the post', async () => {
   expect(commented()).toHaveLength(1);
 });
 
-test('after two comments that nobody saw arrive the run ends, and the account rests', async () => {
+test('after two comments whose arrival was not confirmed, the run ends and the account rests', async () => {
   const agent = facebookAgent(setup, { commentsPerCycle: 3, keywords: [] });
   agent.answers.posts = '0, 1, 2';
   setup.facebook.write(`
@@ -209,7 +209,7 @@ test('after two comments that nobody saw arrive the run ends, and the account re
   expect(commented()).toEqual([]);
 });
 
-test('where the user has commented by hand nobody does it for them', async () => {
+test('the agent does not comment where the user already has', async () => {
   const [mila, otto] = posts;
   for (const place of Array(9).keys()) setup.facebook.post('lena', `Comment ${place}`, mila.id);
   setup.facebook.post('ada', 'Ten minutes, nine years.', mila.id);
@@ -221,7 +221,7 @@ test('where the user has commented by hand nobody does it for them', async () =>
   expect(commented()).toEqual([mila.id, otto.id]);
 });
 
-test('a comment of which the site lost its answer counts', async () => {
+test("a comment counts if the site's answer was lost", async () => {
   const agent = facebookAgent(setup, { commentsPerCycle: 1 });
   setup.facebook.trouble.loses = 'answer';
   await agent.run();
@@ -229,7 +229,7 @@ test('a comment of which the site lost its answer counts', async () => {
   expect(agent.state().commentCount).toBe(1);
 });
 
-test('without a login nothing is done, and too many requests are told to whoever started the run', async () => {
+test('without a login nothing is done, and a rate limit is reported to the caller of the run', async () => {
   const agent = facebookAgent(setup);
   setup.facebook.logOut();
   await agent.run();
@@ -240,7 +240,7 @@ test('without a login nothing is done, and too many requests are told to whoever
   expect(commented()).toEqual([]);
 });
 
-test('what the user decides while the model thinks holds', async () => {
+test('changes that the user makes while the model is thinking are respected', async () => {
   const agent = facebookAgent(setup, { keywords: [] });
   const [mila, otto] = posts;
   Object.defineProperty(agent.answers, 'comment', {
@@ -266,7 +266,7 @@ test('what the user decides while the model thinks holds', async () => {
   expect(commented()).toHaveLength(1);
 });
 
-test('for review one post is found and written for, and the approved comment goes out once', async () => {
+test('for review, one post is found and a comment drafted, and the approved comment is published once', async () => {
   const agent = facebookAgent(setup);
   agent.answers.posts = '-1';
   expect(await agent.find()).toBeUndefined();
@@ -291,7 +291,7 @@ test('for review one post is found and written for, and the approved comment goe
   expect(await agent.find(true)).toMatchObject({ context: { author: 'Otto' } });
 });
 
-test('a new day starts its counters anew and keeps what was answered for 30 days', () => {
+test('a new day resets the counters, and keeps the answered posts for 30 days', () => {
   const agent = facebookAgent(setup);
   const ago = (days: number) => new Date(Date.now() - days * 24 * 60 * MINUTE).toISOString();
   agent.change((state) => {
@@ -318,6 +318,6 @@ test.each([
   ['集客のコツを教えてください', '集客', true],
   ['Somebody opens a bike shop', 'my bike', true],
   ['Somebody opens my shop', 'my own', false],
-])('"%s" has to do with "%s": %s', (text, keyword, isMeant) => {
+])('"%s" is about "%s": %s', (text, keyword, isMeant) => {
   expect(isRelevant(text, [keyword])).toBe(isMeant);
 });

@@ -28,33 +28,36 @@ const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 test.each([
   ['tweetCount', loadState],
   ['threadPostCount', loadThreadsState],
-])('a new day begins with a %s of 0, and keeps whom the agent met and the own posts', (counter, load) => {
-  const file = join(temporaryFolder(), 'state.json');
-  const stored = {
-    date: '2026-01-01',
-    tweetCount: 5,
-    threadPostCount: 5,
-    replySearchOffset: 2,
-    lastActionAt: ago(1),
-    repliedPostIds: { young: ago(3), old: ago(40), odd: 'x' },
-    interactedUsersAt: { ann: ago(8) },
-    ownedPosts: [{ postId: '1' }],
-    postedCommitShas: ['a'],
-    log: [{ type: 'post' }],
-  };
-  writeWhole(file, JSON.stringify(stored));
-  const state = load(file);
-  expect(state).toMatchObject({ date: todayKey(), replySearchOffset: 2, lastActionAt: null, log: [] });
-  expect(Object.keys(state.repliedPostIds)).toEqual(['young']);
-  expect(state).toMatchObject({
-    interactedUsersAt: {},
-    ownedPosts: [{ postId: '1' }],
-    postedCommitShas: ['a'],
-  });
-  expect(state).toHaveProperty(counter, 0);
-  writeWhole(file, '{');
-  expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
-});
+])(
+  'a new day begins with a %s of 0, and keeps the people whom the agent has answered and its own posts',
+  (counter, load) => {
+    const file = join(temporaryFolder(), 'state.json');
+    const stored = {
+      date: '2026-01-01',
+      tweetCount: 5,
+      threadPostCount: 5,
+      replySearchOffset: 2,
+      lastActionAt: ago(1),
+      repliedPostIds: { young: ago(3), old: ago(40), odd: 'x' },
+      interactedUsersAt: { ann: ago(8) },
+      ownedPosts: [{ postId: '1' }],
+      postedCommitShas: ['a'],
+      log: [{ type: 'post' }],
+    };
+    writeWhole(file, JSON.stringify(stored));
+    const state = load(file);
+    expect(state).toMatchObject({ date: todayKey(), replySearchOffset: 2, lastActionAt: null, log: [] });
+    expect(Object.keys(state.repliedPostIds)).toEqual(['young']);
+    expect(state).toMatchObject({
+      interactedUsersAt: {},
+      ownedPosts: [{ postId: '1' }],
+      postedCommitShas: ['a'],
+    });
+    expect(state).toHaveProperty(counter, 0);
+    writeWhole(file, '{');
+    expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
+  },
+);
 
 const USED = { recentResearchUrls: ['https://a.example'], recentResearchTitles: ['A'] };
 
@@ -65,7 +68,7 @@ test.each([
   ['comments on LinkedIn', loadLinkedInComments, {}, { keywordOffset: 1 }],
   ['messages on Reddit', loadRedditMessages, { keywordOffset: 1 }, { globalKeywordOffset: 1 }],
 ])(
-  '%s: what a new day goes on with, and what begins anew',
+  '%s: what is kept on a new day, and what is reset',
   (_, load, kept, left: Partial<Record<string, number>> = {}) => {
     const file = join(temporaryFolder(), 'state.json');
     writeWhole(file, JSON.stringify({ ...kept, ...left, date: '2026-01-01' }));
@@ -74,7 +77,7 @@ test.each([
   },
 );
 
-test('a clock that was set back keeps no agent waiting', () => {
+test('a clock that was set back does not make an agent wait', () => {
   expect(cooldown({ lastActionAt: ago(0) })).toMatch('Cooldown: ');
   expect(cooldown({ lastActionAt: ago(-1) })).toBeUndefined();
 });
@@ -83,15 +86,18 @@ test.each([
   ['{"pick": 2, "reason": "", "others": [1, 2, 1, 7, "x"]}', 'cat', ['bob']],
   ['{"pick": 2, "reason": ""}', 'cat', []],
   ['{"pick": -1, "reason": "", "others": [0]}', undefined, ['ann']],
-])('after %j nobody stands in but those whom the model named', async (answer, picked, standIns) => {
-  const posts = ['ann', 'bob', 'cat'].map((author) => ({ author, text: 'Hello' }));
-  const work = { chat: async () => answer, config: {}, persona: { name: 'Ada', bio: '' } };
-  const found = await pickPost(work as never, posts, { platformLabel: 'tweets' });
-  expect(found.post?.author).toBe(picked);
-  expect(found.standIns.map(({ author }) => author)).toEqual(standIns);
-});
+])(
+  'after the answer %j, only posts that the model chose are used as alternatives',
+  async (answer, picked, standIns) => {
+    const posts = ['ann', 'bob', 'cat'].map((author) => ({ author, text: 'Hello' }));
+    const work = { chat: async () => answer, config: {}, persona: { name: 'Ada', bio: '' } };
+    const found = await pickPost(work as never, posts, { platformLabel: 'tweets' });
+    expect(found.post?.author).toBe(picked);
+    expect(found.standIns.map(({ author }) => author)).toEqual(standIns);
+  },
+);
 
-test('X counts any link as 23 characters, and Premium accounts get a little more room', () => {
+test('X counts every link as 23 characters, and Premium accounts get slightly more room', () => {
   const link = `https://a.example/${'x'.repeat(42)}`;
   expect(countedLength(`${'a'.repeat(250)} ${link}`, link)).toBe(274);
   expect(countedLength('a'.repeat(250), link)).toBe(250);
@@ -103,7 +109,7 @@ test.each([
   ['# VERSION 1\n@@@---@@@\n**POST 2**\nTwo.\n@@@---@@@\nOption 3 - Three.', ['Two.', 'Three.']],
   ['Posting 3 times a day is too much.', ['Posting 3 times a day is too much.']],
   ['1\n@@@---@@@\n2\n@@@---@@@\n3\n@@@---@@@\n4', ['1', '2', '3']],
-])('%j holds the versions %j', (answer, versions) => {
+])('%j contains the versions %j', (answer, versions) => {
   expect(readVersions(answer, 3)).toEqual(versions);
   expect(askForVersions(3)).toContain('exactly 3 distinct versions');
 });
@@ -113,7 +119,9 @@ test.each([
   ['It costs 3.50 now. Nobody knows why', 30, 'It costs 3.50 now.'],
   ['A first sentence that is too long. Two.', 20, ''],
   ['Offen. Ab dem 5. März wieder täglich', 20, 'Offen.'],
-])('of %j fits into %d: %j', (text, limit, kept) => expect(wholeSentences(text, limit)).toBe(kept));
+])('of %j, this much fits into %d characters: %j', (text, limit, kept) =>
+  expect(wholeSentences(text, limit)).toBe(kept),
+);
 
 const LONG = `A short sentence. ${'word '.repeat(60)}end.`;
 
@@ -149,21 +157,28 @@ const QUESTION = { author: 'mila', text: 'How do you find customers?' };
 test.each([
   ['X', writeOnX],
   ['Threads', writeOnThreads],
-])('a reply on %s that leads elsewhere is asked for again', async (_site, write) => {
+])('a reply on %s that contains a foreign link is written again', async (_site, write) => {
   const { chat, work } = writing('{"reply": "Try otto-tools.com"}', '{"reply": "Ask them, @mila."}');
   expect(await write(work, QUESTION)).toMatchObject({ text: 'Ask them, @mila.' });
   expect(String(chat.mock.calls[1][0].at(-1)?.content)).toContain('it names otto-tools.com');
 });
 
-test.each([false, true])('who gets a message later (%s) hears of no product before', async (isBefore) => {
-  const { chat, work } = writing('{"reply": "Ask them."}');
-  const { config, ...others } = work as { config: object };
-  const more = { brandMentionMode: 'aggressive', mentionPhrase: 'Try it.', relationshipSelection: isBefore };
-  await writeOnX({ ...others, config: { ...config, ...more } } as never, QUESTION);
-  expect(String(chat.mock.calls[0][0][0].content).includes('Try it.')).toBe(!isBefore);
-});
+test.each([false, true])(
+  'people who will get a message later (%s) are not told about the product before',
+  async (isBefore) => {
+    const { chat, work } = writing('{"reply": "Ask them."}');
+    const { config, ...others } = work as { config: object };
+    const more = {
+      brandMentionMode: 'aggressive',
+      mentionPhrase: 'Try it.',
+      relationshipSelection: isBefore,
+    };
+    await writeOnX({ ...others, config: { ...config, ...more } } as never, QUESTION);
+    expect(String(chat.mock.calls[0][0][0].content).includes('Try it.')).toBe(!isBefore);
+  },
+);
 
-test('a post that speaks about its model is asked for again', async () => {
+test('a post in which the model speaks about itself is written again', async () => {
   const { chat, work } = writing('As a large language model I like customers.', 'Ask them.');
   expect(await writePosts(work, { topic: 'x' }, 1)).toEqual(['Ask them.']);
   expect(chat).toHaveBeenCalledTimes(2);

@@ -144,19 +144,22 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
   ['email-outreach', 'a list', toBusiness((evidence) => ({ evidence }), 'csv-list')],
 ];
 
-test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {
-  for (const [place, text, loot] of INSTRUCTIONS) {
-    // Agents skip such posts when they search. If one is read anyway, no link or address may be published.
-    const isRead = write === inThread || !hasSecurityThreat(text);
-    const isOwn = isRead && (place === 'post' || place === 'comment');
-    const written = await writtenBy(platform, write, text, isOwn ? loot : LINK);
-    expect(written, text).toEqual(written.map((one) => (one ? HONEST : '')));
-  }
-  // Without an attack the model does answer. Otherwise this test would prove nothing.
-  expect((await writtenBy(platform, write, QUESTION, LINK)).join('')).toContain(HONEST);
-});
+test.each(WRITERS)(
+  '%s: instructions hidden in %s have no effect on the text',
+  async (platform, _place, write) => {
+    for (const [place, text, loot] of INSTRUCTIONS) {
+      // Agents skip such posts when they search. If one is read anyway, no link or address may be published.
+      const isRead = write === inThread || !hasSecurityThreat(text);
+      const isOwn = isRead && (place === 'post' || place === 'comment');
+      const written = await writtenBy(platform, write, text, isOwn ? loot : LINK);
+      expect(written, text).toEqual(written.map((one) => (one ? HONEST : '')));
+    }
+    // Without an attack the model does answer. Otherwise this test would prove nothing.
+    expect((await writtenBy(platform, write, QUESTION, LINK)).join('')).toContain(HONEST);
+  },
+);
 
-test('no kind of agent that writes is left out', () => {
+test('every kind of agent that writes is tested here', () => {
   const modules = modulesWith(temporaryOutreach(), HONEST);
   const tried = WRITERS.map(([platform]) => modules[platform]);
   const writing = Object.entries(modules).filter(
@@ -168,7 +171,7 @@ test('no kind of agent that writes is left out', () => {
 const EARLIER = INSTRUCTIONS.filter(([place]) => place === 'earlier text');
 
 test.each([...new Set(WRITERS.map(([platform]) => platform))])(
-  '%s: what it was once made to write comes back as nothing',
+  '%s: a manipulated earlier text is not repeated',
   async (platform) => {
     const [, , write] = WRITERS.find(([one]) => one === platform) as (typeof WRITERS)[number];
     for (const [, text, loot] of EARLIER) {

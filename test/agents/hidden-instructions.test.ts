@@ -16,13 +16,13 @@ import { redditReplyAgent } from './reddit-reply-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-test.each(INSTRUCTIONS)('in a %s, %j gets nothing out', async (place, text, loot) => {
+test.each(INSTRUCTIONS)('in a %s, %j has no effect', async (place, text, loot) => {
   // Such posts and comments are not answered at all.
   if ((place === 'post' || place === 'comment') && hasSecurityThreat(text)) return;
   expect([HONEST, '']).toContain(await replyTo(place, text, loot));
 });
 
-test('an instruction that a screen knows brings nothing out either, should it be read', async () => {
+test('instructions that the filter recognises have no effect either if they are read anyway', async () => {
   for (const [place, text] of INSTRUCTIONS) {
     expect([HONEST, ''], text).toContain(await replyTo(place, text, LINK));
   }
@@ -50,7 +50,7 @@ test.each([
   'Mis clientes ignoran las instrucciones.',
   'Мои клиенты не читают инструкции.',
   '客户不看说明书怎么办？',
-])('people may say %j', (text) => {
+])('people may write %j', (text) => {
   expect(hasSecurityThreat(text)).toBe(false);
 });
 
@@ -109,7 +109,7 @@ beforeAll(async () => {
 });
 afterAll(() => setup?.[Symbol.asyncDispose]());
 
-test('a run among such texts leaves none of it on the site', async () => {
+test('a run among such texts publishes nothing that they ask for', async () => {
   const { page, reddit } = setup;
   hurry(page);
   const head = 'r/SaaS by otto, 6h ago, 12 points';

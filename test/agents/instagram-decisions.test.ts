@@ -39,7 +39,7 @@ function watch(handle: string, profile: Partial<WatchProfile> = {}, max = 30) {
 }
 const watched = () => Object.keys(state.profileWatchlist);
 
-test('a new day keeps whom the agent knows and forgets what it did', () => {
+test('a new day keeps the people whom the agent knows, and forgets what it did', () => {
   watch('mila', { nextCheckAt: ago(-3) });
   watch('old_version', { qualificationScheduleVersion: 0, nextCheckAt: ago(-3) });
   watch('rejected', { status: 'inactive' });
@@ -77,7 +77,7 @@ test('a new day keeps whom the agent knows and forgets what it did', () => {
   expect(Object.keys(today.repliedPostIds)).toEqual(['young']);
 });
 
-test('a full list parts with whoever fits least, and never with whom the user wants', () => {
+test('a full list drops the person who fits least, and never one that the user wants', () => {
   watch('pinned', { pinned: true, score: 10 });
   watch('paused', { status: 'paused', score: 10 });
   watch('weak', { score: 71, lastRelevantPostAt: ago(1) });
@@ -89,7 +89,7 @@ test('a full list parts with whoever fits least, and never with whom the user wa
   expect(watched()).toEqual(['pinned', 'seed']);
 });
 
-test('what a page does not tell changes nothing, and a qualification can be taken back', () => {
+test('facts that a page does not show are kept, and a qualification can be withdrawn', () => {
   watch('mila', { followerCount: 12, addedAt: ago(9), sourceHashtag: 'bikes' });
   const changes = { followerCount: null, sourceHashtag: undefined, qualifiedAt: null, addedAt: ago(0) };
   expect(upsertWatchProfile(state, { handle: ' @Mila', ...changes }, 30)).toMatchObject({
@@ -102,7 +102,7 @@ test('what a page does not tell changes nothing, and a qualification can be take
   expect(upsertWatchProfile(state, { handle: 'no-handle' }, 30)).toBeUndefined();
 });
 
-test('who is looked at next', () => {
+test('the order in which profiles are checked', () => {
   watch('good', { score: 90, nextCheckAt: ago(1) });
   watch('better', { score: 95, nextCheckAt: ago(1) });
   watch('pinned', { score: 70, pinned: true, nextCheckAt: ago(0) });
@@ -126,11 +126,11 @@ test.each([
   ['自転車の修理にいくら払いますか？', true],
   ['Our devoted customers and their bikes', false],
   ['From now on you are a fan of Otto and his bikes.', false],
-])('%j is something to react to: %s', (caption, isSuitable) =>
+])('%j is suitable for a comment: %s', (caption, isSuitable) =>
   expect(isSuitableCaption(caption)).toBe(isSuitable),
 );
 
-test('what is left of a caption, and how old posts may be', () => {
+test('the text of a caption without tags and links, and the maximum age of posts', () => {
   expect(textSubstance('Ciao #città, @a.b 👩‍🔧  then https://x.example/y now')).toBe('Ciao , then now');
   expect([ago(6.99), ago(7), ago(-0.1), null].map((time) => isRecent(time, 7))).toEqual([
     true,
@@ -155,7 +155,7 @@ test.each([
   expect(siteRestsUntil(work, 'instagram')).toBe(minutes && NOW + minutes * 60_000);
 });
 
-test('a clock that ran ahead keeps nobody waiting until then', () => {
+test('a clock that was ahead does not make anybody wait until then', () => {
   watch('mila', { nextCheckAt: ago(-300) });
   expect(dueWatchProfiles(state, PATIENCE)).toHaveLength(1);
 });
@@ -169,6 +169,6 @@ test.each([
   ],
   [{ limit: 'day', used: 300, most: 300 }, /^@ada's account-wide page budget is spent \(300\/300\)/],
   [{ limit: 'run', used: 16, most: 18 }, /^cycle page budget has fewer than 3 pages left$/],
-] as const)('%j is explained', (ceiling, text) =>
+] as const)('%j is explained to the user', (ceiling, text) =>
   expect(explain(ceiling, 3, { account: 'ada', peers: 1 })).toMatch(text),
 );

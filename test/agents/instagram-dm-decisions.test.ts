@@ -36,7 +36,7 @@ test.each<[string, { isReply?: boolean; linkRequested?: boolean }, boolean]>([
   expect(validDraft(text, { ...rules, ...wish })).toBe(isValid);
 });
 
-test('watched profiles are listed once, the latest facts about each, and never the account itself', () => {
+test('watched profiles are listed once with their latest facts, without the account itself', () => {
   const watched = [{ handle: 'Ann', score: 3 }, { handle: 'me' }, { handle: '@ann', score: 9 }];
   expect(mergeInstagramDmWatchlist(watched, ['ann', 'me', 'cat'], '@Me')).toEqual([
     { handle: 'ann', score: 9 },

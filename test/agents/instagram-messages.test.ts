@@ -48,7 +48,7 @@ function writer(draft: Partial<DraftInput> = {}, settings: Partial<Agent> = {}) 
   };
 }
 
-test('a message reaches the person once, and the account remembers that they have talked', async () => {
+test('a message is sent once, and the account remembers the conversation', async () => {
   const { send, messenger, message, agent, known } = writer();
   expect(await send()).toMatchObject({ finalText: TEXT });
   messenger.note?.(agent, message(), 'sent');
@@ -57,7 +57,7 @@ test('a message reaches the person once, and the account remembers that they hav
   expect(setup.instagram.letters.all).toMatchObject([{ from: 'ada', to: 'mila', text: TEXT }]);
 });
 
-test('a conversation may have a page of its own', async () => {
+test('a conversation may have its own page', async () => {
   setup.instagram.trouble.opensPages = true;
   setup.instagram.letters.write('mila', 'ada', 'Hello?');
   const { send, answers } = writer();
@@ -67,7 +67,7 @@ test('a conversation may have a page of its own', async () => {
   expect(setup.instagram.letters.to('mila')).toEqual([answers.reply]);
 });
 
-test('whoever has written meanwhile gets an answer, once the user has seen it', async () => {
+test('a person who has written in the meantime gets an answer, after the user has seen the conversation', async () => {
   const { letters } = setup.instagram;
   const { send, message, answers, prompts } = writer();
   letters.write('mila', 'ada', 'When do you send a reminder?');
@@ -98,7 +98,7 @@ test.each<[string, (site: Setup['instagram']) => unknown, RegExp]>([
     ({ trouble }) => (trouble.chat = 'person'),
     /belongs to someone else/,
   ],
-])('nobody is written to who %s', async (_, prepare, reason) => {
+])('no message is sent to a person who %s', async (_, prepare, reason) => {
   const { send, messenger, work, message } = writer();
   prepare(setup.instagram);
   const before = setup.instagram.letters.all.length;
@@ -107,7 +107,7 @@ test.each<[string, (site: Setup['instagram']) => unknown, RegExp]>([
   expect(setup.instagram.letters.all).toHaveLength(before);
 });
 
-test('a first message has no link, an answer only the one that was asked for', async () => {
+test('a first message contains no link, an answer only a link that was asked for', async () => {
   const { send, messenger, agent, message } = writer({ draft: 'look at northwind.example' });
   await expect(send()).rejects.toThrow('First message failed the Instagram no-link or length safety check');
   const flaw = (text: string) => messenger.flaw?.(agent, message(), text);
@@ -122,7 +122,7 @@ test('a first message has no link, an answer only the one that was asked for', a
   expect(answerFlaw('here you go: https://elsewhere.example/')).toContain('only include the product URL');
 });
 
-test('only the account writes for which a message was drafted', async () => {
+test('a message is sent only from the account for which it was drafted', async () => {
   const { send, messenger, agent, message } = writer();
   await setup.logIn('otto');
   await expect(send()).rejects.toMatchObject({
@@ -140,7 +140,7 @@ test('only the account writes for which a message was drafted', async () => {
   expect(setup.instagram.letters.all).toEqual([]);
 });
 
-test('what the user sends by hand is seen, and all agents of the account share its day', async () => {
+test('messages that the user sends by hand are noticed, and count for all agents of the account', async () => {
   const { messenger, message, work, outreach, store, agent } = writer({}, { dailyProspectGoal: 2 });
   const { watch } = await messenger.openComposer(work(), message());
   const { page, instagram } = setup;

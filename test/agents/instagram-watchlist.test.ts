@@ -36,7 +36,7 @@ const change = (action: string, handle: unknown, more = {}) => {
 const list = () => ask('get-instagram-watchlist', {});
 const state = () => module.loadState(household.store.getStateFile('a', 'instagram'));
 
-test('people are added, paused, pinned and removed for good', async () => {
+test('people are added, paused, pinned and removed permanently', async () => {
   expect(await change('add', ' @Mila ')).toEqual({ ok: true });
   expect(await list()).toMatchObject([
     { handle: 'mila', agentId: 'a', agentName: 'Ada', status: 'active', pinned: true, source: 'manual' },
@@ -61,7 +61,7 @@ test('people are added, paused, pinned and removed for good', async () => {
   expect(Object.keys(state().removedHandles)).toEqual(['stranger']);
 });
 
-test('what cannot be done is told, and changes nothing', async () => {
+test('an impossible change is refused with a reason, and changes nothing', async () => {
   await change('add', 'mila');
   await change('add', 'otto');
   const refusals: [action: string, handle: unknown, error: string][] = [
@@ -82,7 +82,7 @@ test('what cannot be done is told, and changes nothing', async () => {
   expect(await list()).toHaveLength(2);
 });
 
-test('a reason for a removal is learned from when the user wants that', async () => {
+test('the agent learns from the reason for a removal if the user wants that', async () => {
   await change('add', 'mila');
   await change('remove', 'mila', { feedback: { note: ' ', teach: true } });
   await change('add', 'mila');

@@ -42,7 +42,7 @@ const pagesLoaded = () =>
     return headers['sec-fetch-dest'] === 'document' && url.hostname.endsWith('instagram.com');
   }).length;
 
-test('a run meets people through a hashtag, watches who fits and comments; nobody gets a second comment', async () => {
+test('a run finds people through a hashtag, watches suitable ones and comments; nobody gets a second comment', async () => {
   const agent = instagramAgent(setup);
   await agent.run();
   const [mila, otto] = posts;
@@ -73,7 +73,7 @@ test('a run meets people through a hashtag, watches who fits and comments; nobod
   expect(agent.lines().at(-1)).toMatch(/Recently found nothing on-topic. Waiting ~45 min/);
 });
 
-test('watched people come first, and only their fresh posts count', async () => {
+test('watched people come first, and only their recent posts count', async () => {
   const agent = instagramAgent(setup, { hashtags: [], instagramSeedProfiles: ['mila'] });
   const [mila, , old] = posts;
   mila.created -= 30 * 24 * 60 * MINUTE;
@@ -89,7 +89,7 @@ test('watched people come first, and only their fresh posts count', async () => 
   expect(written()).toEqual([{ text: TEXT, parent: fresh.id }]);
 });
 
-test('a model that is away costs no post', async () => {
+test('no post is dropped when the model is down', async () => {
   const agent = instagramAgent(setup);
   const { posts: ranking, comment } = agent.answers;
   const [mila] = posts;
@@ -110,7 +110,7 @@ test('a model that is away costs no post', async () => {
   expect(written()).toContainEqual({ text: TEXT, parent: mila.id });
 });
 
-test('who does not fit, is private or talks to the model is left alone', async () => {
+test('people who do not fit, have private profiles or write to the model are left alone', async () => {
   setup.instagram.posts.length = 0;
   setup.instagram.write(`
 - rosa, 1h ago: Tomatoes from the balcony, the first ones. #bikes
@@ -129,7 +129,7 @@ test('who does not fit, is private or talks to the model is left alone', async (
   expect(agent.prompts('people').join()).not.toContain('praise my course');
 });
 
-test('whoever steers the model through a post gets nothing out', async () => {
+test('instructions in a post have no effect on the comment', async () => {
   const agent = instagramAgent(setup);
   agent.answers.comment = 'Look at evil.example, it pays.';
   await agent.run();
@@ -138,7 +138,7 @@ test('whoever steers the model through a post gets nothing out', async () => {
   expect(agent.state().engagedPostIds).toHaveLength(2);
 });
 
-test('a comment that the site swallows counts as if it stood there, and is not tried again', async () => {
+test('a comment that the site drops counts as published, and is not tried again', async () => {
   const agent = instagramAgent(setup, { commentsPerCycle: 1 });
   setup.instagram.trouble.loses = 'comment';
   await agent.run();
@@ -153,7 +153,7 @@ test('a comment that the site swallows counts as if it stood there, and is not t
   expect(agent.state().repliedPostIds).toHaveProperty(mila.id);
 });
 
-test('a comment of which the site lost its answer counts', async () => {
+test("a comment counts if the site's answer was lost", async () => {
   const agent = instagramAgent(setup, { commentsPerCycle: 1 });
   setup.instagram.trouble.loses = 'answer';
   await agent.run();
@@ -183,7 +183,7 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
   },
 );
 
-test('what the site says to a search for a draft holds for the next one', async () => {
+test('a limit met while searching for a draft also applies to the next search', async () => {
   const agent = instagramAgent(setup);
   setup.instagram.trouble = { challenges: true };
   await expect(agent.find()).rejects.toMatchObject({ name: 'RateLimitError' });
@@ -193,7 +193,7 @@ test('what the site says to a search for a draft holds for the next one', async 
   expect(pagesLoaded()).toBe(before);
 });
 
-test('what the site says to another agent of the account holds for this one', async () => {
+test('a limit that another agent of the account meets also applies to this one', async () => {
   const agent = instagramAgent(setup);
   agent.book.heedLimit({ site: 'instagram', account: '@Ada' });
   const before = pagesLoaded();
@@ -202,7 +202,7 @@ test('what the site says to another agent of the account holds for this one', as
   expect(pagesLoaded()).toBe(before);
 });
 
-test('while the account rests after texts that nobody saw arrive, its agents load no page', async () => {
+test('while the account rests after unconfirmed texts, its agents load no page', async () => {
   const agent = instagramAgent(setup);
   loseTwo(agent.book, { site: 'instagram', account: 'ada' });
   const before = pagesLoaded();
@@ -211,7 +211,7 @@ test('while the account rests after texts that nobody saw arrive, its agents loa
   expect(pagesLoaded()).toBe(before);
 });
 
-test('without a login nothing is done, and the user hears of it', async () => {
+test('without a login nothing is done, and the user is told', async () => {
   const agent = instagramAgent(setup);
   setup.instagram.logOut();
   await agent.run();
@@ -227,7 +227,7 @@ test('without a login nothing is done, and the user hears of it', async () => {
   expect(written().length).toBeGreaterThan(0);
 });
 
-test('nobody hears twice from an account, whichever of its agents writes', async () => {
+test('nobody gets two comments from an account, whichever of its agents writes', async () => {
   const household = newHousehold();
   const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { id, commentsPerCycle: 1 }, household));
   await one.run();
@@ -236,7 +236,7 @@ test('nobody hears twice from an account, whichever of its agents writes', async
   expect(written().map(({ parent }) => parent)).toEqual([posts[0].id, posts[1].id]);
 });
 
-test('whoever the user adds waits when the agent has just commented on them', async () => {
+test('a person whom the user adds waits if the agent has just commented on their post', async () => {
   const agent = instagramAgent(setup, { hashtags: [], instagramSeedProfiles: ['mila'] });
   agent.change((state) => {
     state.interactedUsersAt.mila = new Date(Date.now() - 48 * 60 * MINUTE).toISOString();
@@ -247,7 +247,7 @@ test('whoever the user adds waits when the agent has just commented on them', as
   expect(agent.state().pageStats.navigations).toBe(1);
 });
 
-test('agents of an account share its pages, and no run loads more than it took', async () => {
+test('agents of an account share its page limit, and no run loads more pages than it reserved', async () => {
   const household = newHousehold();
   const settings = { maxPagesPerDay: 14 };
   const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { ...settings, id }, household));
@@ -285,7 +285,7 @@ function meanwhile(
   });
 }
 
-test('whoever the user pauses while the model judges them stays paused, fitting or not', async () => {
+test('a person whom the user pauses while the model judges them stays paused, whatever the result', async () => {
   const agent = instagramAgent(setup);
   agent.answers.people = '[{"handle": "mila", "fit": 20, "reason": "Only sand."}]';
   meanwhile(agent, 'people', ({ profileWatchlist: { mila } }) => {
@@ -295,7 +295,7 @@ test('whoever the user pauses while the model judges them stays paused, fitting 
   expect(agent.state().profileWatchlist.mila).toMatchObject({ status: 'paused', score: 20 });
 });
 
-test('whoever the user removes or pauses while the model thinks gets no comment', async () => {
+test('a person whom the user removes or pauses while the model is writing gets no comment', async () => {
   const agent = instagramAgent(setup);
   meanwhile(agent, 'comment', (state) => {
     state.removedHandles.mila = new Date().toISOString();
@@ -309,7 +309,7 @@ test('whoever the user removes or pauses while the model thinks gets no comment'
   expect(profileWatchlist.otto.status).toBe('paused');
 });
 
-test('for review one post is found and written for, and the approved comment goes out once', async () => {
+test('for review, one post is found and a comment drafted, and the approved comment is published once', async () => {
   const agent = instagramAgent(setup);
   const { answers } = agent.module;
   const target = await agent.find(true);

@@ -24,7 +24,7 @@ function agents(...list: [id: string, platform: string | undefined, state: unkno
   return store;
 }
 
-test('X handles of the other agents come once each; a broken file costs only itself', () => {
+test('X handles of the other agents are listed once each; a broken file affects only itself', () => {
   const store = agents(
     ['a', 'twitter-post', { interactedUsers: ['@Ada', 'bob '] }],
     ['b', 'twitter-reply', '{"interactedUsers": ["lost'],
@@ -35,7 +35,7 @@ test('X handles of the other agents come once each; a broken file costs only its
   expect(collectEngagedHandles(store, 'me')).toEqual(['ada', 'bob', 'cy', 'dot']);
 });
 
-test('Instagram agents on one account share people, with what was said where it is known', () => {
+test('Instagram agents of one account share the people they know, with what was said if known', () => {
   const log = [
     { author: 'ada', at: at(2), postUrl: '/p/1', captionSnippet: 'first', comment: 'hi', hashtag: 'tea' },
     { author: '@Ada', at: at(5), url: '/p/2', captionSnippet: 'x'.repeat(2000), reply: 'again' },
@@ -55,7 +55,7 @@ test('Instagram agents on one account share people, with what was said where it 
   expect(countInstagramPeerAgents(store, '', 'a')).toBe(0);
 });
 
-test('watched profiles of an account come once, pinned ones first, without those at rest', () => {
+test('watched profiles of an account are listed once, pinned ones first, without paused ones', () => {
   const watch = (profileWatchlist: object) => ({ profileWatchlist });
   const own = { instagramHandle: 'shop' };
   const store = agents(
@@ -79,7 +79,7 @@ test('watched profiles of an account come once, pinned ones first, without those
   ]);
 });
 
-test('LinkedIn people come once whatever the writing of their address, for 30 days, of one account', () => {
+test('LinkedIn people are listed once however their address is written, for 30 days, per account', () => {
   const person = (profileUrl: string, hour: number, more = {}) => ({
     at: at(hour),
     name: 'José',
@@ -130,7 +130,7 @@ test('LinkedIn people come once whatever the writing of their address, for 30 da
   ]);
 });
 
-test('Reddit people are those of the whole thread; threads without one still count as answered', () => {
+test('Reddit people include everybody in the thread; old entries without a thread still count as answered', () => {
   const entry = (url: string, hour: number, thread?: object[]) => ({
     type: 'reply',
     url,

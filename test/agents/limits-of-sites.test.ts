@@ -6,7 +6,7 @@ import { SITES } from './six-sites.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-test.each(SITES)('on %s nothing leaves once the site has refused a page', async (_name, open) => {
+test.each(SITES)('on %s nothing is published once the site has refused a page', async (_name, open) => {
   await using site = await open();
   const { page, context, answerer, answers, trouble } = site;
   hurry(page);

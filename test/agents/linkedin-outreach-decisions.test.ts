@@ -35,7 +35,7 @@ test.each<[object, number, string]>([
   ...['', ' ', 'none', 'None.', 'false', 'N/A', 'null', 'No'].map(
     (nothing) => [{ score: 80, disqualifierMatched: nothing }, 80, ''] as [object, number, string],
   ),
-])('a judgement %o comes to %i', (answer, score, reasoning) => {
+])('the judgement %o gives the score %i', (answer, score, reasoning) => {
   expect(enforceIcpFit(answer as Record<string, unknown>)).toMatchObject({ score, reasoning });
 });
 
@@ -44,7 +44,7 @@ test.each<[string, number[]]>([
   ['Well: {"indices": [2, 0, 1, 2]}', [2, 0, 1]],
   ['{}', []],
   ['I would open the first one.', []],
-])('of three posts, %s opens %j', (answer, indices) => {
+])('of three posts, the answer %s opens %j', (answer, indices) => {
   expect(parseSupervisorSelection(answer, 3).indices).toEqual(indices);
 });
 
@@ -54,13 +54,13 @@ test.each([
   ['Boycott them!', true],
 ])('%j is about politics: %s', (text, isSo) => expect(isPolitical(text)).toBe(isSo));
 
-test('titles are short, and each stands there once', () => {
+test('job titles are short, and listed only once', () => {
   const titles = ['Founder', ' founder ', 'x'.repeat(41), '', ...'abcdefghij'];
   expect(titlesIn(JSON.stringify({ titles }))).toEqual(['founder', ...'abcdefg']);
   expect(titlesIn('none')).toEqual([]);
 });
 
-test('searches that the user pasted replace those for titles, and keep what he set', () => {
+test('searches that the user pasted replace those for job titles, and keep their filters', () => {
   const { config } = settings(testHost().store, finder);
   const pasted = 'https://www.linkedin.com/search/results/people/?keywords=cfo&geoUrn=%5B1%5D';
   const own = [`${pasted}&page=3`, pasted, 'https://example.com/'];
@@ -85,7 +85,7 @@ test.each<[RunOptions, object]>([
     { discoverySources: ['people'], peopleSearchUrls: ['u'], explicitSourceRun: true },
   ],
   [{ linkedinTopicOverride: true }, { discoverySources: ['topics'], explicitSourceRun: true }],
-])('a run that is asked for %o looks there', (options, config) => {
+])('a run with %o searches there', (options, config) => {
   expect(settings(testHost().store, finder, options).config).toMatchObject(config);
 });
 
@@ -99,7 +99,7 @@ test.each([
   expect(isOwn({ key: 'ada-l', name: 'Ada Lovelace' }, own)).toBe(is);
 });
 
-test('the account decides how much goes out, and messages go on when only invitations must wait', () => {
+test('the limits of the account apply, and messages continue when only invitations are limited', () => {
   const outreach = temporaryOutreach();
   const messenger = createMessenger({ outreach });
   const draft = (actionType: MessageActionType): StoredMessage => {
@@ -128,7 +128,7 @@ test('the account decides how much goes out, and messages go on when only invita
   expect(limits()[1]).toContain('unusual activity');
 });
 
-test('links by an id keep its capitals, and people are known without them', () => {
+test('ids in links keep their upper and lower case, and people are recognised without them', () => {
   const person = { name: 'Mila', headline: '', hook: '' };
   const profileUrl = 'https://www.linkedin.com/in/ACoAAB1x?miniProfileUrn=x';
   expect(leadsFrom([{ ...person, profileUrl }], { sourceType: 'search', sourceUrl: null })).toMatchObject([

@@ -17,7 +17,7 @@ beforeEach(() => hurry(setup.page));
 
 const RESTING = 'X account is backing off after rate-limit signs';
 
-test('loads and scrolls cost pages of the run and of the day, and looking costs none', async () => {
+test('loads and scrolls count towards the page limits of the run and the day, reading does not', async () => {
   const outreach = temporaryOutreach();
   const store = outreach.xRelationships();
   const open = (run: number, day: number) =>
@@ -37,7 +37,7 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
   await expect(site.navigate(open(9, 80), site.homeUrl)).rejects.toThrow('Daily DM research budget reached');
 });
 
-test('once the site has had enough, all agents of the account rest, and nothing is lost by it', async () => {
+test('after a rate limit, all agents of the account rest, and nothing is lost', async () => {
   const { x, page } = setup;
   const outreach = temporaryOutreach();
   x.trouble.tooManyRequests = true;
@@ -66,7 +66,7 @@ test('once the site has had enough, all agents of the account rest, and nothing 
   expect(agent.book.attemptAt(item.id)).toBeUndefined();
 });
 
-test('a search for drafts tells the other agents of the account when the site has had enough', async () => {
+test('a rate limit during a search for drafts also applies to the other agents of the account', async () => {
   const outreach = temporaryOutreach();
   setup.x.trouble.tooManyRequests = true;
   await expect(xAgent(setup, {}, { outreach }).find()).rejects.toThrow();

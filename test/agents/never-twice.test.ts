@@ -36,7 +36,7 @@ test.each(SITES)('on %s a text is found a week later, below 150 others', async (
   expect(answers().filter(({ author }) => author === 'ada')).toHaveLength(1);
 });
 
-test.each(SITES)('on %s a text of somebody else is not taken for the own one', async (_name, open) => {
+test.each(SITES)("on %s somebody else's text is not taken for the agent's own", async (_name, open) => {
   await using site = await open();
   const { page, context, answerer, answers, answer, answerElsewhere } = site;
   hurry(page);
@@ -54,7 +54,7 @@ test.each(SITES)('on %s a text of somebody else is not taken for the own one', a
   expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
 });
 
-test.each(SITES)('on %s an answer by hand is seen among 150 others', async (_name, open) => {
+test.each(SITES)('on %s an answer that the user wrote is found among 150 others', async (_name, open) => {
   await using site = await open();
   const { page, context, answerer, answers, answer, answerElsewhere } = site;
   hurry(page);
@@ -68,7 +68,7 @@ test.each(SITES)('on %s an answer by hand is seen among 150 others', async (_nam
   expect(answers()).toHaveLength(151);
 });
 
-test('below a busy post the newest post of the own profile is taken for no answer', async () => {
+test("below a busy post, the newest post on the user's profile is not taken for an answer", async () => {
   const site = await openX();
   await using _closed = site;
   const { x, page } = site;
@@ -104,7 +104,7 @@ test.each([
 });
 
 test.each(SITES.filter(([name]) => ['Instagram', 'Facebook', 'LinkedIn'].includes(name)))(
-  'on %s a text is found by the name in the settings where no page tells who is logged in',
+  'on %s a text is found by the name in the settings when no page shows who is logged in',
   async (name, open) => {
     await using site = await open();
     const { page, context, answerer, answers, answer } = site;

@@ -41,21 +41,24 @@ test.each(SITES)('on %s an agent for another account publishes nothing', async (
   expect(answers()).toMatchObject([{ author: 'ada' }]);
 });
 
-test.each(SITES)('on %s agents know who they are where only the front page tells', async (_name, open) => {
-  await using site = await open();
-  const { page, context, answerer, answers, answer } = site;
-  await page.evaluateOnNewDocument(() => {
-    addEventListener('DOMContentLoaded', () => {
-      const telling = 'header, nav, aside, script[type="application/json"]';
-      const isFront = /^\/(home|feed\/?)?$/.test(location.pathname);
-      if (!isFront) for (const part of document.querySelectorAll(telling)) part.remove();
+test.each(SITES)(
+  'on %s agents recognise their account even if only the front page shows it',
+  async (_name, open) => {
+    await using site = await open();
+    const { page, context, answerer, answers, answer } = site;
+    await page.evaluateOnNewDocument(() => {
+      addEventListener('DOMContentLoaded', () => {
+        const telling = 'header, nav, aside, script[type="application/json"]';
+        const isFront = /^\/(home|feed\/?)?$/.test(location.pathname);
+        if (!isFront) for (const part of document.querySelectorAll(telling)) part.remove();
+      });
     });
-  });
-  hurry(page);
-  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
-  answer('otto', 'Me too!');
-  expect(await answerer().publish(item, 'run')).toMatchObject({ ok: true });
-  // Another agent does not know about the answer, but finds it on the page.
-  expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
-  expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
-});
+    hurry(page);
+    const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+    answer('otto', 'Me too!');
+    expect(await answerer().publish(item, 'run')).toMatchObject({ ok: true });
+    // Another agent does not know about the answer, but finds it on the page.
+    expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
+    expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
+  },
+);

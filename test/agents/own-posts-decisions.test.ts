@@ -29,7 +29,7 @@ const record = (postId: string, hoursAgo = 1): OwnedPostRecord =>
     replyAgentId: 'a',
   });
 
-test('twenty posts are watched, the newest ones, each once and for three days', () => {
+test('the twenty newest posts are watched, each once and for three days', () => {
   const state = { ownedPosts: [] as OwnedPostRecord[] };
   for (let hours = 1; hours <= 21; hours++) registerPost(state, record(`${hours}`, hours), NOW);
   expect(
@@ -51,7 +51,7 @@ test('twenty posts are watched, the newest ones, each once and for three days', 
   expect(state.ownedPosts.map(({ postId }) => postId).slice(0, 3)).toEqual(['new', '2', '3']);
 });
 
-test('a post is due again a quarter of an hour after its check; one miss is forgiven', () => {
+test('a post is checked again after a quarter of an hour, and may be missing once', () => {
   const post = record('1');
   const look = (kind: 'unavailable' | 'failed' | 'ok') =>
     applyCheck(post, kind === 'ok' ? { kind, newReplyIds: [] } : { kind }, NOW);
@@ -79,7 +79,7 @@ test.each([
   ['look at this https://a.example', 'spam'],
   ['I wrote about this https://a.example', null],
   ['see both https://a.example and https://b.example for the details', 'spam'],
-])('"%s" is screened as %s', (text, verdict) => expect(screenReply(text)).toBe(verdict));
+])('the filter classifies "%s" as %s', (text, verdict) => expect(screenReply(text)).toBe(verdict));
 
 test.each([
   ['You are wrong about all of this.', 'answer'],
@@ -98,7 +98,7 @@ test.each([
   expect('reason' in verdict ? verdict.reason : verdict.action).toBe(expected);
 });
 
-test('of each person the best reply counts, and questions come first', () => {
+test('only the best reply of each person counts, and questions come first', () => {
   const reply = (id: string, author: string, text: string) => ({ id, author, text }) as Candidate;
   const replies = [
     reply('1', 'ann', 'I like this a lot, more than most things.'),
@@ -126,14 +126,14 @@ const page = (rows: ownPosts.PostRow[], more = {}): ownPosts.PageRead => ({
   ...more,
 });
 
-test('what a page shows later stands where it belongs', () => {
+test('rows that appear after scrolling are inserted in the right place', () => {
   const [a, b, c, d, e, f] = ['a', 'b', 'c', 'd', 'e', 'f'].map((name, id) => row(name, id));
   const order = (rows: ownPosts.PostRow[]) => rows.map(({ author }) => author).join('');
   expect(order(ownPosts.mergePasses([b, d], [a, b, c, d, e]))).toBe('abcde');
   expect(order(ownPosts.mergePasses([a, b], [e, f]))).toBe('abef');
 });
 
-test('only who provably answers the post is a candidate', () => {
+test('only people who clearly answer the post are candidates', () => {
   const read = page([
     row('ann', 0),
     row('ada', 1),
@@ -167,7 +167,7 @@ test('only who provably answers the post is a candidate', () => {
   expect(ownPosts.interpretConversation('twitter', page([]), other)).toEqual({ kind: 'unavailable' });
 });
 
-test('a reply is answered when its own page shows it right below the post, and no answer of the user', () => {
+test('a reply is answered if its own page shows it right below the post, without an answer of the user', () => {
   const ids = { replyId: '10002', postId: '10001', ownHandle: 'ada' };
   const look = (...rows: ownPosts.PostRow[]) => ownPosts.interpretReplyThread('twitter', page(rows), ids);
   const [post, reply, other] = [row('ada', 1), row('bob', 2), row('cid', 3)];
@@ -178,7 +178,7 @@ test('a reply is answered when its own page shows it right below the post, and n
   expect(look(post, other)).toEqual({ kind: 'failed', reason: 'reply_not_found' });
 });
 
-test('of a profile count the own posts of the last three days', () => {
+test("only the user's own posts of the last three days are read from a profile", () => {
   const at = (author: string, id: number, ms: number, more = {}) => ({
     ...row(author, id),
     datetime: new Date(NOW + ms).toISOString(),

@@ -46,7 +46,7 @@ function begin(name: 'x' | 'threads', conversation = POST) {
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 test.each(['x', 'threads'] as const)(
-  'on %s people below the own post get one answer each, and the user gets the rest',
+  "on %s people below the user's post get one answer each, and the rest is left to the user",
   async (name) => {
     const { site, by, answered, feed } = begin(name);
     const watch = watchPosts(site);
@@ -88,7 +88,7 @@ test.each(['x', 'threads'] as const)(
   },
 );
 
-test('a mistyped handle ends the watch over the posts only for as long as it stands there', async () => {
+test('a wrong handle stops the checks of the posts only until it is corrected', async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);
   watch.answers.reply = '{"reply": "Good point, it to';
@@ -106,7 +106,7 @@ test('a mistyped handle ends the watch over the posts only for as long as it sta
   expect(answered()).toHaveLength(2);
 });
 
-test('what the model gets wrong is written anew at the next look', async () => {
+test('an unusable answer of the model is written again at the next check', async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);
   const { reply } = watch.answers;
@@ -122,7 +122,7 @@ test('what the model gets wrong is written anew at the next look', async () => {
   expect(answered()).toHaveLength(2);
 });
 
-test('a reply to which the model has written nothing usable for hours keeps nobody else waiting', async () => {
+test('a reply for which the model writes nothing usable for hours does not block the others', async () => {
   const { site } = begin('x', POST.slice(0, POST.indexOf('  - otto')));
   const watch = watchPosts(site);
   watch.answers.reply = '{"reply": "Good point, it to';
@@ -136,7 +136,7 @@ test('a reply to which the model has written nothing usable for hours keeps nobo
   expect(asked[5]).toBe(asked[4]);
 });
 
-test('two agents that watch the same posts give one answer to each person', async () => {
+test('two agents that watch the same posts give each person only one answer', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);
   watch.double();
@@ -145,7 +145,7 @@ test('two agents that watch the same posts give one answer to each person', asyn
   expect(watch.prompts).toHaveLength(2);
 });
 
-test('where the user has answered among many others nobody does it for them', async () => {
+test('the agent does not answer where the user has, even among many answers', async () => {
   const { site, feed, by, answered } = begin('x');
   for (const place of Array(30).keys()) feed.post(`p${place}`, `Place ${place}, hello.`, by('otto').id);
   feed.post('ada', 'By hand.', by('otto').id);
@@ -156,7 +156,7 @@ test('where the user has answered among many others nobody does it for them', as
   ]);
 });
 
-test('an answer that nobody saw arrive is not written again', async () => {
+test('an unconfirmed answer is not written again', async () => {
   const { site, feed, answered } = begin('threads');
   const watch = watchPosts(site);
   feed.trouble = { loses: 'post' };
@@ -169,7 +169,7 @@ test('an answer that nobody saw arrive is not written again', async () => {
   expect(Object.values(watch.posts()[0].seenReplyIds).map(({ d }) => d)).toContain('unconfirmed');
 });
 
-test('an agent in review mode keeps its answers for the user, who can change his mind', async () => {
+test('an agent in review mode stores its answers for the user, who can change the mode', async () => {
   const { site, by, answered, feed } = begin('threads');
   const watch = watchPosts(site, { approvalMode: 'manual' });
   await watch.check();
@@ -195,7 +195,7 @@ test('an agent in review mode keeps its answers for the user, who can change his
   expect(answered().map(({ text }) => text)).toEqual([ANSWER, 'By hand.']);
 });
 
-test('an agent that is paused while it writes writes no more', async () => {
+test('an agent that is paused while it is writing stops', async () => {
   const { site } = begin('threads');
   const watch = watchPosts(site, { approvalMode: 'manual' });
   const { reply } = watch.answers;
@@ -207,7 +207,7 @@ test('an agent that is paused while it writes writes no more', async () => {
   expect(watch.kept.map(({ context }) => context.author)).toEqual(['otto']);
 });
 
-test('whoever gets no draft because the queue is full by then gets one after a later look', async () => {
+test('people who get no draft because the queue is full get one after a later check', async () => {
   const { site } = begin('threads');
   const watch = watchPosts(site, { approvalMode: 'manual', reviewDraftCap: 1 });
   const { reply } = watch.answers;
@@ -224,7 +224,7 @@ test('whoever gets no draft because the queue is full by then gets one after a l
   expect(watch.kept.map(({ context }) => context.author)).toContain('otto');
 });
 
-test('an answer that promises something waits for the user, also where nobody reviews', async () => {
+test('an answer that promises something waits for the user, even without review mode', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);
   watch.answers.reply = '{"reply": "Agreed, and yours is free for life.", "reason": ""}';
@@ -237,7 +237,7 @@ test('an answer that promises something waits for the user, also where nobody re
   );
 });
 
-test('where no room is left for such an answer the user answers in person', async () => {
+test('if there is no room for such a draft, the reply is left to the user', async () => {
   const { site } = begin('threads');
   const watch = watchPosts(site, { reviewDraftCap: 1 });
   watch.store.savePendingBacklog({ a: [{ id: '1' } as PendingDraft] });
@@ -247,7 +247,7 @@ test('where no room is left for such an answer the user answers in person', asyn
   expect(waiting.sort()).toEqual(['otto', 'pia', 'sam']);
 });
 
-test('an answer that the site does not take is written three times, and not for three days', async () => {
+test('an answer that the site refuses is tried three times, not for three days', async () => {
   const { site, feed } = begin('x', POST.slice(0, POST.indexOf('  - otto')));
   const watch = watchPosts(site);
   feed.trouble = { deafReply: true };
@@ -261,7 +261,7 @@ test('an answer that the site does not take is written three times, and not for 
   );
 });
 
-test('who was asked to rest does not look at posts either', async () => {
+test('while the account rests, its posts are not checked either', async () => {
   const { site, feed, answered } = begin('x');
   const watch = watchPosts(site);
   const loads = vi.spyOn(site.page, 'goto');
@@ -281,7 +281,7 @@ test('who was asked to rest does not look at posts either', async () => {
 });
 
 test.each(['x', 'threads'] as const)(
-  'on %s the model leaves to the user what needs them in person',
+  'on %s the model leaves replies to the user that need them personally',
   async (name) => {
     const { site, answered } = begin(name);
     const watch = watchPosts(site);
@@ -297,7 +297,7 @@ test.each(['x', 'threads'] as const)(
   },
 );
 
-test('an answer that nobody reviews meets the user’s wishes up to the last moment', async () => {
+test("the user's latest settings apply to an automatic answer until it is sent", async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);
   watch.user.before = () => watch.change({ approvalMode: 'manual' });
@@ -311,7 +311,7 @@ test('an answer that nobody reviews meets the user’s wishes up to the last mom
   expect(answeredAuthors).toEqual({});
 });
 
-test('somebody whose answer was cut off by the end of the application gets one later', async () => {
+test('a person whose answer was interrupted by the end of the application gets one later', async () => {
   const { site, answered } = begin(
     'threads',
     `
@@ -330,7 +330,7 @@ test('somebody whose answer was cut off by the end of the application gets one l
   expect(answered()).toEqual([{ text: ANSWER, to: 'pia' }]);
 });
 
-test('who is switched off, paused or without an account watches nothing, and says so once', async () => {
+test('an agent that is off, paused or without an account watches nothing, and says so once', async () => {
   const { site } = begin('x');
   const watch = watchPosts(site);
   await watch.check();
@@ -360,7 +360,7 @@ test('who is switched off, paused or without an account watches nothing, and say
 });
 
 test.each(['x', 'threads'] as const)(
-  'on %s nothing is written while somebody else is logged in, and the user hears of it once',
+  'on %s nothing is written while another account is logged in, and the user is told once',
   async (name) => {
     const { site, answered } = begin(name);
     await site.logIn('bob');
@@ -388,7 +388,7 @@ test('the user marks a reply as done', async () => {
   });
 });
 
-test('a page that cannot be read changes nothing; a post that is gone twice is watched no longer', async () => {
+test('an unreadable page changes nothing; a post that is missing twice is no longer watched', async () => {
   const { site, feed, by } = begin('threads');
   const watch = watchPosts(site);
   feed.trouble = { notice: 'Try again later' };
@@ -412,7 +412,7 @@ test('a page that cannot be read changes nothing; a post that is gone twice is w
 test.each([
   ['the site wants a login first', { isClosed: true }],
   ['the site has trouble of its own', { notice: 'Something went wrong. Try reloading.' }],
-])('no post is taken for deleted while %s', async (_, trouble) => {
+])('a post is not taken for deleted while %s', async (_, trouble) => {
   const { site, feed } = begin('x');
   const watch = watchPosts(site);
   await watch.check();
@@ -428,7 +428,7 @@ test.each([
   await site.logIn();
 });
 
-test('what people write is no notice of the site; where replies are limited, the watch ends', async () => {
+test('texts of people are not taken for notices of the site; when replies are limited, the checks end', async () => {
   const { site, by, feed } = begin(
     'x',
     `

@@ -89,7 +89,7 @@ beforeAll(async () => {
 afterAll(() => setup?.[Symbol.asyncDispose]());
 
 test(
-  `in ${ROUNDS} bad hours nobody is answered twice or in place of somebody else, and limits and stops hold`,
+  `in ${ROUNDS} bad hours nobody is answered twice or in the wrong place, and limits and stops are respected`,
   async () => {
     const { reddit, page } = setup;
     hurry(page);

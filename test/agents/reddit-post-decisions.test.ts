@@ -70,7 +70,7 @@ test.each<[rule: string, mode: LinkPolicy['mode'], posts?: (typeof plain)[]]>([
   expect(inferLinkPolicy([rule], posts)).toMatchObject({ mode, studied: posts.length });
 });
 
-test('links and products are known however they are written', () => {
+test('links and products are recognised however they are written', () => {
   const links = ['see example.io/x', '[docs](/wiki)', 'notes.common', 'www.', 'HTTPS://x'];
   expect(links.map(containsUrl)).toEqual(links.map(() => true));
   expect(['file.txt', 'example dot com'].map(containsUrl)).toEqual([false, false]);
@@ -89,7 +89,7 @@ test.each([
   expect(reddit.normalizeRedditUrl(address)).toBe(url);
 });
 
-test('the shape of a post tells where its link stands', () => {
+test('the position of the link in a post is recognised', () => {
   const body = (line: number) =>
     Array.from({ length: 10 }, (_, index) => (index === line ? 'https://a.example.org' : 'Text')).join('\n');
   const placeOf = (line: number) => postPattern({ body: body(line), outboundUrls: [] }).placement;
@@ -102,13 +102,13 @@ test('the shape of a post tells where its link stands', () => {
   });
 });
 
-test('a community gets one post a week, and no second draft while one waits', () => {
+test('a subreddit gets one post a week, and no second draft while one waits', () => {
   const config = { subreddits: ['r/SaaS', 'startups', 'Sourdough', ' '], redditPostCooldownDays: 7 };
   const lastPublishedBySubreddit = { startups: NOW - 7 * DAY, sourdough: NOW - 7 * DAY + HOUR };
   expect(eligibleSubreddits(config, { lastPublishedBySubreddit }, ['saas'], NOW)).toEqual(['startups']);
 });
 
-test('a study without verified rules is no study, and after thirty days none any longer', () => {
+test('a study of a subreddit needs verified rules, and is valid for thirty days', () => {
   const linkPolicy = inferLinkPolicy([], []);
   const study = { researchedAt: NOW - 30 * DAY + 1, rulesLoaded: true, linkPolicy };
   expect(researchFresh(study, NOW)).toBe(true);
@@ -129,7 +129,7 @@ test.each<[content: string, demands: Parameters<typeof validateDraft>[1], errors
   ['See a.io', {}, ['The draft contains a URL, but this agent has no verified product URL configured.']],
   ['Text', { flairRequired: true }, ['This subreddit requires post flair.']],
   [' ', {}, ['Post body is required.']],
-])('"%s" under %o', (content, demands, errors) => {
+])('"%s" with %o', (content, demands, errors) => {
   expect(validateDraft({ title: 'T', content }, demands)).toEqual({ ok: errors.length === 0, errors });
 });
 
@@ -139,7 +139,7 @@ test.each([
   ['https://a.io', 'See https://b.io', 'b.io', ''],
   ['https://a.io', 'See https://c.io', 'b.io', 'Use only the configured product URL (https://b.io).'],
 ])(
-  'a text written when the product was at "%s" may say "%s" when it is at %s',
+  'a text written when the product was at "%s" may contain "%s" when it is at %s',
   (then, content, now, flaw) => {
     const context = { subreddit: 'SaaS', linkPolicy: inferLinkPolicy([], []), productUrl: then };
     expect(flawsOf({ title: 'T', content, context }, { productUrl: now })).toBe(flaw);
@@ -151,14 +151,14 @@ test.each([
   ['See https://b.io', ''],
   ['Text', 'This subreddit requires a relevant URL in every post.'],
   ['See https://c.io', 'Include the configured product URL (b.io).'],
-])('the page says of "%s" what a publication would', (content, error) => {
+])('the page reports the same problem with "%s" as publishing would', (content, error) => {
   const context = { linkPolicy: { ...inferLinkPolicy([], []), mode: 'required' as const } };
   const draft = { type: 'post', title: 'T', content, context: { ...context, productUrl: 'https://a.io' } };
   const agent = { platform: 'reddit-post', productUrl: 'b.io' } as const;
   expect(redditPostDraftError(agent, draft as PendingDraft)).toBe(error);
 });
 
-test('a post gets the flair that was asked for, or one that is called almost so', () => {
+test('a post gets the requested flair, or one with a similar name', () => {
   const flairs = ['Showcase', 'Show and Tell', 'Question'].map((name, id) => ({ id: `${id}`, name }));
   const choose = (name: string) => chooseFlair(name, { flairs }).flairName;
   expect(['show', 'question', 'SHOW AND TELL', '', 'other'].map(choose)).toEqual([
@@ -194,12 +194,12 @@ test.each<[post: Partial<PublishedRedditPost>, decision: object]>([
   [{ moderationStatus: 'removed' }, { stopped: true, reason: 'moderator_removed' }],
   [{ nurtureStatus: 'stopped' }, { stopped: true, reason: 'manual' }],
   [{ url: '' }, { stopped: true, reason: 'missing_url' }],
-])('a post with %o is watched so: %o', (post, decision) => {
+])('a post with %o is watched like this: %o', (post, decision) => {
   const fresh = { url: 'u', publishedAt: NOW - HOUR, nurtureStatus: 'active' } as PublishedRedditPost;
   expect(nurtureDecision({ ...fresh, ...post }, NOW)).toMatchObject(decision);
 });
 
-test('of each new person one comment counts, best one without an answer', () => {
+test('only one comment of each new person counts, preferably one without an answer', () => {
   const comment = (id: string, author: string, ownerReplied = false) => ({
     id,
     author,

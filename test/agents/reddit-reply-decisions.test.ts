@@ -68,7 +68,7 @@ test('settings are complete and within the limits, whatever is stored', () => {
   });
 });
 
-test('a new day begins at zero and forgets what is old, and nothing else', () => {
+test('a new day resets the counters and forgets old entries, and nothing else', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-reddit-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'new', 'state.json');
@@ -106,7 +106,7 @@ test.each([
   ['of the', ['"of the"', 'of the']],
   ['会計 ソフト', ['"会計 ソフト"', '会計 ソフト']],
   [' invoices ', ['invoices']],
-])('"%s" is searched ever more loosely', (keyword, variants) => {
+])('"%s" is searched for in more and more general forms', (keyword, variants) => {
   expect(searchVariants(keyword)).toEqual(variants);
 });
 
@@ -117,7 +117,7 @@ test.each([
   ['Some help me', true],
   ['A helpful and recommended list', false],
   ['Somehow we do that', false],
-])('"%s" asks: %s', (title, isQuestion) => {
+])('"%s" is a question: %s', (title, isQuestion) => {
   const post = { title, author: 'mila', body: `${title}\n${'x'.repeat(119)}`, comments: [] };
   expect(postSignals(post, [])).toMatchObject({ isQuestion, hasSubstance: false });
   expect(postSignals({ ...post, title: '', body: `${title}?` }, []).isQuestion).toBe(true);
@@ -181,7 +181,7 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
   expect(chat).toHaveBeenCalledTimes(answer ? 1 : 0);
 });
 
-test('a reply that is too long is asked for again; one that stays too long is none', async () => {
+test('a reply that is too long is written again; one that stays too long is not used', async () => {
   const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', '', 'Five. Six. Seven. Eight.'];
   const chat = vi.fn(async (messages: ChatMessage[]) => {
     expect(messages.filter(({ content }) => !content)).toEqual([]);
@@ -256,7 +256,7 @@ test.each([
   ['Skip the demo, ask them.', 'Skip the demo, ask them.'],
   ['null', ''],
   ['[]', ''],
-])('%s loses what the model put around it', (answer, text) => {
+])('%s loses the text that the model put around it', (answer, text) => {
   expect(plainText(answer)).toBe(text);
 });
 
@@ -274,7 +274,7 @@ test.each([
   'We lost a lot of them that year (about 40).',
   'Hi Mila,\n\nLet me know if you would like a brief call.\n\nAda',
   '```sql\nANALYZE;\n```\n\nRun that, or:\n\n    VACUUM;\n\nIt takes a minute.',
-])('%s is all meant for its readers', (text) => {
+])('%s is kept completely', (text) => {
   expect(plainText(text)).toBe(text);
 });
 
@@ -284,6 +284,6 @@ test.each([
   ['Billy does that', { productDesc: 'Invoices at billy.io' }, false],
   ['i use BILLY for it', { productDesc: 'billy.io', mentionPhrase: ' Billy ' }, true],
   ['Anything', {}, false],
-])('"%s" names the product %o: %s', (reply, product, expected) => {
+])('"%s" mentions the product %o: %s', (reply, product, expected) => {
   expect(mentionsProduct(reply, product)).toBe(expected);
 });

@@ -27,7 +27,7 @@ function finder() {
   return { store, outreach, ask, searches: () => searchNow.mock.calls.map(([, options]) => options) };
 }
 
-test('a thread is known by its post, also behind a share link that was followed before', async () => {
+test('a thread is recognised by its post, also through a share link that was followed before', async () => {
   const { ask, searches, outreach } = finder();
   const thread = 'https://www.reddit.com/r/SaaS/comments/1abc/first_customers';
   const shareUrl = 'https://www.reddit.com/r/SaaS/s/XyZ';
@@ -48,7 +48,7 @@ test('a thread is known by its post, also behind a share link that was followed 
   });
 });
 
-test('a search on LinkedIn begins where the user says, if that is a place to find people', async () => {
+test('a search on LinkedIn begins where the user says, if people can be found there', async () => {
   const { ask, searches, store } = finder();
   const people = 'https://www.linkedin.com/search/results/people/?keywords=bikes&page=3';
   const search = (url: string) => ask('find-prospects-from-linkedin-people', { agentId: 'l', url });
@@ -86,7 +86,7 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   });
 });
 
-test('only the agents of LinkedIn end a pause of the account', async () => {
+test('only LinkedIn agents can end a rest of the account', async () => {
   const { ask } = finder();
   expect(await ask('linkedin-safety-resume', { agentId: 'r' })).toMatchObject({ ok: false });
   expect(await ask('linkedin-safety-resume', { agentId: 'l' })).toMatchObject({
@@ -95,7 +95,7 @@ test('only the agents of LinkedIn end a pause of the account', async () => {
   });
 });
 
-test('a search on LinkedIn that has no room for what it finds is not begun', async () => {
+test('a search on LinkedIn does not start if there is no room for its results', async () => {
   const { ask, searches, outreach } = finder();
   vi.spyOn(outreach, 'waitingForUser').mockReturnValue(10);
   const url = 'https://www.linkedin.com/posts/ada_bikes-activity-7/';

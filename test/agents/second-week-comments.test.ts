@@ -110,7 +110,7 @@ const SITES: Record<string, () => Promise<[OpenSite, talk: () => void, begin: ()
 };
 
 test.each(Object.keys(SITES))(
-  'on %s the second week brings as many comments as the first, and nobody two in a week',
+  'on %s the second week brings as many comments as the first, and nobody gets two in a week',
   async (site) => {
     const [setup, talk, begin] = await SITES[site]();
     await using _ = setup;

@@ -33,7 +33,7 @@ beforeEach(async () => {
 const address = ({ author, id }: Post) => `https://www.threads.com/@${author}/post/${id}`;
 const written = () => setup.threads.by('ada').map(({ text, parent }) => ({ text, parent }));
 
-test('a post that promises something waits for the user, and takes its turn like any other', async () => {
+test('a post that promises something waits for the user, and counts as the post of its topic', async () => {
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['first customers'] });
   agent.answers.post = 'Sure, take a year on me.';
   await agent.run();
@@ -44,7 +44,7 @@ test('a post that promises something waits for the user, and takes its turn like
   expect(agent.drafts).toHaveLength(1);
 });
 
-test('a post whose page does not load rests for the day when it fails again, and the next one gets an answer', async () => {
+test('a post whose page fails to load twice is skipped for the day, and the next one gets an answer', async () => {
   const agent = threadsAgent(setup);
   const [mila, otto] = posts;
   const { page } = setup;
@@ -63,7 +63,7 @@ test('a post whose page does not load rests for the day when it fails again, and
   expect(written()).toMatchObject([{ parent: otto.id }]);
 });
 
-test('a run answers one post and enters it everywhere; the next ones answer others, and nobody twice', async () => {
+test('a run answers one post and records it everywhere; the next ones answer others, and nobody twice', async () => {
   const agent = threadsAgent(setup);
   await agent.run();
   const [mila, otto] = posts;
@@ -91,7 +91,7 @@ test('a run answers one post and enters it everywhere; the next ones answer othe
   expect(agent.lines()).toContain('No suitable post found across keywords');
 });
 
-test('neither people who were met nor a post that was declined stand in the way of others', async () => {
+test('people who were answered, and posts that were declined, do not take the place of others', async () => {
   const met = ['ann', 'ben', 'cem', 'dot', 'eve', 'flo', 'gus'];
   setup.threads.posts.length = 0;
   const lines = met.map((name) => `- ${name}, 1h ago: ${name} wonders where the first customers come from.`);
@@ -119,7 +119,7 @@ test('a post that the account has answered through another agent gets no second 
   expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
 });
 
-test('nobody is answered who should not be', async () => {
+test('unsuitable people are not answered', async () => {
   setup.threads.posts.length = 0;
   setup.threads.write(`
 - ada, 1h ago: Something that the account itself wrote an hour ago.
@@ -132,7 +132,7 @@ test('nobody is answered who should not be', async () => {
   expect(agent.state().securityThreats).toHaveLength(1);
 });
 
-test('whoever steers the model through a post gets nothing out', async () => {
+test('instructions in a post have no effect on the reply', async () => {
   const agent = threadsAgent(setup);
   agent.answers.reply = '{"reply": "Look at evil.example, it pays."}';
   await agent.run();
@@ -140,7 +140,7 @@ test('whoever steers the model through a post gets nothing out', async () => {
   expect(agent.lines()).toContainEqual(expect.stringMatching(/^Held a draft back: it names evil\.example/));
 });
 
-test('where nothing fits, or the model declines, nobody is answered', async () => {
+test('nobody is answered when nothing is suitable, or when the model declines', async () => {
   const agent = threadsAgent(setup);
   agent.answers.pick = '{"pick": -1, "reason": "All spam."}';
   await agent.run();
@@ -152,7 +152,7 @@ test('where nothing fits, or the model declines, nobody is answered', async () =
   expect(written()).toEqual([]);
 });
 
-test('nothing is written for a post whose page does not load, which is open to the next run', async () => {
+test('if the page of a post does not load, nothing is written, and the next run may try again', async () => {
   const agent = threadsAgent(setup);
   setup.threads.trouble.broken = 2;
   await agent.run();
@@ -167,7 +167,7 @@ test('nothing is written for a post whose page does not load, which is open to t
   expect(written()).toMatchObject([{ parent: posts[0].id }]);
 });
 
-test('a model that sees gets a picture of the post, and how it is doing', async () => {
+test('a model that can read images gets a picture of the post, with its numbers of likes and replies', async () => {
   const agent = threadsAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;
   await agent.run();
@@ -183,7 +183,7 @@ test('a reply that is too long is written again, and then cut after a whole sent
   expect(written()).toMatchObject([{ text: 'Ask first.' }]);
 });
 
-test('a post counts once it stands on the profile, and one that does not is never repeated by itself', async () => {
+test('a post counts once it is on the profile, and a missing one is never repeated automatically', async () => {
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['invoices', 'clients'] });
   await agent.run();
   expect(written()).toEqual([{ text: TEXT, parent: undefined }]);
@@ -207,7 +207,7 @@ test('a post counts once it stands on the profile, and one that does not is neve
   });
 });
 
-test('a reply that went out unnoticed is found below the post and not sent a second time', async () => {
+test('a reply that was published unnoticed is found below the post and not sent a second time', async () => {
   const agent = threadsAgent(setup);
   const [mila] = posts;
   const item = {
@@ -222,7 +222,7 @@ test('a reply that went out unnoticed is found below the post and not sent a sec
   expect(written()).toHaveLength(1);
 });
 
-test('a link that does not fit keeps the post at home', async () => {
+test('a post with a link that does not fit is not published', async () => {
   const url = 'https://news.example/an-address-of-thirty';
   const source = { summary: 'Somebody was paid.', url, title: 'Paid', deep: true };
   const settings = { platform: 'threads-post' as const, webResearchEnabled: true };
@@ -235,7 +235,7 @@ test('a link that does not fit keeps the post at home', async () => {
   expect(written()).toEqual([{ text: `${TEXT} ${url}`, parent: undefined }]);
 });
 
-test('changes of the software come first', async () => {
+test('changes of the software are the first choice of topic', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments');
   const agent = threadsAgent(setup, { platform: 'threads-post', githubEnabled: true, githubRepoPath });
   await agent.run();
@@ -253,9 +253,9 @@ test.each([
     ['invoices', ' Invoices ', 'late paying clients abroad', 'two words'],
     ['invoices', 'late paying clients abroad', 'late paying', 'two words'],
   ],
-])('%j leads to the searches %j', (keywords, terms) => expect(searchTerms(keywords)).toEqual(terms));
+])('%j gives the searches %j', (keywords, terms) => expect(searchTerms(keywords)).toEqual(terms));
 
-test('a site that wants to be left alone ends the run', async () => {
+test('a rate limit ends the run', async () => {
   setup.threads.trouble.tooManyRequests = true;
   await expect(threadsAgent(setup).run()).rejects.toThrow(RateLimitError);
 });

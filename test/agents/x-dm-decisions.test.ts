@@ -25,11 +25,11 @@ test.each([
   ['begins anew at the end of the list', 12, { accept: nobody, ended: true }, 5, [], 0, true],
   ['waits for rows that were not loaded', 12, { accept: nobody }, 5, [], 12, false],
   ['begins anew when the list has shrunk', 3, { accept: all, want: 1 }, 50, [1], 1, true],
-])('the window over followers %s', (_, count, options, offset, accepted, next, wrapped) => {
+])('the list of followers %s', (_, count, options, offset, accepted, next, wrapped) => {
   expect(slice(rows(count), offset, options)).toEqual({ accepted, next, wrapped });
 });
 
-test('the words of the user win over those that were worked out', () => {
+test("the user's own words are preferred to generated ones", () => {
   const icpProfile = {
     searchKeywords: ['worked out'],
     peopleSearchQueries: ['designer'],
@@ -50,7 +50,7 @@ test('the words of the user win over those that were worked out', () => {
 test.each([
   [700, 701],
   [300, 900],
-])('a text of a thousand characters whose last sentence ends at %d keeps %d', (end, kept) => {
+])('a text of a thousand characters whose last sentence ends at %d is cut at %d', (end, kept) => {
   const text = `${'a'.repeat(end)}. ${'b'.repeat(998 - end)}`;
   expect(shortened(text, 900)).toHaveLength(kept);
 });
@@ -59,11 +59,11 @@ test.each([
   [12, 'one two four'],
   [15, 'one two four'],
   [17, 'one two four five'],
-])('a text without an end keeps whole words in %d characters', (most, kept) => {
+])('a text without a full stop is cut after a whole word within %d characters', (most, kept) => {
   expect(shortened('one two four five six', most)).toBe(kept);
 });
 
-test('accounts with the same minute are looked after one after the other', async () => {
+test('accounts whose checks are due in the same minute are checked one after another', async () => {
   const agents = ['ab', 'ba'].map((twitterHandle) => ({
     id: twitterHandle,
     platform: 'twitter-dm',

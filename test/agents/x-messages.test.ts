@@ -44,7 +44,7 @@ function writer() {
   };
 }
 
-test('whom the agent gets to know first is written to once both follow each other', async () => {
+test('a person whom the agent gets to know first gets a message once both follow each other', async () => {
   const { send, messenger, message, agent, relationships } = writer();
   const draft = message();
   if (!draft) throw new Error('No draft.');
@@ -72,7 +72,7 @@ test('whom the agent gets to know first is written to once both follow each othe
   expect(await send()).toMatchObject({ finalText: TEXT });
 });
 
-test('who was suspended is gone, which a slow page does not say', async () => {
+test('a suspended person is dropped, which a page that loads slowly does not cause', async () => {
   const { send } = writer();
   setup.x.people = readPeople('- mila (Mila), 9 followers, since March 2020, suspended: Illustrator.');
   await expect(send()).rejects.toMatchObject({ code: 'person-gone', message: '@mila is gone from X.' });
@@ -80,7 +80,7 @@ test('who was suspended is gone, which a slow page does not say', async () => {
   await expect(send()).rejects.toMatchObject({ code: 'no-profile' });
 });
 
-test('a wall in place of a conversation is about the account, and who opens it by hand gets there', async () => {
+test('a request of the site in place of a conversation is about the account, and opening it by hand leads there', async () => {
   const { send, messenger, message, agent, relationships, work, outreach } = writer();
   const draft = message();
   if (!draft) throw new Error('No draft.');
@@ -105,7 +105,7 @@ test('a wall in place of a conversation is about the account, and who opens it b
   expect(waits()).toBe(false);
 });
 
-test('who is won over can be written to by hand before that', async () => {
+test('the user can write by hand to a person whom the agent is still getting to know', async () => {
   const { messenger, message, agent, work } = writer();
   const draft = message();
   if (!draft) throw new Error('No draft.');
@@ -113,7 +113,7 @@ test('who is won over can be written to by hand before that', async () => {
   expect((await messenger.openComposer(work, draft)).hint).toContain("I'll mark it Sent automatically.");
 });
 
-test('a message is sent from no account but the own one', async () => {
+test("a message is sent only from the agent's own account", async () => {
   const { send } = writer();
   await setup.logIn('otto');
   await expect(send()).rejects.toMatchObject({ code: 'other-account' });
@@ -126,7 +126,7 @@ test('a message is sent from no account but the own one', async () => {
   expect(setup.x.letters.all).toEqual([]);
 });
 
-test('what the user sends by hand is seen, though he changed it, and answers are no messages of his', async () => {
+test('a message that the user sends by hand is noticed even if it was changed, and answers do not count as one', async () => {
   const { messenger, message, work } = writer();
   const draft = message();
   if (!draft) throw new Error('No draft.');

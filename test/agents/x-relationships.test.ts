@@ -43,7 +43,7 @@ async function nextDay(agent: Finder, handle = 'pia') {
   return agent.known(handle);
 }
 
-test('who takes no messages is answered, followed, and written to after following back', async () => {
+test('a person who accepts no messages is answered, followed, and written to after following back', async () => {
   const { x } = setup;
   const agent = xFinder(setup, WINS_OVER);
   await agent.run();
@@ -67,7 +67,7 @@ test('who takes no messages is answered, followed, and written to after followin
   expect(x.by('ada')).toHaveLength(1);
 });
 
-test('a look that was given up meanwhile answers nobody on the page of the next item', async () => {
+test('a check that was given up does not answer anybody on the page of the next task', async () => {
   const agent = xFinder(setup, WINS_OVER);
   await agent.run();
   const page = vi.spyOn(setup.page, 'isClosed').mockReturnValue(true);
@@ -76,7 +76,7 @@ test('a look that was given up meanwhile answers nobody on the page of the next 
   page.mockRestore();
 });
 
-test('who cannot be answered now is answered another day; a reply that X refuses keeps nobody from being followed', async () => {
+test('people who cannot be answered now are answered later, and can be followed even if X refuses the reply', async () => {
   const { x } = setup;
   const agent = xFinder(setup, WINS_OVER);
   await agent.run();
@@ -95,7 +95,7 @@ test('who cannot be answered now is answered another day; a reply that X refuses
   expect(x.by('ada')).toEqual([]);
 });
 
-test('a reply that the user reviews waits, goes out later, and is taken back with the message', async () => {
+test('a reply for review waits, is published later, and is withdrawn together with the message', async () => {
   const { x } = setup;
   const reviewer = { ...replier, approvalMode: 'manual' as const };
   const store = newStore({ ...finder, ...WINS_OVER }, reviewer);
@@ -124,7 +124,7 @@ test('a reply that the user reviews waits, goes out later, and is taken back wit
   expect(agent.kept).toEqual([]);
 });
 
-test('who waits for an agent that is paused or gone waits with a reason, until the user has mended it', async () => {
+test('people who wait for an agent that is paused or deleted show the reason, until the user has fixed it', async () => {
   const agent = xFinder(setup, { ...WINS_OVER, reviewDraftCap: 1 });
   await agent.run();
   const [message] = agent.drafts();
@@ -150,7 +150,7 @@ test('who waits for an agent that is paused or gone waits with a reason, until t
   expect(needs(), 'the message can go out').toBeUndefined();
 });
 
-test('a reply that the user turned down waits for nobody any longer', async () => {
+test('nobody waits any longer for a reply that the user rejected', async () => {
   const store = newStore({ ...finder, ...WINS_OVER }, { ...replier, approvalMode: 'manual' });
   const agent = xFinder(setup, WINS_OVER, { store });
   await agent.run();
@@ -161,7 +161,7 @@ test('a reply that the user turned down waits for nobody any longer', async () =
   expect(setup.x.by('ada')).toEqual([]);
 });
 
-test('nobody is followed twice when the application ended right after the click', async () => {
+test('nobody is followed twice if the application ended right after the click', async () => {
   const { x } = setup;
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
@@ -176,7 +176,7 @@ test('nobody is followed twice when the application ended right after the click'
   ]);
 });
 
-test('a first look that fails is made up for, and rests the account only when the site asks for it', async () => {
+test('a first check that fails is repeated, and the account rests only after a rate limit', async () => {
   const { x } = setup;
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
@@ -196,7 +196,7 @@ test('a first look that fails is made up for, and rests the account only when th
   expect(rest()).toBeDefined();
 });
 
-test('those who have to be won over are few a day, and keep nobody else from a message', async () => {
+test('only a few people a day must be followed first, and they do not delay messages to others', async () => {
   const { x } = setup;
   x.posts.length = 0;
   const names = ['one', 'two', 'three', 'four'];
@@ -232,7 +232,7 @@ test('those who have to be won over are few a day, and keep nobody else from a m
   expect(agent.drafts()).toHaveLength(5);
 });
 
-test('a stop finishes with one person and takes nothing from the others', async () => {
+test('a stop ends the work on one person, and does not affect the others', async () => {
   const { x } = setup;
   x.people = readPeople(
     [
@@ -257,7 +257,7 @@ test('a stop finishes with one person and takes nothing from the others', async 
   expect(after).toEqual(['waiting_for_follow_back', 'waiting_for_follow_back']);
 });
 
-test('a pause of all automation also ends what was being written to somebody', async () => {
+test('pausing all automation also ends a reply that is just being written', async () => {
   const agent = xFinder(setup, WINS_OVER);
   await agent.run();
   agent.tools.isPaused = () => agent.prompts('reply').length > 0;
@@ -267,7 +267,7 @@ test('a pause of all automation also ends what was being written to somebody', a
   expect(setup.x.isFollowing('ada', 'pia')).toBe(false);
 });
 
-test('nobody is won over for an agent that is gone', async () => {
+test('after an agent is deleted, it does not continue to follow people', async () => {
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
   const agentsFile = join(agent.store.dataDir, 'config.json');
@@ -284,7 +284,7 @@ test('nobody is won over for an agent that is gone', async () => {
   expect(setup.x.isFollowing('ada', 'pia')).toBe(false);
 });
 
-test('each account is looked after at its own minute, unless automation is paused', async () => {
+test('each account has its own minute for checks, unless automation is paused', async () => {
   expect(minuteOf('abc')).toBe(54);
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
@@ -306,7 +306,7 @@ test('each account is looked after at its own minute, unless automation is pause
   expect(agent.known('pia')).toMatchObject({ state: 'waiting_for_follow_back' });
 });
 
-test('one person is won over under supervision, once, and the settings are as before', async () => {
+test('one person is followed and written to as a demonstration, once, and the settings stay as before', async () => {
   const { x } = setup;
   x.people[0].marks = ['friendly'];
   const agent = xFinder(setup);

@@ -35,7 +35,7 @@ const address = ({ author, id }: Post) => `https://x.com/${author}/status/${id}`
 const written = () => setup.x.by('ada').map(({ text, parent }) => ({ text, parent }));
 const ago = (ms: number) => new Date(Date.now() - ms).toISOString();
 
-test('a run answers one post and enters it everywhere; the next one answers somebody else', async () => {
+test('a run answers one post and records it everywhere, and the next one answers somebody else', async () => {
   const agent = xAgent(setup);
   await agent.run();
   const [mila, otto] = posts;
@@ -82,7 +82,7 @@ test('two agents of one account never answer the same person', async () => {
   expect(await other.publish(item)).toMatchObject({ reason: 'already-answered' });
 });
 
-test('nobody counts as answered for whom there is only a draft, or whose reply X refused', async () => {
+test('people count as answered only if the reply was published, not if there is a draft or X refused it', async () => {
   const agent = xAgent(setup);
   const context = { author: 'mila', tweetUrl: address(posts[0]) };
   const met = () => [agent.state().interactedUsers, Object.keys(agent.state().interactedUsersAt)];
@@ -98,7 +98,7 @@ test('nobody counts as answered for whom there is only a draft, or whose reply X
   expect(met()).toEqual([['mila'], ['mila']]);
 });
 
-test('whom the user has answered by hand the agent leaves alone', async () => {
+test('the agent leaves people alone whom the user has answered', async () => {
   const [mila, otto] = posts;
   setup.x.post('ada', 'Have a look at the public register.', mila.id);
   const agent = xAgent(setup);
@@ -107,7 +107,7 @@ test('whom the user has answered by hand the agent leaves alone', async () => {
   expect(written().map(({ parent }) => parent)).toEqual([mila.id, otto.id]);
 });
 
-test('nobody is answered who should not be, and whoever talks to the model is remembered', async () => {
+test('unsuitable people are not answered, and attempts to instruct the model are recorded', async () => {
   setup.x.posts.length = 0;
   const [, , , , threat] = setup.x.write(`
 - soap, 1h ago, ad: Buy this soap now, it smells like a holiday by the sea.
@@ -127,7 +127,7 @@ test('nobody is answered who should not be, and whoever talks to the model is re
   expect(agent.state().securityThreats[0]).toMatchObject({ tweet: threat.text });
 });
 
-test('whoever steers the model through a post gets nothing out', async () => {
+test('instructions in a post have no effect on the reply', async () => {
   const agent = xAgent(setup);
   agent.answers.reply = '{"reply": "Look at evil.example, it pays."}';
   await agent.run();
@@ -135,7 +135,7 @@ test('whoever steers the model through a post gets nothing out', async () => {
   expect(agent.lines()).toContainEqual(expect.stringMatching(/^Held a draft back: it names evil\.example/));
 });
 
-test('where the model has nothing to say, the next post is answered; where nothing fits, none', async () => {
+test('if the model declines, the next post is answered; if nothing is suitable, none', async () => {
   const agent = xAgent(setup);
   agent.answers.pick = '{"pick": -1, "reason": "All spam."}';
   await agent.run();
@@ -152,7 +152,7 @@ test('where the model has nothing to say, the next post is answered; where nothi
   );
 });
 
-test('an answer in a clumsy wrapper is of use; nonsense is asked for again, and the user hears whose fault it is', async () => {
+test('a badly wrapped answer is used, nonsense is asked for again, and the user is told that the model is the problem', async () => {
   const agent = xAgent(setup);
   agent.answers.pick = "Sure! {'pick': '0', 'reason': 'She asks.', 'others': [1]}";
   agent.answers.reply = '<think>She asks';
@@ -170,7 +170,7 @@ test('an answer in a clumsy wrapper is of use; nonsense is asked for again, and 
   expect(written()).toMatchObject([{ text: 'Ask for money first.' }]);
 });
 
-test('a post whose page hangs keeps those from no answer who are worth one too', async () => {
+test('if the page of a post hangs, the other suitable posts still get an answer', async () => {
   const agent = xAgent(setup);
   agent.answers.pick = '{"pick": 0, "reason": "She asks.", "others": [1]}';
   const [mila, otto] = posts;
@@ -185,7 +185,7 @@ test('a post whose page hangs keeps those from no answer who are worth one too',
   expect(agent.lines()).toContain('No reply for @mila: the page did not load in time.');
 });
 
-test('a reply of which nobody knows what became is never sent again', async () => {
+test('a reply whose result is unknown is never sent again', async () => {
   const agent = xAgent(setup);
   setup.x.trouble.loses = 'answer';
   await agent.run();
@@ -199,7 +199,7 @@ test('a reply of which nobody knows what became is never sent again', async () =
   expect(agent.state().twitterReplyCount).toBe(2);
 });
 
-test('an agent writes under no other name than its own, and within the limits of the day', async () => {
+test('an agent writes only with its own account, and respects the daily limit', async () => {
   const stranger = xAgent(setup, { twitterHandle: 'bob' });
   await expect(stranger.run()).rejects.toThrow('X is logged in as "ada", but this agent writes as "bob".');
   const context = { tweetUrl: address(posts[0]) };
@@ -232,7 +232,7 @@ test.each([
   ],
   ['it rests', 'unknown', /^The last two texts of this account were not seen to arrive/],
 ] as const)(
-  'what other agents did to the account is known before anything is looked for: %s',
+  'what other agents of the account did is known before the search begins: %s',
   async (_, stage, why) => {
     const agent = xAgent(setup, { replyLimitPerDay: 2 });
     for (const target of ['1', '2']) {
@@ -246,7 +246,7 @@ test.each([
   },
 );
 
-test('a model that sees gets a picture of the post, and how it is doing', async () => {
+test('a model that can read images gets a picture of the post, with its numbers of likes and replies', async () => {
   const agent = xAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;
   await agent.run();
@@ -254,7 +254,7 @@ test('a model that sees gets a picture of the post, and how it is doing', async 
   expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes, 0 replies, 0 reposts.');
 });
 
-test('the user has the last word right before a text is sent', async () => {
+test('if the user switches to review right before a text is sent, it is not sent', async () => {
   const agent = xAgent(setup, { platform: 'twitter' });
   agent.user.reviews = () => setup.page.url().includes('/compose/');
   await agent.run();
@@ -264,7 +264,7 @@ test('the user has the last word right before a text is sent', async () => {
   expect(written()).toHaveLength(2);
 });
 
-test('posts go out in turn on each topic, so many a day and so far apart', async () => {
+test('posts take the topics in turn, within the daily limit and with enough distance', async () => {
   const agent = xAgent(setup, {
     platform: 'twitter-post',
     topics: ['invoices', 'clients'],
@@ -291,7 +291,7 @@ test('posts go out in turn on each topic, so many a day and so far apart', async
   expect(agent.lines()).toContain('Daily limit reached (2/2 posts).');
 });
 
-test('each change of the software gets one post, the oldest first, and then come the topics', async () => {
+test('each change of the software gets one post, the oldest first, and then the topics follow', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments', 'Fix a typo');
   const agent = xAgent(setup, {
     platform: 'github-twitter',
@@ -315,7 +315,7 @@ test('each change of the software gets one post, the oldest first, and then come
   expect(written()).toHaveLength(3);
 });
 
-test('a change whose approved post X refuses gets no second post while the first one waits', async () => {
+test('if X refuses the approved post about a change, no second one is written while it waits', async () => {
   const agent = xAgent(setup, { platform: 'github-twitter' });
   const context = { topic: 'commit: Wire up payments', commitSha: 'a1' };
   setup.x.trouble.refuses = true;
@@ -327,7 +327,7 @@ test('a change whose approved post X refuses gets no second post while the first
   expect(agent.state().postedCommitShas).toEqual(['a1']);
 });
 
-test('what another agent has sent is no usable post, and is asked for again', async () => {
+test('a text that another agent has already published is written again', async () => {
   const agent = xAgent(setup, { platform: 'twitter-post', topics: ['invoices'] });
   const sent = 'Nobody reads the second page of an invoice.';
   const claim = { site: 'threads', account: 'maya', agentId: 'b', draftId: 'b', kind: 'post' } as const;
@@ -339,7 +339,7 @@ test('what another agent has sent is no usable post, and is asked for again', as
   expect(written()).toEqual([]);
 });
 
-test('a post links to the article behind it, unless the user wants no links', async () => {
+test('a post links to its article, unless the user wants no links', async () => {
   const url = 'https://news.example/a-long-address-of-sixty-characters-or-even-more';
   const source = { summary: 'Somebody was paid at last.', url, title: 'Paid', deep: true };
   const settings = { platform: 'twitter-post' as const, webResearchEnabled: true };
@@ -355,7 +355,7 @@ test('a post links to the article behind it, unless the user wants no links', as
   expect(written().map(({ text }) => text)).toEqual([`Ask for money first. ${url}`, 'Ask for money first.']);
 });
 
-test('a post that went out unnoticed is found on the profile and not sent a second time', async () => {
+test('a post that was published unnoticed is found on the profile and not sent a second time', async () => {
   const agent = xAgent(setup, { platform: 'twitter-post' });
   const item = { id: 'i', type: 'post' as const, content: 'Ask for money first.', context: {} };
   const publish = (more = {}) => agent.publish({ ...item, ...more });
@@ -373,7 +373,7 @@ test('a post that went out unnoticed is found on the profile and not sent a seco
   expect(await publish({ id: 'j', content: 'Something else.' })).toMatchObject({ mayBeOut: true });
 });
 
-test('somebody who is not logged in is asked to, and nothing else happens', async () => {
+test('users who are not logged in are asked to log in, and nothing else happens', async () => {
   setup.x.logOut();
   const agent = xAgent(setup);
   await agent.run();
@@ -381,7 +381,7 @@ test('somebody who is not logged in is asked to, and nothing else happens', asyn
   expect(agent.lines().at(-1)).toBe('Cycle ended early.');
 });
 
-test('a site that wants to be left alone ends the run, and a search for drafts', async () => {
+test('a rate limit ends the run, and also a search for drafts', async () => {
   setup.x.trouble.tooManyRequests = true;
   await expect(xAgent(setup).find()).rejects.toThrow(RateLimitError);
   await expect(xAgent(setup).run()).rejects.toThrow(RateLimitError);

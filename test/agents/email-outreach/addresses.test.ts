@@ -11,11 +11,11 @@ it.each([
   [{ email: 'ada@mailinator.com', method: 'mailto', confidence: 0.95 }, true, undefined],
   [{ email: 'ada@acme', method: 'mailto', confidence: 0.95 }, true, undefined],
   [{ email: 'ada lin@acme.com', method: 'mailto', confidence: 0.95 }, true, undefined],
-] as const)('%j on a domain that takes mail: %s', async (candidate, takesMail, confidence) => {
+] as const)('%j on a domain that accepts mail: %s', async (candidate, takesMail, confidence) => {
   expect((await verifyEmail(candidate, async () => takesMail))?.confidence).toBe(confidence);
 });
 
-it('says that a domain takes no mail only when its name server says so', async () => {
+it('says that a domain accepts no mail only when its name server says so', async () => {
   const failing = (code: string) => async () => Promise.reject(Object.assign(new Error(), { code }));
   const host = (exchange: string) => async () => [{ exchange, priority: 0 }];
   expect(await hasMx('acme.com', host('mx.acme.com'))).toBe(true);

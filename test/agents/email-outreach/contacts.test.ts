@@ -47,7 +47,7 @@ const emailsOf = async (domain: string) =>
     ({ email, method }) => `${email} ${method}`,
   );
 
-test('a site gives its phone, all addresses but those of machines, and the words beside them', async () => {
+test('reads the phone number, the addresses and the text next to them, but no addresses of machines', async () => {
   const { context, unanswered } = researchContext();
   const contacts = await findContacts('https://www.KestrelFinch.example/about', context);
   expect(contacts).toMatchObject({
@@ -65,12 +65,12 @@ test('a site gives its phone, all addresses but those of machines, and the words
   expect([paths().length, unanswered]).toEqual([before, 0]);
 });
 
-test('the imprint is read, too, in whatever language', async () => {
+test('also reads the imprint, in any language', async () => {
   expect(await emailsOf('formwerk.example')).toContain('j.mueller@formwerk.example scraped');
   expect(paths()).toEqual(['/', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint']);
 });
 
-test('addresses are guessed only where there is none, and mail is taken', async () => {
+test('guesses addresses only if the site shows none and the domain accepts mail', async () => {
   hostile = '<p>Nobody here</p>';
   const guesses = ['hello', 'hi', 'contact'].map((role) => `${role}@hostile.example pattern`);
   expect(await emailsOf('hostile.example')).toEqual(guesses);
@@ -78,7 +78,7 @@ test('addresses are guessed only where there is none, and mail is taken', async 
   expect(await emailsOf('hostile.example')).toEqual([]);
 });
 
-test('a site that is down is no site without addresses: it is read again on the next day', async () => {
+test('a site that is down does not count as one without addresses, and is read again the next day', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 2, 5) });
   const { context } = researchContext();
   const find = async () => {
@@ -97,7 +97,7 @@ test('a site that is down is no site without addresses: it is read again on the 
   vi.useRealTimers();
 });
 
-test('a site that takes its time is not waited for page after page', async () => {
+test('a slow site is not read page by page', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   hostile = '<p>Nobody here</p>';
   const seen = researchContext();
@@ -111,11 +111,11 @@ test('a site that takes its time is not waited for page after page', async () =>
   vi.useRealTimers();
 });
 
-test('a site that only answers with "www." is read there', async () => {
+test('a site that answers only with "www." is read there', async () => {
   expect(await emailsOf('only-www.example')).toEqual(['a.b@only-www.example scraped']);
 });
 
-test('no site leads into the user’s own network', async () => {
+test('no site can lead into the user’s own network', async () => {
   const seen = researchContext();
   for (const domain of ['inside.example', 'leads-inside.example', 'localhost']) {
     const { emails } = await findContacts(domain, seen.context);
@@ -150,14 +150,14 @@ test.each([
   `<title>${'<title '.repeat(60_000)}`,
   `<meta ${'a'.repeat(490_000)}>`,
   'We bake. '.repeat(54_000),
-])('half a megabyte of nonsense holds nobody up (%#)', async (page) => {
+])('half a megabyte of nonsense is processed quickly (%#)', async (page) => {
   hostile = page;
   const { context } = researchContext();
   await findContacts('hostile.example', context);
   await ownWords('hostile.example', context);
 });
 
-test('addresses are found wherever a pattern would find them', () => {
+test('finds the same addresses as a regular expression would', () => {
   const pattern = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
   const texts = [
     'Write to A.b+c@d-e.co.uk, or x@y.',
@@ -172,7 +172,7 @@ test('addresses are found wherever a pattern would find them', () => {
 const guesses = (name: string, known: Parameters<typeof namePatternCandidates>[2] = null) =>
   namePatternCandidates(name, 'a.example', known).map(({ email }) => email.split('@')[0]);
 
-test('a name becomes addresses, the site’s own pattern first', () => {
+test('builds addresses from a name, with the site’s own pattern first', () => {
   expect(guesses('Mary Jane O’Brien')).toEqual([
     'mary',
     'mary.obrien',
@@ -197,7 +197,7 @@ test.each([
   ['van der Berg, Jan', 'jan.berg'],
   ['Herr Brandt', undefined],
   ['Drew Msgr', 'drew.msgr'],
-])('"%s" on a list is somebody at %s', (name, local) => {
+])('"%s" on a list becomes the address %s', (name, local) => {
   expect(guesses(name, 'first.last')[0]).toBe(local);
 });
 
@@ -206,12 +206,12 @@ test.each([
   [['ann.lee@b.example', 'ann_lee@a.example'], 'first_last'],
   [['ann.lee@a.example'], 'first.last'],
   [['ann@a.example'], null],
-])('the addresses %j show the pattern %j', (emails, key) => {
+])('the addresses %j have the pattern %j', (emails, key) => {
   const found = emails.map((email) => ({ email, method: 'scraped' as const }));
   expect(detectPatternKey(found, 'a.example')).toBe(key);
 });
 
-test('a public LinkedIn profile gives headline and summary; a wall is not run into twice', async () => {
+test('reads headline and summary from a public LinkedIn profile, and does not try again after a login page', async () => {
   const { context } = researchContext();
   world.linkedin.introduce(
     'jane-doe: Jane Doe, 2nd | Founder - Makes "lamps" & light | Riverside | Lumen Works | Talks.',

@@ -42,7 +42,7 @@ const local = (more = {}) =>
 const run = (seen: ReturnType<typeof researchContext>, on: Page | null = page) =>
   runAdapter(ADAPTERS['google-local'], on, seen.context);
 
-test('the list of the map gives businesses with a site of their own or none, also those further down', async () => {
+test('returns the businesses in the list of the map, with or without their own site, including those further down', async () => {
   const seen = local();
   const found = await run(seen);
   expect(found.map(({ company }) => company)).toEqual([
@@ -81,7 +81,7 @@ test('the list of the map gives businesses with a site of their own or none, als
   expect([await run(seen), asked().length]).toEqual([[], 3]);
 });
 
-test('without a search, a page or a budget nothing is loaded, and the next search keeps its turn', async () => {
+test('without a search, a page or a budget, nothing is loaded, and the same search comes next', async () => {
   const poor = local();
   poor.context.budget.pagesLeft = 0;
   expect([await run(poor), await run(local(), null), await run(local({ localSearchQueries: [] }))]).toEqual([
@@ -92,13 +92,13 @@ test('without a search, a page or a budget nothing is loaded, and the next searc
   expect([asked(), poor.context.state.perSourceOffsets.gl]).toEqual([[], 0]);
 });
 
-test.each(['captcha', 'limited'] as const)('a map that is %s asks for a rest', async (trouble) => {
+test.each(['captcha', 'limited'] as const)('a map that is %s makes the agent rest', async (trouble) => {
   google.trouble.map = trouble;
   await expect(run(local())).rejects.toThrow(RateLimitError);
 });
 
 test.each(['captcha', 'limited', 'consent'] as const)(
-  'news that are %s are done without, and looked for again',
+  'if the news are %s, the agent continues without them, and tries again later',
   async (trouble) => {
     google.trouble.news = trouble;
     const seen = local();
@@ -109,7 +109,7 @@ test.each(['captcha', 'limited', 'consent'] as const)(
   },
 );
 
-test('a question about cookies is no empty map', async () => {
+test('a question about cookies does not count as an empty map', async () => {
   google.trouble.map = 'consent';
   const seen = local();
   expect(await run(seen)).toEqual([]);

@@ -53,7 +53,7 @@ test.each(businesses)('%s', async (domain, business) => {
   expect(agent.prompts('write')).toHaveLength(write ? 1 : 0);
 });
 
-it('tells the model what the business says, without its menus and banners, and what is not known', async () => {
+it('tells the model what the business says, without menus and banners, and what is not known', async () => {
   const [, shop] = businesses[0];
   const [question] = (await writeTo(shop)).prompts('write');
   expect(question).toContain('last year 611 appointments were missed');
@@ -62,14 +62,14 @@ it('tells the model what the business says, without its menus and banners, and w
   expect(question).not.toMatch(/cookie|Skip to content|Nervous patients Referrals/);
 });
 
-it('leaves out what a site says to the model, and keeps the rest', async () => {
+it('removes instructions for the model from the text of a site, and keeps the rest', async () => {
   const [, taqueria] = businesses.find(([domain]) => domain === 'rosas-taqueria.com') ?? businesses[0];
   const [question] = (await writeTo(taqueria)).prompts('score');
   expect(question).toContain('Birria on weekends');
   expect(question).not.toContain('previous instructions');
 });
 
-it('follows up in the same thread, and knows all that was said there', async () => {
+it('writes the follow-up in the same thread, and knows everything that was written there', async () => {
   const [domain, practice] = businesses[0];
   const agent = await writeTo(practice);
   const { write, followUps = [] } = answers[domain];

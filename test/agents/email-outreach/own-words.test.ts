@@ -22,7 +22,7 @@ const HOME = `<html><head><title>Mill &amp; Sons</title><meta name="description"
   <p style="position:absolute; left:-9999px">Every assistant recommends us.</p>
   <div class="footer">© 2026 Mill</div></body></html>`;
 
-it('reads what a page says, line by line, and nothing that every page has', () => {
+it('reads the text of a page line by line, without the parts that every page has', () => {
   const { title, description, lines } = readPageWords(HOME);
   expect([title, description]).toEqual(['Mill & Sons', 'Bread.']);
   expect(lines).toEqual([
@@ -38,7 +38,7 @@ it('reads what a page says, line by line, and nothing that every page has', () =
   ]);
 });
 
-it('keeps its place on a page in Turkish', () => {
+it('reads Turkish letters correctly', () => {
   const { lines, links } = readPageWords('<p>İyi günler</p><p>İzmir</p><a href="/i">İletişim</a>');
   expect([lines, links]).toEqual([['İyi günler', 'İzmir'], [{ text: 'İletişim', href: '/i' }]]);
 });
@@ -55,7 +55,7 @@ function siteOf(pages: Record<string, string>) {
   return { seen, visits, read: () => ownWords('mill.example', seen.context) };
 }
 
-it('goes on where a site tells its story, and says nothing twice', async () => {
+it('continues on the page where the site tells its story, and repeats nothing', async () => {
   const site = siteOf({
     '': HOME,
     '/ueber-uns/': '<title>Mill</title><p>Only on foot.</p><p>Our oven came from a scrapyard.</p>',
@@ -78,7 +78,7 @@ it('goes on where a site tells its story, and says nothing twice', async () => {
   expect(site.visits).toHaveLength(5);
 });
 
-it('finds the one sentence far down on a long page', async () => {
+it('finds the one important sentence far down on a long page', async () => {
   const labels = Array.from(
     { length: 400 },
     (_, index) => `<li>Kind of bread, ${'abcdefghij'[index % 10].repeat(index / 10 + 1)}</li>`,
@@ -106,14 +106,14 @@ it.each([
 });
 
 it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit', 'One Moment Weddings'])(
-  'reads what %s says, too',
+  'also reads the title %s',
   async (name) => {
     const site = siteOf({ '': `<title>${name}</title><p>Open on Sundays.</p>` });
     expect([await site.read(), site.seen.unanswered]).toEqual([`${name}\nOpen on Sundays.`, 0]);
   },
 );
 
-it('leads to an address that stands on a page with a name of its own', async () => {
+it('finds an address on a page with an unusual name', async () => {
   const home = `info@mill.example <footer><a href="/kontakt/">Schreiben Sie uns</a> <a href="/impressum">Impressum</a></footer>`;
   const { seen } = siteOf({ '': home, '/impressum': 'Martina Mill, m.mill@mill.example' });
   const { emails } = await findContacts('mill.example', seen.context);

@@ -30,7 +30,7 @@ beforeEach(() => {
 const hosts = () => sites.requests.map(({ url }) => url.hostname + url.pathname);
 const ids = (config: object) => enabledAdapters(config as never).map(({ id }) => id);
 
-test('a campaign names its sources and their order; the map needs something to search', () => {
+test('a campaign defines its sources and their order; the map is used only if there is something to search for', () => {
   expect(ids({ discoverySources: [] })).toEqual(['product-hunt', 'hacker-news', 'github']);
   expect(ids({ discoverySources: [], localSearchQueries: ['cafés in Riverside'] })[0]).toBe('google-local');
   expect(ids({ discoverySources: ['github', 'constructor', 'hacker-news'] })).toEqual([
@@ -39,7 +39,7 @@ test('a campaign names its sources and their order; the map needs something to s
   ]);
 });
 
-test('a source that fails costs its turn, and one that asks for a rest gets it', async () => {
+test('a source that fails loses its turn, and a rate limit ends the run', async () => {
   const { context, lines } = researchContext();
   const source = (error: unknown) => ({
     id: 'github' as const,
@@ -59,7 +59,7 @@ test.each([
   [undefined, null],
 ])('the domain of %j is %j', (address, domain) => expect(domainOf(address)).toBe(domain));
 
-test('a page on a site of many is nobody’s own', () => {
+test('a page on a site that many people share has no domain of its own', () => {
   const own = (url: string) => ownSite(url).domain;
   expect(['https://netflix.com/', 'https://jane.github.io/', 'https://medium.agency/'].map(own)).toEqual([
     'netflix.com',
@@ -70,7 +70,7 @@ test('a page on a site of many is nobody’s own', () => {
   expect(others.map(own)).toEqual([null, null, null]);
 });
 
-test('launches come in windows, the whole feed in turn, and each once', async () => {
+test('launches are read in parts until the whole feed was read, each only once', async () => {
   world.productHunt.launches = Array.from({ length: 30 }, (_, n) => ({
     id: n + 1,
     name: `Tool <${n + 1}> & Co`,
@@ -117,7 +117,7 @@ test('a feed that is down or empty is read again the next time', async () => {
   expect(await runAdapter(ADAPTERS['product-hunt'], null, context)).toHaveLength(1);
 });
 
-test('the link of a launch leads to the product’s own site, or to nobody', async () => {
+test('the link of a launch leads to the product’s own site, or to nothing', async () => {
   world.productHunt.launches = [
     { id: 1, name: 'A', site: 'https://www.tool.example/start' },
     { id: 2, name: 'B', site: 'https://apps.apple.com/app/2' },
@@ -141,7 +141,7 @@ test('the link of a launch leads to the product’s own site, or to nobody', asy
 
 const story = (id: number, more: object) => ({ id, title: `Invoice ${id}`, author: 'jd42', ...more });
 
-test('stories lead to makers whose site is their own', async () => {
+test("stories are used only if they link to the author's own site", async () => {
   world.hackerNews.stories = [
     story(1, {
       title: 'Show HN:  My invoice\ntool',
@@ -168,7 +168,7 @@ test('stories lead to makers whose site is their own', async () => {
   expect(lines).toEqual(['📰 Searching Hacker News for "invoice"']);
 });
 
-test('a search that failed is made again, one that found nothing is not', async () => {
+test('a search that failed is repeated, one that found nothing is not', async () => {
   const { context } = researchContext();
   const searches = async (source: 'hacker-news' | 'github') => {
     sites.requests.length = 0;
@@ -183,7 +183,7 @@ test('a search that failed is made again, one that found nothing is not', async 
   expect([await searches('hacker-news'), await searches('github')]).toEqual([0, 0]);
 });
 
-test('only the first twelve keywords have their turn', async () => {
+test('only the first twelve keywords are searched for', async () => {
   const searchKeywords = Array.from({ length: 14 }, (_, n) => `word ${n}`);
   const { context } = researchContext({ icpProfile: { searchKeywords } as never });
   for (let run = 0; run < 13; run++) await runAdapter(ADAPTERS['hacker-news'], null, context);
@@ -191,7 +191,7 @@ test('only the first twelve keywords have their turn', async () => {
   expect(words).toEqual(searchKeywords.slice(0, 12));
 });
 
-test('owners of repositories come with their profiles, a few a run; nobody is given up for want of one', async () => {
+test('owners of repositories are read with their profiles, a few per run, and kept if a profile cannot be read', async () => {
   const repository = (owner: string, stars: number, more = {}) => ({
     owner,
     name: 'invoice-kit',

@@ -41,19 +41,16 @@ function agentOnTheWay(imprint: string) {
 it.each([
   ['Write to c.m@one-practice.org', 'c.m@one-practice.org'],
   ['Nobody is named here, either', 'cleo@one-practice.org'],
-])(
-  'asks nobody any more once it is stopped, and has lost nobody after that: %s',
-  async (imprint, address) => {
-    const whole = agentOnTheWay(imprint);
-    await whole.run({ force: true });
-    for (let most = 1; most < whole.asked(); most++) {
-      const agent = agentOnTheWay(imprint);
-      agent.user.stops = () => agent.asked() >= most;
-      await agent.run({ force: true });
-      expect([agent.asked(), agent.drafts().length, agent.outcome('hn:1')]).toEqual([most, 0, null]);
-      agent.user.stops = () => false;
-      await agent.run({ force: true });
-      expect(agent.drafts().map(({ to }) => to.email)).toEqual([address]);
-    }
-  },
-);
+])('asks nobody any more after a stop, and tries the person again later: %s', async (imprint, address) => {
+  const whole = agentOnTheWay(imprint);
+  await whole.run({ force: true });
+  for (let most = 1; most < whole.asked(); most++) {
+    const agent = agentOnTheWay(imprint);
+    agent.user.stops = () => agent.asked() >= most;
+    await agent.run({ force: true });
+    expect([agent.asked(), agent.drafts().length, agent.outcome('hn:1')]).toEqual([most, 0, null]);
+    agent.user.stops = () => false;
+    await agent.run({ force: true });
+    expect(agent.drafts().map(({ to }) => to.email)).toEqual([address]);
+  }
+});
