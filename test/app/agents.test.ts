@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication, temporaryUserData } from './application.ts';
 
-test('a new user is welcomed once, and what the cards do to agents lasts', async () => {
+test("a new user sees the welcome once, and changes made on the agents' cards are stored", async () => {
   const maya = { id: 'maya', platform: 'reddit-reply', personaName: 'Maya', onboardingComplete: true };
   const paused = { ...maya, id: 'leo', personaName: 'Leo', healthPausedAt: 5, healthReason: 'No posts.' };
   const userDataDir = temporaryUserData({ 'config.json': { version: 2, agents: [maya, paused] } });

@@ -6,7 +6,7 @@ import { filesWith, startApplication, temporaryUserData } from './application.ts
 const KEY = 'sk-proj-0123456789abcdefghijklmnopqrstuvwxyz';
 const CARD = '.provider:has(input[value="openai"])';
 
-test('a provider is chosen, tried out and saved, and its key stays between the user and the provider', async () => {
+test('a provider is chosen, tested and saved, and nobody else gets its key', async () => {
   const keyring = await startKeyring();
   onTestFinished(() => keyring.close());
   const llm = await startLlm(() => json({ error: { message: `Incorrect API key provided: ${KEY}` } }, 401));

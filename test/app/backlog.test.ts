@@ -5,7 +5,7 @@ import { REPLY, RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const BETTER = 'Ask for money before you build.';
 
-test('what an agent drafts the user edits and publishes, and its next draft keeps to what it learned', async () => {
+test("the user edits and publishes an agent's draft, and the next draft respects what the agent learned", async () => {
   const { reddit, replies, prompts, ask } = await startOnReddit(undefined, { approvalMode: 'manual' });
   const run = () => ask('runNow', { agentId: 'a', waitUntilComplete: true });
   await run();
@@ -62,7 +62,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
   expect(await ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);
 });
 
-test('after a kill right after sending the reply stands there once, and is on record', async () => {
+test('if the application is killed right after sending, the reply exists once and is recorded', async () => {
   const settings = { approvalMode: 'manual' } as const;
   const { reddit, replies, ask, kill, start } = await startOnReddit(undefined, settings);
   await ask('runNow', { agentId: 'a', waitUntilComplete: true });

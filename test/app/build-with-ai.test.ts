@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { NORTHWIND } from '../doubles/interview.ts';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
-test('from the address of a product to an agent at work, which is then changed with one sentence', async () => {
+test("an agent is created from a product's address, and then changed with one sentence", async () => {
   const { page, ask, replies, browserURL } = await startOnReddit(undefined, null);
   const click = (selector: string) => page.locator(selector).click();
 
@@ -74,7 +74,7 @@ test('from the address of a product to an agent at work, which is then changed w
   expect(replies()).toHaveLength(1);
 });
 
-test('a trial that the program did not survive is not published a second time', async () => {
+test('a text from a trial during which the program was killed is not published a second time', async () => {
   const app = await startOnReddit(undefined, {
     onboardingComplete: false,
     isDraft: true,

@@ -15,7 +15,7 @@ import { PACE, startLoggedIn } from './logged-in.ts';
 
 const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
 
-test('the set-up finds a first person, and every source leads to others whose address takes mail', async () => {
+test('the set-up finds a first person, and all sources lead to others whose address accepts mail', async () => {
   const sites = await serveSites(createBusinesses().sites);
   onTestFinished(sites.close);
   const llm = await startLlm(answer);

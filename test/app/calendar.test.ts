@@ -7,7 +7,7 @@ import { startOnReddit } from './on-reddit.ts';
 const WRITTEN = 'Ask for the date, not for the money.';
 const POST = 'Invoices are letters.';
 
-test('a week is planned by hand, and shows what was really posted', async () => {
+test('a week is planned by hand, and then shows what was really posted', async () => {
   // On a Sunday, tomorrow is in the next week. So use a time zone in which it is another day.
   const isSunday = (zone: number) => new Date(Date.now() + zone * 3_600_000).getUTCDay() === 0;
   vi.stubEnv('TZ', isSunday(-12) ? 'Etc/GMT-14' : 'Etc/GMT+12');

@@ -9,7 +9,7 @@ import { serveSites } from '../doubles/sites.ts';
 import { temporaryUserData } from './application.ts';
 import { startLoggedIn } from './logged-in.ts';
 
-test('from the address of a product to a first campaign, which is then changed with one sentence', async () => {
+test("a first campaign is created from a product's address, and then changed with one sentence", async () => {
   const sites = await serveSites({ [NORTHWIND]: northwindSite });
   onTestFinished(sites.close);
   const llm = await startLlm((request) => answerForCampaigns(request) ?? answerInterview(request) ?? 'Fine.');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication, temporaryUserData } from './application.ts';
 
-test('closing the window in the middle of a set-up loses nothing that was typed', async () => {
+test('closing the window during the set-up loses nothing that was typed', async () => {
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const app = await startApplication({ userDataDir });
   await app.signIn();
@@ -19,7 +19,7 @@ test('closing the window in the middle of a set-up loses nothing that was typed'
   expect(agents).toMatchObject([{ isDraft: true, personaName: 'Ada', personaBio: 'Bakes bread' }]);
 });
 
-test('an agent that was only looked at works on, also when the application was killed meanwhile', async () => {
+test('an agent that was only looked at continues to work, even if the application was killed meanwhile', async () => {
   const agent = { id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true };
   const userDataDir = temporaryUserData({
     'flags.json': { hasSeenIntro: true },

@@ -45,7 +45,7 @@ async function start(env: Record<string, string>) {
 
 const MAILBOX = { fromName: 'Ada', fromEmail: SHOP, physicalAddress: '1 Main Street, Springfield' };
 
-test('from a new mailbox a draft goes out as the user changed it; once it is answered, its follow-up stays', async () => {
+test("a draft is sent from a new mailbox with the user's changes, and once it is answered, its follow-up is not sent", async () => {
   const mail = await startMailServer();
   onTestFinished(() => mail.close());
   const { app, userDataDir, first, followUp } = await start({
@@ -114,7 +114,7 @@ test('from a new mailbox a draft goes out as the user changed it; once it is ans
   expect(readFileSync(join(userDataDir, 'email-outreach.db'), 'latin1')).not.toContain(mail.password);
 });
 
-test('a mailbox at Google is connected in the browser, and its tokens lie nowhere in the clear', async () => {
+test('a mailbox at Google is connected in the browser, and its tokens are stored encrypted', async () => {
   const google = await startGoogle(SHOP);
   onTestFinished(() => google.close());
   const { app, userDataDir, first } = await start({

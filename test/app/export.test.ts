@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication, temporaryUserData } from './application.ts';
 
-test('what an agent did shows in Analytics, and is saved as a file where the user wants it', async () => {
+test('Analytics shows what an agent did, and exports it to a file that the user chooses', async () => {
   const at = new Date(Date.now() - 60_000).toISOString();
   const reply = {
     type: 'reply',

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { launch, startApplication, temporaryUserData } from './application.ts';
 
-test('a taken port and a broken file cost what needs them, and are told in the log', async () => {
+test('a port in use and a damaged file affect only what needs them, and are logged', async () => {
   const other = createServer((socket) => socket.end()).listen(0, '127.0.0.1');
   onTestFinished(() => void other.close());
   await once(other, 'listening');
@@ -24,7 +24,7 @@ test('a taken port and a broken file cost what needs them, and are told in the l
   expect(readFileSync(join(dataDir, kept ?? ''), 'utf8')).toContain('"agents": [{"id": ');
 });
 
-test('after people who must not be written to were lost nothing goes out until the user resumes it', async () => {
+test('if the list of people who must not be written to was damaged, nothing is sent until the user resumes automation', async () => {
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   writeFileSync(join(userDataDir, 'email-outreach.db'), 'no database');
   const flags = () => JSON.parse(readFileSync(join(userDataDir, 'tarvo-ai/flags.json'), 'utf8'));
@@ -60,7 +60,7 @@ test.each([
   expect(output()).toContain(sentence);
 });
 
-test('a display that cannot be reached is as good as none', async () => {
+test('a display that cannot be reached is treated like none', async () => {
   const app = await startApplication({ env: { TARVO_HEADLESS: '', DISPLAY: ':98765' } });
   await app.shows('signin');
   expect(app.output()).toContain('There is no display: running without windows.');

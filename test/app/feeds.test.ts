@@ -95,7 +95,7 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
 const written = (feed: Feed) =>
   feed.by('ada').map(({ text, parent }) => `${text}${parent ? ` (to ${feed.find(parent)?.author})` : ''}`);
 
-test('each kind of agent on X and Threads does its own part, and no two answer the same person', async () => {
+test('each kind of agent on X and Threads does its own work, and no two answer the same person', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments');
   const { x, threads, run, ask } = await start([
     { id: 'xr', platform: 'twitter-reply' },
@@ -116,7 +116,7 @@ test('each kind of agent on X and Threads does its own part, and no two answer t
   expect(actions).toHaveLength(6);
 });
 
-test('a reply that the user approved goes out once, and its author is left alone from then on', async () => {
+test('an approved reply is published once, and its author is left alone after that', async () => {
   const { x, run, ask, userDataDir } = await start([
     { id: 'careful', platform: 'twitter-reply', approvalMode: 'manual' } as Agent,
     { id: 'quick', platform: 'twitter-reply' },
@@ -142,7 +142,7 @@ test('a reply that the user approved goes out once, and its author is left alone
   });
 });
 
-test('on LinkedIn a post has its picture, and a comment that the user approved stands below its post once', async () => {
+test('on LinkedIn a post is published with its picture, and an approved comment once below its post', async () => {
   const { linkedin, run, ask, userDataDir } = await start([
     {
       id: 'lp',
@@ -175,7 +175,7 @@ test('on LinkedIn a post has its picture, and a comment that the user approved s
   });
 });
 
-test('on Instagram agents share an account, and the user decides about the people whom they watch', async () => {
+test('on Instagram agents share an account, and the user manages the people whom they watch', async () => {
   const { instagram, run, ask, page } = await start([
     { id: 'quick', platform: 'instagram', commentsPerCycle: 1 } as Agent,
     { id: 'careful', platform: 'instagram', approvalMode: 'manual' } as Agent,
@@ -205,7 +205,7 @@ test('on Instagram agents share an account, and the user decides about the peopl
 });
 
 test.each(['auto', 'manual'] as const)(
-  'on Facebook agents comment in groups, search results and below reels once (%s)',
+  'on Facebook agents comment once in groups, on search results and on reels (%s)',
   async (approvalMode) => {
     const agent = { platform: 'facebook', approvalMode, keywords: [] as string[] } as const;
     const { facebook, run, ask, userDataDir } = await start([

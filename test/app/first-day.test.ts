@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
-test('an agent is started, watched, paused and scheduled, and what it did is found', async () => {
+test('an agent is started, watched, paused and scheduled, and its actions can be found', async () => {
   // The agent keeps working until the test resolves this.
   const written = Promise.withResolvers<string>();
   const { page, reddit } = await startOnReddit(() => written.promise);

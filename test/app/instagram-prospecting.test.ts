@@ -71,7 +71,7 @@ async function prepare() {
   return { instagram, finder, start };
 }
 
-test('people on Instagram are found, drafted to and written to once, whatever is started anew', async () => {
+test('people on Instagram are found, drafted to and written to only once, whatever is restarted', async () => {
   const { instagram, start } = await prepare();
   let app = await start();
   const drafted = (count: number) =>
@@ -111,7 +111,7 @@ test('people on Instagram are found, drafted to and written to once, whatever is
   expect(instagram.letters.all).toHaveLength(2);
 });
 
-test('an agent on Instagram finds its first person while it is set up; who has written meanwhile gets an answer', async () => {
+test('an Instagram agent finds its first person during the set-up; people who have written meanwhile get an answer', async () => {
   const { instagram, finder, start } = await prepare();
   const { ask } = await start();
   const ob = { ...finder, agentId: 'finder' } as unknown as OnboardingConfig;

@@ -59,7 +59,7 @@ function fill(userDataDir: string) {
   return { db, write };
 }
 
-test('a database is connected, filled, cut off, resumed and disconnected; a list goes to a Clay table', async () => {
+test('a database is connected, filled, interrupted, resumed and disconnected, and a list is sent to a Clay table', async () => {
   const clay = createClay();
   const [postgres, sites, keyring] = await Promise.all([
     startPostgres(),
@@ -161,7 +161,7 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   }
 });
 
-test("people on a list are looked up with the user's own key, and he hears when it is used up", async () => {
+test("people on a list are looked up with the user's own key, and the user is told when it is used up", async () => {
   const { finders, sites: world } = createProspects();
   // An address cannot be guessed from a name in Greek letters.
   finders.people['Νίκος Παππάς kawa.example'] = { email: 'n.pappas@kawa.example', score: 91 };

@@ -7,7 +7,7 @@ pia: Pia Lindqvist, 1st | Freelance illustrator
 otto: Otto Brenner, 2nd, menu | Head of Finance
 rik: Rik Maas, 3rd, none | Sells bikes`;
 
-test('a message and an invitation reach people on LinkedIn, by the queue or by hand, and count', async () => {
+test('a message and an invitation are sent on LinkedIn, from the queue or by hand, and are counted', async () => {
   const { start, logIn, draft, linkedin, connect } = await startMessages();
   linkedin.introduce(PEOPLE);
   const agentId = 'linkedin';
@@ -48,7 +48,7 @@ test('a message and an invitation reach people on LinkedIn, by the queue or by h
   expect(safety).toMatchObject({ ok: true, sendsToday: 3, invitationsToday: 1 });
 });
 
-test('what LinkedIn says to one message keeps the others until the user has looked into it', async () => {
+test('a warning of LinkedIn after one message stops the others until the user has checked it', async () => {
   const { start, logIn, draft, linkedin } = await startMessages();
   linkedin.introduce(PEOPLE);
   const agentId = 'linkedin';

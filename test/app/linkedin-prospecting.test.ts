@@ -77,7 +77,7 @@ test('people on LinkedIn are found, scored, drafted to, reviewed and written to,
   expect(output()).not.toContain('Agent error');
 });
 
-test('a LinkedIn agent finds its first person while it is set up, and writes another text on request', async () => {
+test('a LinkedIn agent finds its first person during the set-up, and writes another text on request', async () => {
   const { ask } = await begin();
   const ob = { ...finder, agentId: finder.id } as unknown as OnboardingConfig;
   const found = await ask('findTrialDmProspect', ob);

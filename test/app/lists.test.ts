@@ -24,7 +24,7 @@ const AGENT: Agent = {
 };
 
 test(
-  `a list of ${ROWS} rows is worked through over ${KILLS} kills`,
+  `a list of ${ROWS} rows is processed completely although the application is killed ${KILLS} times`,
   async () => {
     const llm = await startLlm(({ user }) =>
       user.includes('Score this prospect')

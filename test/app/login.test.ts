@@ -4,7 +4,7 @@ import { serveSites } from '../doubles/sites.ts';
 import { logInToX, xLogin } from '../doubles/x-login.ts';
 import { type Application, startApplication, temporaryUserData } from './application.ts';
 
-test('a person logs in to a platform inside the window, for all its agents and for good', async () => {
+test('a login inside the window is valid for all agents of the platform, and permanent', async () => {
   const sites = await serveSites({ 'x.com': xLogin });
   onTestFinished(() => sites.close());
   const agents = ['twitter-reply', 'github-twitter', 'reddit-reply'].map((platform) => ({

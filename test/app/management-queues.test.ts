@@ -38,7 +38,7 @@ function drafted() {
   return { userDataDir, message, email };
 }
 
-test('what another program changes in the queues stands in the window at once', async () => {
+test('changes that another program makes to the queues appear in the window at once', async () => {
   const { userDataDir, message, email } = drafted();
   const app = await startApplication({ userDataDir });
   await app.signIn();

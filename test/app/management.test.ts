@@ -119,7 +119,7 @@ async function start() {
   };
 }
 
-test('another program creates, changes and runs an agent of every kind and decides what it wrote, in the sight of the window', async () => {
+test('another program creates, changes and runs agents of every kind and decides about their texts, and the window shows it', async () => {
   const { app, ask, done, run, isOut } = await start();
   const before = isOut();
   const tomorrow = Date.now() + 24 * 3_600_000;

@@ -3,7 +3,7 @@ import type { OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
 import { messageIn, startMessages, type Writer } from './messages.ts';
 
 test.each<Writer>(['x', 'reddit', 'instagram'])(
-  'a drafted message on %s is edited, approved and sent, by the queue or by hand',
+  'a drafted message on %s is edited, approved and sent, from the queue or by hand',
   async (agentId) => {
     const { start, logIn, draft, letters, connect } = await startMessages();
     const [toMila, toOtto] = [draft(agentId, 'mila', 'Hello Mila.'), draft(agentId, 'otto', 'Hello Otto.')];
@@ -37,7 +37,7 @@ test.each<Writer>(['x', 'reddit', 'instagram'])(
   },
 );
 
-test('what the user decides while messages go out holds the others back, and says why', async () => {
+test('decisions of the user while messages are being sent stop the affected ones, and the reason is shown', async () => {
   const { start, logIn, draft, letters, x } = await startMessages();
   const people = ['mila', 'otto', 'pia', 'rik'];
   const [mila, otto, pia, rik] = people.map((person) => draft('x', person, `Hello ${person}.`));

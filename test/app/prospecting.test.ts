@@ -84,7 +84,7 @@ async function start() {
   };
 }
 
-test('people are found, drafted to, won over where they have to be, and written to once the user says so', async () => {
+test("people are found, drafted to, followed first if necessary, and written to after the user's approval", async () => {
   const { ask, run, x, aDayLater, output } = await start();
   expect(await run()).toEqual({ ok: true });
   const { messages }: { messages: OutreachMessage[] } = await ask('getOutreachQueue', { agentId: 'finder' });
@@ -110,7 +110,7 @@ test('people are found, drafted to, won over where they have to be, and written 
   expect(output()).not.toContain('Agent error');
 });
 
-test('an agent finds its first person while it is set up, and writes another text on request', async () => {
+test('an agent finds its first person during the set-up, and writes another text on request', async () => {
   const { ask, finder, x } = await start();
   const ob = { ...finder, agentId: 'finder' } as unknown as OnboardingConfig;
   const found = await ask('findTrialDmProspect', ob);

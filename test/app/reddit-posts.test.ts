@@ -21,7 +21,7 @@ const AGENT: Partial<Agent> = {
   nextRunAt: Date.now() + DAY / 2,
 };
 
-test('posts stand where they may, one that is taken down teaches the agent, and commenters get an answer', async () => {
+test('posts are published where they are allowed, the agent learns from a removed one, and commenters get an answer', async () => {
   const asked: string[] = [];
   const write = ({ user }: ModelRequest) => {
     asked.push(user);

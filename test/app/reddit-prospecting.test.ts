@@ -82,7 +82,7 @@ async function prepare(...others: Partial<Agent>[]) {
   return { reddit, store, finder, start, url: `https://www.reddit.com${postUrl(reddit.posts[0])}` };
 }
 
-test('a thread that the user names is worked through, however often the application ends in between', async () => {
+test('a thread that the user names is processed completely, however often the application ends in between', async () => {
   const { reddit, url, start } = await prepare();
   let app = await start();
   const wish = { agentId: 'finder', url, count: 11 };
@@ -114,7 +114,7 @@ test('a thread that the user names is worked through, however often the applicat
   expect(output()).not.toContain('Agent error');
 });
 
-test('who comments on a post of the user reaches the agent that writes messages', async () => {
+test('people who comment on a post of the user are passed to the agent that writes messages', async () => {
   const { url, store, start } = await prepare({
     id: 'poster',
     platform: 'reddit-post',
@@ -132,7 +132,7 @@ test('who comments on a post of the user reaches the agent that writes messages'
   );
 });
 
-test('an agent finds its first person while it is set up, and writes another text on request', async () => {
+test('an agent finds its first person during the set-up, and writes another text on request', async () => {
   const { finder, reddit, start } = await prepare();
   const { ask } = await start();
   const ob = { ...finder, agentId: 'finder' } as unknown as OnboardingConfig;

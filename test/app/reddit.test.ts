@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { stateOf } from './application.ts';
 import { REPLY, startOnReddit, threadAbout } from './on-reddit.ts';
 
-test('an agent answers on Reddit once, tells so everywhere, and rests when the site asks for it', async () => {
+test('an agent answers once on Reddit, which every page shows, and rests after a rate limit', async () => {
   const { reddit, ask, userDataDir } = await startOnReddit();
   const run = () => ask('runNow', { agentId: 'a', waitUntilComplete: true });
   const replies = () =>
@@ -43,7 +43,7 @@ test.each<[string, (app: Awaited<ReturnType<typeof startOnReddit>>) => Promise<u
     'is switched to review',
     ({ ask }) => ask('applyAgentPatch', { agentId: 'a', patch: { approvalMode: 'manual' } }),
   ],
-])('an agent that %s while it types its reply leaves nothing on Reddit', async (_what, change) => {
+])('an agent that %s while it is typing its reply publishes nothing on Reddit', async (_what, change) => {
   const app = await startOnReddit(() => LONG_REPLY);
   const run = app.ask('runNow', { agentId: 'a', waitUntilComplete: true });
   await app.seesTyping();

@@ -8,7 +8,7 @@ const NEXT_YEAR = `${new Date().getFullYear() + 1}-12-01T09:30`;
 const NEXT_WEEK = `${todayKey(Date.now() + 7 * 24 * 3_600_000)}T09:30`;
 const POST = { title: 'Late invoices', body: 'What worked for you?', flair: '', rationale: 'Common' };
 
-test('the user reads what agents wrote, and what goes out is what was approved', async () => {
+test('the user reviews what agents wrote, and exactly the approved texts are published', async () => {
   let written = 0;
   const write = ({ user }: ModelRequest) =>
     user.includes('Write the reply.') ? `Answer number ${++written}.` : JSON.stringify(POST);

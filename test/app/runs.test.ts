@@ -18,7 +18,7 @@ const preload = ['pace', 'clock'].map(
   (name) => `--import=${pathToFileURL(`${import.meta.dirname}/../doubles/${name}.ts`)}`,
 );
 
-test('a run asked for, one by the clock and one after a sleep are told to the window and stay on record', async () => {
+test('a run started by the user, a scheduled one and one after a sleep are shown in the window and recorded', async () => {
   const userDataDir = temporaryUserData();
   const secrets = { available: false, seal: String, open: String };
   const hourly = agent('hourly', { schedulerOn: true, postFreqHrs: 1 });
@@ -79,7 +79,7 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   });
 }, 240_000);
 
-test('who signs out leaves no agent at work behind the sign-in page', async () => {
+test('after signing out, no agent works behind the sign-in page', async () => {
   const asked = Promise.withResolvers<void>();
   const signedOut = Promise.withResolvers<void>();
   const app = await startOnReddit(async () => {

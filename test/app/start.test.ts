@@ -3,7 +3,7 @@ import { buildMain } from '../../scripts/main.mjs';
 import { startKeyring } from '../doubles/keyring.ts';
 import { launch, startApplication, temporaryUserData } from './application.ts';
 
-test('a person signs in once where there is a keychain, until they sign out', async () => {
+test('with a keychain, a person signs in only once, until they sign out', async () => {
   const keyring = await startKeyring();
   onTestFinished(() => keyring.close());
   const userDataDir = temporaryUserData();

@@ -18,7 +18,7 @@ const SITES = {
 };
 
 test.each(Object.keys(SITES) as (keyof typeof SITES)[])(
-  'on %s nobody hears twice from an account, and nothing leaves it after a stop',
+  'on %s nobody gets two messages from an account, and nothing is sent after a stop',
   async (agentId) => {
     const { name, nameOf } = SITES[agentId];
     const { [agentId]: site, store, start, logIn, draft, letters } = await startMessages();

@@ -203,7 +203,7 @@ async function badMoment(arrived: unknown[], texts: number): Promise<void> {
 
 export function tryOnOneAccount(facts: SiteFacts): void {
   test(
-    `on ${facts.site} nobody is answered twice or in a wrong place, limits hold, and a stop is a stop`,
+    `on ${facts.site} nobody is answered twice or in the wrong place, and limits and stops are respected`,
     async () => {
       const { feed, arrived, moods, store, ids, begin, hoursLater, keysSince } = await startOn(facts);
       const firsts = feed.posts.filter(({ parent }) => !parent);
