@@ -39,7 +39,7 @@ function setup(
   return { store, events, log };
 }
 
-test('what was done stands there once, also what the agent itself has forgotten', async () => {
+test('everything that was done is listed once, even if the agent itself has forgotten it', async () => {
   const reply = { type: 'reply', reply: 'Ask first.', subreddit: 'SaaS', url: 'u/1' };
   const old = {
     ts: AT - 99 * MINUTE,
@@ -56,7 +56,7 @@ test('what was done stands there once, also what the agent itself has forgotten'
   expect(await events({ from: AT + MINUTE, to: AT + 40 * MINUTE })).toHaveLength(1);
 });
 
-test('what is planned says how it stands', async () => {
+test('planned items show their state', async () => {
   const { store, events } = setup();
   const item = { id: 'i', type: 'post', content: 'Hi', context: {}, scheduledAt: AT } as const;
   store.saveScheduledBacklog({
@@ -79,7 +79,7 @@ test('what is planned says how it stands', async () => {
   ]);
 });
 
-test('messages to people show when they were sent, and together as the run that drafted them', async () => {
+test('messages to people are shown at the time when they were sent, and together as the run that drafted them', async () => {
   const message = (id: number, minutes: number, more = {}) => ({
     id,
     handle: `p${id}`,
@@ -109,7 +109,7 @@ test('messages to people show when they were sent, and together as the run that 
   expect(all[0].context).toMatchObject({ drafted: 3, sent: 1, recipients: [{ messageId: 1 }, {}, {}] });
 });
 
-test('e-mails that wait for their time stand among those that were sent, and neither hides the other', async () => {
+test('planned e-mails are shown together with sent ones, and neither hides the other', async () => {
   const scheduled = {
     id: 'm1',
     subject: '60 calls',

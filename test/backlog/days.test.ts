@@ -39,7 +39,7 @@ function life(agent: Agent, perRun: number) {
   };
 }
 
-test('an agent that runs every two hours writes while people read, and reaches its limit each day', async () => {
+test('an agent that runs every two hours publishes during the day, and reaches its limit every day', async () => {
   const { pass, hours } = life(replier('a', { postFreqHrs: 2, commentLimitPerDay: 20 }), 3);
   await pass(7 * DAY);
   const days = hours();
@@ -50,7 +50,7 @@ test('an agent that runs every two hours writes while people read, and reaches i
   }
 });
 
-test('what the user planned goes out at its time beside an agent that posts by itself', async () => {
+test('texts that the user planned are published on time, although an agent posts automatically too', async () => {
   const poster = replier('a', { platform: 'linkedin-post', postFreqHrs: 4, postLimitPerDay: 2 });
   const { pass, left, ask } = life(poster, 1);
   for (const day of [1, 2, 3]) {

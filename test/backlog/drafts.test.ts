@@ -13,7 +13,7 @@ const draft = (id: string, postUrl?: string): NewDraft => ({
   context: { postUrl },
 });
 
-test('for one post one draft waits, however its address is written; posts never get in each other’s way', () => {
+test('only one draft for a post waits, however its address is written; new posts never block each other', () => {
   const { backlog, store, events } = backlogOf([replier(), replier('b')]);
   const url = 'https://site.example/r/SaaS/comments/1';
   expect(backlog.persistDraft('a', draft('1', url))).toBe(true);
@@ -32,7 +32,7 @@ test('for one post one draft waits, however its address is written; posts never 
   expect(events[2]).toEqual(['backlog-item-ready', { agentId: 'a', item: a[1] }]);
 });
 
-test('what a rejected draft or a deleted agent would have answered is free for the account’s other agents', async () => {
+test('after a draft is rejected or its agent deleted, other agents of the account may answer the post', async () => {
   const answers = ({ postUrl: target, author: person }: DraftContext) => ({
     target,
     person,
@@ -59,7 +59,7 @@ test('what a rejected draft or a deleted agent would have answered is free for t
   await vi.waitFor(() => expect(by('a', '2')).toBe(true));
 });
 
-test('a run of an agent in review mode drafts as much as it would publish, until enough wait', async () => {
+test('a run in review mode drafts as many texts as it could publish, until enough are waiting', async () => {
   const { engine, site, ask, lines, sent } = backlogOf([
     replier('a', { approvalMode: 'manual', reviewDraftCap: 3, commentsPerCycle: 2 }),
   ]);
@@ -81,7 +81,7 @@ test('a run of an agent in review mode drafts as much as it would publish, until
   expect(lines()).toContain('3 drafts already waiting for review — skipping this run.');
 });
 
-test('a post that takes no answer is not found again; without a login nothing is known of it', async () => {
+test('a post that cannot be answered is not found again, unless only the login was missing', async () => {
   const { engine, site, ask } = backlogOf([replier('a', { approvalMode: 'manual' })]);
   site.posts = ['https://site.example/1', 'https://site.example/2'];
   const run = async (code = '') => {
@@ -96,7 +96,7 @@ test('a post that takes no answer is not found again; without a login nothing is
   expect(await run()).toEqual([site.posts[1]]);
 });
 
-test('what the model gets wrong for an hour costs no post; what it never gets right does not come back', async () => {
+test('a post is not dropped when the model fails for an hour, but one for which it always fails is', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { site, engine, lines, state, store } = backlogOf([replier('a', { approvalMode: 'manual' })]);
@@ -113,7 +113,7 @@ test('what the model gets wrong for an hour costs no post; what it never gets ri
   expect(store.loadPendingBacklog().a).toMatchObject([{ context: { postUrl: 'two' } }]);
 });
 
-test('with an agent its drafts and plans go, and nobody else loses any', () => {
+test("when an agent is deleted, its drafts and plans are deleted too, and nobody else's", () => {
   const { backlog, store } = backlogOf([replier(), replier('b')]);
   for (const id of ['a', 'b']) backlog.persistDraft(id, draft('1'));
   store.saveScheduledBacklog({ a: [], b: [] });
@@ -121,7 +121,7 @@ test('with an agent its drafts and plans go, and nobody else loses any', () => {
   expect([store.loadPendingBacklog(), store.loadScheduledBacklog()].map(Object.keys)).toEqual([['b'], ['b']]);
 });
 
-test('an agent that is deleted while it drafts leaves no draft', async () => {
+test('an agent that is deleted while it is drafting leaves no draft', async () => {
   const { engine, site, store, sent } = backlogOf([replier('a', { approvalMode: 'manual' })]);
   site.posts = ['https://site.example/1'];
   site.write = () => {
@@ -140,7 +140,7 @@ test.each([
     'Rate limited by reddit — pausing for 24h and reducing frequency',
   ],
   ['The model is gone', new Error('No key.'), 'Backlog generation failed: No key.'],
-])('%s: the run says so, and the post can be drafted for later', async (_what, error, line) => {
+])('%s: the run reports it, and the post can be drafted later', async (_what, error, line) => {
   const { engine, site, ask, lines } = backlogOf([replier('a', { approvalMode: 'manual' })]);
   site.posts = ['https://site.example/1'];
   site.write = () => {
@@ -163,7 +163,7 @@ test('a search that hangs ends when the user stops the agent', async () => {
   expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
 });
 
-test('drafts are edited, approved and deleted; others hear of it, and nothing else about them changes', async () => {
+test('drafts are edited, approved and deleted; all pages are told, and nothing else about the drafts changes', async () => {
   const { backlog, ask, sent, store } = backlogOf();
   const missing = { ok: false, error: 'Pending item not found' };
   for (const id of ['1', '2']) backlog.persistDraft('a', draft(id));

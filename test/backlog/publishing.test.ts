@@ -23,7 +23,7 @@ const planned = (id = '1', inMs = -1000, more: Partial<ScheduledItem> = {}): Sch
 });
 const posting = { ok: false, error: 'This item is already posting.' };
 
-test('an approved draft goes out once, is entered in the agent’s books, and leaves the queue', async () => {
+test('an approved draft is published once, recorded, and removed from the queue', async () => {
   const { backlog, site, ask, state, sent } = backlogOf();
   backlog.persistDraft('a', reply());
   const now = { agentId: 'a', item: reply() };
@@ -48,7 +48,7 @@ test('an approved draft goes out once, is entered in the agent’s books, and le
   expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
 });
 
-test('only what the user sent out brings the browser into view', async () => {
+test('the browser is shown only for texts that the user sends', async () => {
   const { backlog, ask, host, site } = backlogOf();
   const own = reply('2');
   for (const item of [reply('1'), { ...own, context: { ...own.context, automatic: true } }]) {
@@ -62,7 +62,7 @@ test('only what the user sent out brings the browser into view', async () => {
   ]);
 });
 
-test('a draft that was rejected or changed while it waited for the browser stays here', async () => {
+test('a draft that was rejected or changed while it waited for the browser is not sent', async () => {
   const { backlog, engine, site, ask } = backlogOf();
   for (const id of ['1', '2']) backlog.persistDraft('a', reply(id));
   const { promise: free, resolve: end } = Promise.withResolvers<object>();
@@ -79,7 +79,7 @@ test('a draft that was rejected or changed while it waited for the browser stays
   expect(site.texts).toEqual([]);
 });
 
-test('what waits for the browser can be taken back, and sent after all', async () => {
+test('a text that waits for the browser can be taken back, and then sent after all', async () => {
   const { backlog, engine, site, ask } = backlogOf();
   const other = Promise.withResolvers<{ ok: true }>();
   const busy = engine.enqueueBrowserJob('a', () => other.promise);
@@ -97,7 +97,7 @@ test('what waits for the browser can be taken back, and sent after all', async (
   expect(await takeBack()).toMatchObject({ ok: false });
 });
 
-test('drafts sent together leave an account one by one, and say when', async () => {
+test('drafts that are sent together leave an account one by one, and show when', async () => {
   const { backlog, site, ask, sent } = backlogOf(
     [replier(), replier('b'), replier('p', { platform: 'linkedin-post' })],
     {},
@@ -119,7 +119,7 @@ test('drafts sent together leave an account one by one, and say when', async () 
   expect(await second).toMatchObject({ reason: 'taken-back' });
 });
 
-test('a page that opens meanwhile hears which drafts are on their way, and which do not go out', async () => {
+test('a page that opens meanwhile is told which drafts are being sent, and which ones will not be', async () => {
   const { backlog, engine, site, ask, events } = backlogOf();
   const told = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
   const free = Promise.withResolvers<object>();
@@ -138,7 +138,7 @@ test('a page that opens meanwhile hears which drafts are on their way, and which
   expect(told('backlog-item-turn')).toHaveLength(2);
 });
 
-test('what is due goes out beside “Post now” only once; what is not due waits', async () => {
+test('“Post now” and the schedule together publish a text only once, and texts that are not due wait', async () => {
   const { site, ask, tick, lines, store } = backlogOf();
   for (const item of [
     planned('1'),
@@ -155,7 +155,7 @@ test('what is due goes out beside “Post now” only once; what is not due wait
   expect(lines()).toContainEqual(expect.stringMatching(/^Posted scheduled reply for "Ada" \(due .+\)$/));
 });
 
-test('a planned text waits as long as the user has it open, and holds up no other', async () => {
+test('a planned text waits as long as the user has it open, and does not delay others', async () => {
   const { site, ask, tick, store, engine } = backlogOf();
   const setOpen = (isOpen: boolean) =>
     engine.handlers['set-text-open']?.({ agentId: 'a', textId: '1', isOpen }, { via: 'app' });
@@ -172,7 +172,7 @@ test('a planned text waits as long as the user has it open, and holds up no othe
   expect(site.texts).toEqual(['Reply 2', 'The whole reply']);
 });
 
-test('“Post now” on an item while the one before it goes out by the clock is left alone by the clock', async () => {
+test('an item sent with “Post now” is not published again by the schedule', async () => {
   const { site, ask, tick, store } = backlogOf();
   for (const id of ['1', '2']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
   let now: Promise<unknown> | undefined;
@@ -190,7 +190,7 @@ test('“Post now” on an item while the one before it goes out by the clock is
   expect(states).toEqual([['executing', undefined], ['executing', undefined], ['executing'], ['executing']]);
 });
 
-test('nothing about an item changes while it is being published, but it can be cancelled until then', async () => {
+test('an item cannot be changed while it is being published, but it can be cancelled before that', async () => {
   const { site, ask, tick } = backlogOf();
   const one = { agentId: 'a', itemId: '1' };
   const changes = async () => [
@@ -231,7 +231,7 @@ test('nothing about an item changes while it is being published, but it can be c
   expect(site.texts).toHaveLength(1);
 });
 
-test('a stop while a planned text is typed keeps it, a cleared plan does not', async () => {
+test('stopping the agent while it types a planned text keeps the text, clearing the plan does not', async () => {
   const { site, ask, tick, store, engine } = backlogOf([
     replier('a', { schedulerOn: true, scheduleFreqHrs: 24 }),
   ]);
@@ -249,7 +249,7 @@ test('a stop while a planned text is typed keeps it, a cleared plan does not', a
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
 });
 
-test('a failed text that gets another time goes out then', async () => {
+test('a failed text that gets a new time is published then', async () => {
   const { ask, store, tick, site } = backlogOf();
   await ask('save-scheduled-item', {
     agentId: 'a',
@@ -260,7 +260,7 @@ test('a failed text that gets another time goes out then', async () => {
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], ['Reply 1']]);
 });
 
-test('an open calendar hears of every change of what is planned', async () => {
+test('an open calendar is told about every change of what is planned', async () => {
   const { ask, sent } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
   await ask('reschedule-due-items', 'a');
@@ -271,7 +271,7 @@ test('an open calendar hears of every change of what is planned', async () => {
   expect(sent('calendar-updated')).toEqual(Array(5).fill({ agentId: 'a' }));
 });
 
-test('a process that ends between sending and bookkeeping leaves an item that is found again, not sent again', async () => {
+test('if the process ends after sending but before recording, the text is found and not sent again', async () => {
   const { backlog, site, ask, tick, store, restart, state } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned('1') });
   backlog.persistDraft('a', reply('2'));
@@ -296,7 +296,7 @@ test('a process that ends between sending and bookkeeping leaves an item that is
   expect([store.loadScheduledBacklog().a, store.loadPendingBacklog().a]).toEqual([[], []]);
 });
 
-test('what was only being typed when the process ended goes out after the next start', async () => {
+test('a text that was only being typed when the process ended is published after the next start', async () => {
   const { site, ask, tick, restart, store } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
   const typing = vi.fn(() => new Promise(() => {}));
@@ -309,7 +309,7 @@ test('what was only being typed when the process ended goes out after the next s
   expect(store.loadScheduledBacklog().a).toEqual([]);
 });
 
-test('what an earlier version was publishing when it ended is looked for, and not sent again by itself', async () => {
+test('a text that an earlier version was publishing when it ended is searched for, and not sent again automatically', async () => {
   const { site, tick, store, state } = backlogOf();
   const scheduledAt = Date.now() - DAY; // the same for both, so that neither waits for the other
   const left = { status: 'executing', scheduledAt, _claimedAt: scheduledAt, _claimPid: 1 } as const;
@@ -323,7 +323,7 @@ test('what an earlier version was publishing when it ended is looked for, and no
   ]);
 });
 
-test('where nobody can look for a text, the user is told to before it is sent again', async () => {
+test('if the site cannot be searched for a text, the user is told to check before it is sent again', async () => {
   const { backlog, site, ask } = backlogOf();
   site.canFind = false;
   site.afterSending = () => {
@@ -341,7 +341,7 @@ test('where nobody can look for a text, the user is told to before it is sent ag
   expect(await press()).toEqual({ ok: true });
 });
 
-test('what the user wants sent again although it may be out still is when the site has to be left alone first', async () => {
+test('a text that the user sends again although it may exist is still sent after the account has rested', async () => {
   const { site, ask, tick, store } = backlogOf();
   const now = Date.now();
   const hour = DAY / 24;
@@ -368,7 +368,7 @@ test('what the user wants sent again although it may be out still is when the si
   expect(item()._retry).toBeUndefined();
 });
 
-test('what fails is tried again after five minutes, three times in all, and then says why', async () => {
+test('a failed text is tried again after five minutes, three times in total, and then shows the reason', async () => {
   const { site, ask, tick, sent, store } = backlogOf();
   site.beforeSending = () => {
     throw new Error('The comment is gone. Nothing was posted.');
@@ -409,7 +409,7 @@ test.each([
     new RateLimitError('reddit'),
     { note: expect.stringMatching(/^Rate limited by reddit\. Trying again at /) },
   ],
-])('%s, also when that shows before anything is typed', async (_, error, item) => {
+])('%s, even if this happens before anything is typed', async (_, error, item) => {
   const { site, ask, tick, store } = backlogOf();
   site.beforeSending = () => {
     throw error;
@@ -421,7 +421,7 @@ test.each([
   expect(kept._attempts).toBeUndefined();
 });
 
-test('a site that wants less is not asked again for every planned text', async () => {
+test('after a rate limit, the site is not contacted for the other planned texts', async () => {
   const { site, ask, tick, store } = backlogOf();
   const now = Date.now();
   site.beforeSending = vi.fn(() => {
@@ -447,7 +447,7 @@ test('a site that wants less is not asked again for every planned text', async (
   expect(site.texts.sort()).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });
 
-test('without a login an item says what to do, and goes out when the user tries again', async () => {
+test('without a login an item says what to do, and is published when the user tries again', async () => {
   const { backlog, site, ask, tick, store } = backlogOf();
   site.isLoggedIn = false;
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
@@ -463,7 +463,7 @@ test('without a login an item says what to do, and goes out when the user tries 
   expect(await ask('get-pending-backlog', 'a')).toHaveLength(1);
 });
 
-test('at the day’s limit and during a rest items wait, say so once, and go out afterwards', async () => {
+test('at the daily limit and while the account rests, items wait, say so once, and are published afterwards', async () => {
   const { site, ask, tick, store, lines, book } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
   for (const id of ['1', '2', '3']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
   for (let look = 0; look < 3; look++) await tick();
@@ -493,7 +493,7 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
   expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });
 
-test('after hours without the computer posts go out an hour apart, and say why', async () => {
+test('after hours without the computer, posts are published an hour apart, and say why', async () => {
   const { site, ask, tick, store } = backlogOf([replier('a', { platform: 'linkedin-post' })]);
   for (const [id, minutes] of Object.entries({ 1: 170, 2: 100, 3: 30 })) {
     await ask('save-scheduled-item', {
@@ -518,7 +518,7 @@ test('after hours without the computer posts go out an hour apart, and say why',
   expect(site.texts).toEqual(['Reply 1', 'Reply 3']);
 });
 
-test('“Tonight at 8, live” does not go out the next morning: the user says what becomes of it', async () => {
+test('“Tonight at 8, live” is not published the next morning: the user decides about it', async () => {
   const { site, ask, tick, store, sent } = backlogOf();
   const late = planned('1', -12 * HOUR);
   await ask('save-scheduled-item', { agentId: 'a', item: late });
@@ -534,7 +534,7 @@ test('“Tonight at 8, live” does not go out the next morning: the user says w
   expect(site.texts).toEqual(['Reply 2', 'Reply 1']);
 });
 
-test('a browser that dies while it types gives the item back; one that sent it late ends the matter', async () => {
+test('if the browser hangs while typing, the item is returned; if it was sent after all, the item is removed', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { backlog, site, ask, sent } = backlogOf();
   const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
@@ -559,7 +559,7 @@ test('a browser that dies while it types gives the item back; one that sent it l
   expect(await ask('get-pending-backlog', 'a')).toEqual([]);
 });
 
-test('a planned text whose page hangs after the key may be out, and does not pass for unsent', async () => {
+test('a planned text whose page hangs after the last key counts as possibly sent', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { site, ask, store } = backlogOf();
   const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
@@ -575,7 +575,7 @@ test('a planned text whose page hangs after the key may be out, and does not pas
   expect(store.loadScheduledBacklog().a).toEqual([]);
 });
 
-test('a text of which nobody hears any more is not sent later', async () => {
+test('a text that was given up because the page hangs is not sent later', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { site, ask, tick, store } = backlogOf();
   const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
@@ -590,7 +590,7 @@ test('a text of which nobody hears any more is not sent later', async () => {
   expect(store.loadScheduledBacklog().a).toMatchObject([{ _attempts: 1 }]);
 });
 
-test('while runs are paused nothing goes out, and a deleted agent takes its items along', async () => {
+test("while runs are paused nothing is published, and a deleted agent's items are deleted too", async () => {
   const { site, pause, ask, tick, store } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
   pause.isPaused = true;
@@ -610,7 +610,7 @@ test('while runs are paused nothing goes out, and a deleted agent takes its item
 });
 
 test.each([{ scheduledAt: null }, { scheduledAt: '5' }, { status: ['failed'] }, { awaitsApproval: null }])(
-  'a planned text waits for the user when its plan is spoilt by %j',
+  'a planned text waits for the user when its plan is damaged by %j',
   async (spoilt) => {
     const { site, store, ask, tick } = backlogOf();
     const file = join(store.dataDir, 'scheduled-backlog.json');
@@ -625,7 +625,7 @@ test.each([{ scheduledAt: null }, { scheduledAt: '5' }, { status: ['failed'] }, 
   },
 );
 
-test('a post goes to no time at which what it was written from is too old, also when it has failed', async () => {
+test('a post cannot be planned for a time when its sources are too old, even if it has failed before', async () => {
   const until = Date.now() + 7 * DAY;
   const studied = { studiedPosts: { holdsUntil: () => until, flawsOf: () => undefined } };
   const { ask, store } = backlogOf([replier('r', { platform: 'reddit-post' })], {
@@ -647,7 +647,7 @@ test('a post goes to no time at which what it was written from is too old, also 
   expect(await Promise.all(move(until - DAY))).toEqual([{ ok: true }, { ok: true }]);
 });
 
-test('a post that breaks the rules of its community is not planned, whoever plans it', async () => {
+test('a post that breaks the rules of its subreddit cannot be planned in any way', async () => {
   const error = 'This subreddit requires post flair.';
   const studied = { studiedPosts: { holdsUntil: () => undefined, flawsOf: () => error } };
   const { ask, store, backlog } = backlogOf([replier('r', { platform: 'reddit-post' })], {

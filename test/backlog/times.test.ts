@@ -20,7 +20,7 @@ const at = (...times: number[]) =>
 const times = (items: readonly ScheduledItem[] = []) =>
   items.map(({ id, scheduledAt }) => [id, scheduledAt - now]);
 
-test('overdue items keep their distances, but for those that are closer than a minute', () => {
+test('overdue items keep their distances, except for those that are closer than a minute', () => {
   expect(times(spreadOverdue(at(HOUR, -20 * MINUTE, -19.5 * MINUTE, -30 * MINUTE), now))).toEqual([
     ['3', 0],
     ['1', 10 * MINUTE],
@@ -30,7 +30,7 @@ test('overdue items keep their distances, but for those that are closer than a m
   expect(spreadOverdue(at(HOUR), now)).toBeUndefined();
 });
 
-test('what could not go out for a while goes out at the usual pace; what is in time is left alone', () => {
+test('items that were blocked for a while are published at the usual pace, and those in time are not changed', () => {
   expect(times(catchUp(at(-DAY, -2 * DAY, -DAY + 5 * MINUTE, -SECOND), HOUR, now))).toEqual([
     ['1', -2 * DAY],
     ['0', HOUR],
@@ -41,7 +41,7 @@ test('what could not go out for a while goes out at the usual pace; what is in t
   expect(catchUp(inTime, HOUR, now)).toBe(inTime);
 });
 
-test('an item moved to now takes the overdue ones after it along', () => {
+test('if an item is moved to now, the overdue ones after it are moved as well', () => {
   const items = at(-10 * MINUTE, -5 * MINUTE, HOUR);
   expect(times(moveToNow(items, '0', now))).toEqual([
     ['0', 0],
@@ -62,7 +62,7 @@ test.each([
   ['it acted long ago', { lastAction: now - 2 * HOUR }, 0],
   ['a slot was just given', { lastOffered: now + 40 * MINUTE }, 100 * MINUTE],
   ['the last slot given is over', { lastOffered: now - 2 * HOUR }, 0],
-])('the next post goes out when %s', (_when, facts, wanted) => {
+])('the next free time for a post when %s', (_when, facts, wanted) => {
   const slot = nextSlot(at(3 * HOUR), { type: 'post', gap: HOUR, now, ...facts });
   expect(slot - now).toBe(wanted);
 });
@@ -71,12 +71,15 @@ test.each([
   ['right after midnight', 0, 5, true],
   ['at its time', 15, 0, false],
   ['later', 16, 0, false],
-])('what yesterday’s limit held back until three waits for three: %s', (_when, hour, minute, waits) => {
-  const planned = new Date(2026, 8, 15, 15).getTime();
-  const item = { ...at(0)[0], scheduledAt: planned, _heldOn: '2026-09-15' };
-  expect(waitsForItsHour(item, new Date(2026, 8, 16, hour, minute).getTime())).toBe(waits);
-  expect(waitsForItsHour(item, planned + MINUTE), 'the limit was raised').toBe(false);
-});
+])(
+  "an item that yesterday’s limit delayed until three o'clock waits until three: %s",
+  (_when, hour, minute, waits) => {
+    const planned = new Date(2026, 8, 15, 15).getTime();
+    const item = { ...at(0)[0], scheduledAt: planned, _heldOn: '2026-09-15' };
+    expect(waitsForItsHour(item, new Date(2026, 8, 16, hour, minute).getTime())).toBe(waits);
+    expect(waitsForItsHour(item, planned + MINUTE), 'the limit was raised').toBe(false);
+  },
+);
 
 const AFTERNOON = new Date(2026, 8, 15, 15).getTime();
 
@@ -93,7 +96,7 @@ test.each<[string, Partial<ScheduledItem>, number, boolean]>([
   expect(isTooLate(item, AFTERNOON + hours * HOUR)).toBe(isAsked);
 });
 
-test('a day that can take no more is passed over, and the next one is not begun at midnight', () => {
+test('a full day is skipped, and the next one does not begin at midnight', () => {
   const noon = new Date(2026, 8, 16, 12).getTime();
   const day = (days: number, hour = 12) => new Date(2026, 8, 16 + days, hour).getTime();
   const planned = [day(0, 13), day(1, 12), day(1, 13), day(2, 12)].map((scheduledAt, index) => ({
@@ -114,7 +117,7 @@ test.each<[DraftType, 'reddit-reply' | 'instagram', number]>([
   ['reply', 'reddit-reply', 45 * SECOND],
   ['comment', 'instagram', HOUR],
   ['post', 'reddit-reply', HOUR],
-])('a %s of %s keeps its distance to the last one planned', (type, platform, gap) => {
+])('a %s of %s keeps its distance from the last one planned', (type, platform, gap) => {
   const items = at(3 * HOUR).map((item) => ({ ...item, type }));
   expect(nextSlot(items, { type, gap: gapBetween(type, platform), now }) - now).toBe(3 * HOUR + gap);
 });

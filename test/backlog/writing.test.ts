@@ -14,7 +14,7 @@ vi.mock('node:timers/promises', async (original) => ({
 const poster = (more: Partial<Agent> = {}): Agent => replier('p', { platform: 'linkedin-post', ...more });
 const posts = (...numbers: number[]) => numbers.map((number) => `https://site.example/${number}`);
 
-test('a batch finds one post after the other, tells the pages, and can be asked for once at a time', async () => {
+test('a batch finds one post after another, reports to the pages, and cannot be started twice at once', async () => {
   const { site, ask, sent, store } = backlogOf();
   site.posts = posts(1, 2, 3);
   const texts = ['Hello.', '', 'Good evening.'];
@@ -31,7 +31,7 @@ test('a batch finds one post after the other, tells the pages, and can be asked 
   expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
 });
 
-test('each draft is told what the ones before it say, though none is out', async () => {
+test('each draft takes the previous ones into account, although none is published yet', async () => {
   const { site, ask, store } = backlogOf();
   site.posts = posts(1, 2, 3, 4);
   const known: string[][] = [];
@@ -46,7 +46,7 @@ test('each draft is told what the ones before it say, though none is out', async
   expect(known).toEqual([[], texts.slice(0, 1), texts.slice(0, 2), texts.slice(0, 3)]);
 });
 
-test('who asks for several drafts gets them for posts that a run would leave alone', async () => {
+test('when the user asks for several drafts, they also cover posts that a run would ignore', async () => {
   const { site, ask } = backlogOf();
   site.posts = posts(1, 2);
   site.search = vi.fn();
@@ -55,7 +55,7 @@ test('who asks for several drafts gets them for posts that a run would leave alo
   expect(vi.mocked(site.search).mock.calls).toEqual([[true], [false]]);
 });
 
-test('a batch that is cancelled keeps what it has, also one that still waits for its turn', async () => {
+test('a cancelled batch keeps its drafts, even if it was still waiting for its turn', async () => {
   const { site, ask, store, lines } = backlogOf();
   site.posts = posts(1, 2, 3);
   site.write = () => {
@@ -79,7 +79,7 @@ test('a batch that is cancelled keeps what it has, also one that still waits for
   expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
 });
 
-test('a batch ends with its agent', async () => {
+test('a batch ends when its agent is deleted', async () => {
   const { site, ask, store } = backlogOf([poster({ topics: ['Pots'] })]);
   site.write = vi.fn(() => {
     store.saveAgents([]);
@@ -90,7 +90,7 @@ test('a batch ends with its agent', async () => {
   expect(store.loadPendingBacklog()).toEqual({});
 });
 
-test('while runs are paused a batch is refused with a sentence, and leaves the agent free', async () => {
+test('while runs are paused a batch is refused with a message, and the agent stays free', async () => {
   const { site, pause, ask } = backlogOf();
   site.posts = posts(1);
   pause.isPaused = true;
@@ -102,7 +102,7 @@ test('while runs are paused a batch is refused with a sentence, and leaves the a
   expect(await ask('generate-backlog', { agentId: 'a', count: 1 })).toMatchObject({ generatedCount: 1 });
 });
 
-test('posts in a batch have versions to choose from, and each change of the software gets one', async () => {
+test('posts in a batch have several versions, and each change of the software gets one post', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Add login', 'Add dark mode');
   const github = { githubEnabled: true, githubRepoPath };
   const { ask, store } = backlogOf([poster({ ...github, topics: ['Pots'], webResearchEnabled: true })]);
@@ -118,7 +118,7 @@ test('posts in a batch have versions to choose from, and each change of the soft
   expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 0 });
 });
 
-test('a post of a run is written about a topic, and about the news that were found on it', async () => {
+test('a post in a run is about a topic and the news that were found on it', async () => {
   const agent = poster({ topics: ['Pots'], webResearchEnabled: true, approvalMode: 'manual' });
   const { engine, store, lines } = backlogOf([agent]);
   await engine.enqueueAgentRun('p', { force: true });
@@ -149,7 +149,7 @@ test('no second post is written about an article while the first one waits', asy
   expect(usedBefore()).toEqual(['https://news.example/pots']);
 });
 
-test('a draft that is written anew belongs to the account that the agent has by now', async () => {
+test("a draft that is written again belongs to the agent's current account", async () => {
   const { ask, backlog, book, site } = backlogOf([replier('a', { redditUsername: 'ada' })]);
   const item = { id: '1', type: 'reply', content: 'Old', context: { postUrl: '1' } } as const;
   backlog.persistDraft('a', item);
@@ -162,7 +162,7 @@ test('a draft that is written anew belongs to the account that the agent has by 
   expect(site.texts).toEqual(['Old']);
 });
 
-test('a draft is written anew for its own post or topic, and a refusal of the model is one of the request', async () => {
+test('a draft is written again for the same post or topic, and an error of the model is reported', async () => {
   const { site, ask } = backlogOf([replier(), poster({ topics: ['Pots'] })]);
   const rewrite = (agentId: string, type: 'post' | 'reply', context = {}) =>
     ask('regen-backlog-item', { agentId, item: { id: '1', type, content: 'Old', context } });
@@ -188,7 +188,7 @@ test.each([
   ['“Better.”', 'Better.'],
   ['"So — better"', 'So, better'],
   [`${'a'.repeat(3100)}`, 'a'.repeat(3000)],
-])('what the model makes of the user’s text comes back bare and short enough', async (answer, improved) => {
+])('the improved text comes back without quotes, and not too long', async (answer, improved) => {
   const { ask, llm } = backlogOf([poster()]);
   llm.answer = answer;
   const text = 'word '.repeat(1000);
@@ -200,7 +200,7 @@ test.each([
   });
 });
 
-test('a planned run becomes its reply, which waits for the user whatever its time', async () => {
+test("a planned run is replaced by its reply, which waits for the user's approval", async () => {
   const { site, ask, store, tick } = backlogOf();
   const run = (id: string) => ({ id, status: 'scheduled' }) as ScheduledRun;
   store.saveScheduledRuns({ a: [run('r1'), run('r2')] });
@@ -228,7 +228,7 @@ test('a planned run becomes its reply, which waits for the user whatever its tim
   expect(site.texts).toEqual(['Ask first.']);
 });
 
-test('an assistant hands in posts for agents that write them, up to the first empty one', async () => {
+test('an assistant can add posts for agents that write them, up to the first empty one', async () => {
   const { ask, store } = backlogOf([replier(), poster(), replier('r', { platform: 'reddit-post' })]);
   const hand = (agentId: string, ...texts: string[]) =>
     ask('save-post-drafts', { agentId, drafts: texts.map((content) => ({ content })) });
