@@ -58,7 +58,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
   const richText = () =>
     page.$eval('#rich', (editor) => [...editor.childNodes].map((node) => node.textContent || '\n').join(''));
 
-  test('pages load, load again, stop, and tell their status, address and title', async () => {
+  test('pages load and reload, stop loading, and return their status, address and title', async () => {
     const response = await safeGoto(page, 'https://x.com/home', { waitUntil: 'domcontentloaded' }, 'twitter');
     expect([response?.status(), page.url(), await page.title()]).toEqual([
       200,
@@ -77,7 +77,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(await endless).toContain('net::ERR_ABORTED');
   });
 
-  test('functions, elements and conditions in the page are within reach', async () => {
+  test('functions and elements of the page can be used, and conditions waited for', async () => {
     await page.bringToFront();
     expect(await page.evaluate((a, b) => [a + b, document.hasFocus()], 1, 2)).toEqual([3, true]);
     const handle = await page.evaluateHandle(() => document.querySelector('#send'));
@@ -115,7 +115,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(await richText()).toBe('all new');
   });
 
-  test('a composer and a file field inside nested shadow roots are found and filled', async () => {
+  test('an editor and a file field inside nested shadow roots are found and filled', async () => {
     const composer = await page.waitForSelector('outer-part >>> [role="textbox"]');
     await composer?.click();
     await page.keyboard.type('deep');
@@ -127,7 +127,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(await input?.evaluate((field) => (field as HTMLInputElement).files?.[0].name)).toBe('picture.png');
   });
 
-  test('text travels over the clipboard', async () => {
+  test('text can be copied and pasted', async () => {
     await page.evaluate(() => navigator.clipboard.writeText('copied'));
     expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('copied');
     await page.focus('#rich');
@@ -137,7 +137,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     await expect.poll(() => richText()).toBe('copied');
   });
 
-  test('answers of the site and cookies hidden from scripts can be read', async () => {
+  test('responses of the site and cookies hidden from scripts can be read', async () => {
     const answer = page.waitForResponse((response) => response.url().endsWith('/api'));
     await page.evaluate(() => void fetch('/api', { method: 'POST', body: 'draft' }));
     const response = await answer;
@@ -150,7 +150,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(cookies).toContainEqual(expect.objectContaining({ name: 'hidden', value: 'yes', httpOnly: true }));
   });
 
-  test('questions of the page stop nothing, whoever answers them', async () => {
+  test('a dialog of the page blocks nothing, whoever answers it', async () => {
     expect(await page.evaluate(() => confirm('Sure?'))).toBe(true);
     const asked: string[] = [];
     const answer = (dialog: { message(): string; accept(text?: string): Promise<void> }) => {
@@ -169,7 +169,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect((await page.goto('https://x.com/elsewhere'))?.status()).toBe(200);
   });
 
-  test('pictures are taken, whole or in part', async () => {
+  test('screenshots of the whole page or a part can be taken', async () => {
     const size = async (picture: string) =>
       page.evaluate(async (data) => {
         const { width, height } = await createImageBitmap(
@@ -185,7 +185,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(await size(await page.screenshot({ type: 'jpeg', clip, encoding: 'base64' }))).toEqual([50, 40]);
   });
 
-  test('closing the view ends a call that waits, in words that callers know', async () => {
+  test('closing the view ends a waiting call with a message that callers recognise', async () => {
     const waiting = page.waitForFunction(() => false, { timeout: 0 }).catch((error: Error) => error.message);
     await page.close();
     if (where !== 'hidden') {

@@ -40,7 +40,7 @@ const ON_X = [
 ];
 const NOT_SEEN = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 
-test('a login in the window holds for every agent of the platform, after a rebuild and after a restart', async () => {
+test('a login in the window is valid for all agents of the platform, also after a new view and a restart', async () => {
   await app.windowPage.evaluate(() => (document.activeElement as HTMLElement).blur());
   await ask('set-browser-bounds', BOUNDS);
   const answer = ask('open-browser-for-login');
@@ -63,7 +63,7 @@ test('a login in the window holds for every agent of the platform, after a rebui
   await page.close();
 });
 
-test('a login is confirmed on an open page of the platform only', async () => {
+test('a login is confirmed only on an open page of the platform', async () => {
   expect(await ask('confirm-login', 'github-twitter')).toEqual({ ok: false, error: NOT_SEEN });
   expect(states()[0]).toEqual(['twitter-reply', undefined]);
   await (await browser.getAgentPage()).goto('https://x.com/home');
@@ -72,7 +72,7 @@ test('a login is confirmed on an open page of the platform only', async () => {
   expect(await ask('confirm-login', 'email-outreach')).toEqual({ ok: false, error: NOT_SEEN });
 });
 
-test('a check answers for every agent, whatever the agent page shows', async () => {
+test('the login of every agent can be checked, whatever the agent page shows', async () => {
   await (await browser.getAgentPage()).goto('about:blank');
   expect(await ask('check-agent-login', 'agent-twitter-reply')).toMatchObject({
     ok: true,
@@ -106,7 +106,7 @@ test('a check answers for every agent, whatever the agent page shows', async () 
   expect(await ask('check-agent-login', 'agent-gone')).toEqual({ ok: false, error: 'Agent not found' });
 });
 
-test('a login page that cannot be reached is told', async () => {
+test('a login page that cannot be reached is reported', async () => {
   const error = 'net::ERR_NAME_NOT_RESOLVED at https://www.threads.com/login';
   expect(await ask('open-browser-for-threads-login')).toEqual({ ok: false, error });
   expect(app.host.sendLog).toHaveBeenCalledWith({ level: 'error', msg: `Browser error: ${error}` });

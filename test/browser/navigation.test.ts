@@ -49,7 +49,7 @@ test.each([
   ['https://www.reddit.com/a', 'https://old.reddit.com/a', false],
   ['https://www.reddit.com/a', 'https://www.reddit.com/a/b', false],
   ['https://www.reddit.com/a', 'about:blank', false],
-])('an aborted load of %s on a page that shows %s has arrived: %s', async (url, shows, arrived) => {
+])('an aborted load of %s on a page that shows %s counts as arrived: %s', async (url, shows, arrived) => {
   const { page } = fakePage([ABORTED, 200], shows);
   const onAbortRecovery = vi.fn();
   expect(await load(page, url, { onAbortRecovery })).toBe(arrived ? null : 200);
@@ -57,7 +57,7 @@ test.each([
   expect(onAbortRecovery.mock.calls).toEqual([[{ url, ...recovery }]]);
 });
 
-test('a page that cannot be left is tried three times, with growing pauses', async () => {
+test('a page that cannot be left is tried three times, with longer and longer pauses', async () => {
   const { page, loads } = fakePage([ABORTED, ABORTED, ABORTED]);
   const error = (await load(page)) as NavigationAbortedError;
   expect(loads).toEqual([0, 750, 2250]);
@@ -68,7 +68,7 @@ test('a page that cannot be left is tried three times, with growing pauses', asy
   );
 });
 
-test('a page that hangs is loaded once more, and read as it is when it has come in part', async () => {
+test('a page that hangs is loaded once more, and used as it is if part of it has loaded', async () => {
   const hung = Object.assign(new Error('Navigation timeout of 30000 ms exceeded'), { name: 'TimeoutError' });
   expect(await load(fakePage([hung, 200]).page)).toBe(200);
   expect(await load(fakePage([hung, hung, hung]).page)).toBe(hung);
@@ -89,7 +89,7 @@ test('a page that hangs is loaded once more, and read as it is when it has come 
   expect(goto).toHaveBeenCalledOnce();
 });
 
-test('a first load that eats up the time is not followed by a second', async () => {
+test('a first load that takes all the time is not followed by a second', async () => {
   const { page, goto } = fakePage([]);
   goto.mockImplementation(async () => {
     await new Promise((resolve) => setTimeout(resolve, 46_000));
@@ -102,7 +102,7 @@ test.each([
   ['a rate limit on the second load', [ABORTED, 429], 'Rate limited by reddit'],
   ['a network error', [new Error('net::ERR_CONNECTION_RESET')], 'net::ERR_CONNECTION_RESET'],
   ['no answer at all', ['never' as const], 'CDP timeout: page load (42000ms)'],
-])('%s reaches the caller as it is', async (_what, outcomes, message) => {
+])('%s is passed on to the caller', async (_what, outcomes, message) => {
   const onStall = vi.fn();
   const { page, loads } = fakePage(outcomes);
   expect(await load(page, undefined, { onStall })).toMatchObject({ message });
@@ -110,7 +110,7 @@ test.each([
   expect(onStall.mock.calls).toEqual(outcomes[0] === 'never' ? [['page load']] : []);
 });
 
-test('an operation that fails after its time ran out disturbs nobody', async () => {
+test('an operation that fails after its time limit has no effect', async () => {
   const late = () => new Promise((_resolve, reject) => setTimeout(() => reject(new Error('late')), 200));
   const result = expect(withCdpTimeout(late, 100, 'look')).rejects.toThrow('CDP timeout: look (100ms)');
   await vi.runAllTimersAsync();
@@ -122,7 +122,7 @@ test.each([
   ['abort, success, abort', ['abort', 'fine', 'abort'], 0],
   ['abort, another error, abort', ['abort', 'other', 'abort'], 0],
   ['four aborts', ['abort', 'abort', 'abort', 'abort'], 2],
-])('%s: the view is rebuilt accordingly', async (_what, runs, rebuilds) => {
+])('%s: the view is replaced as often as expected', async (_what, runs, rebuilds) => {
   const recycle = vi.fn(async () => {});
   const log = vi.fn();
   const streak = navAbortStreak.create({ recycle, log });
@@ -135,7 +135,7 @@ test.each([
   expect(log).toHaveBeenCalledTimes(rebuilds);
 });
 
-test('a rebuild that fails is told', async () => {
+test('a failed replacement of the view is reported', async () => {
   const log = vi.fn();
   const recycle = async () => Promise.reject(new Error('no browser'));
   const streak = navAbortStreak.create({ recycle, log, threshold: 1 });

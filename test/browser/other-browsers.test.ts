@@ -25,7 +25,7 @@ const cookie = (name: string, value: string) => ({
   expires: Date.now() / 1000 + 9999,
 });
 
-test('logins of the earlier browser are taken over once, without visiting a site or replacing newer ones', async () => {
+test('logins are copied from the older browser once, without visiting a site or replacing newer ones', async () => {
   const earlier = createBackgroundBrowser({
     profileDir: join(app.store.dataDir, 'browser-profile'),
     port: await freePort(),
@@ -49,7 +49,7 @@ test('logins of the earlier browser are taken over once, without visiting a site
   await browser.shutDown();
 });
 
-test('in legacy mode agents work in tabs of the desktop Chrome, and nothing is placed in the window', async () => {
+test('in legacy mode agents work in tabs of the desktop Chrome, and nothing is shown in the window', async () => {
   vi.stubEnv('TARVO_LEGACY_BROWSER', '1');
   vi.stubEnv('TARVO_BROWSER', '/nowhere/chrome');
   const ask = (browser: AgentBrowser, agentId: string) =>

@@ -17,7 +17,7 @@ function prove(view: View) {
   return { ...repairs, proof: provePainting({ view: async () => view, ...repairs }) };
 }
 
-test('on a busy computer a picture may take its time once nothing is left to repair', async () => {
+test('on a busy computer a slow picture is accepted once all repairs have been tried', async () => {
   const busy = viewDrawing(12_000);
   const { proof, place, rebuild } = prove(busy);
   expect(await proof).toBe(busy);

@@ -72,7 +72,7 @@ const logIn = (name: string, domain: string) =>
 const width = (page: Page) => page.evaluate(() => innerWidth);
 const [SHOWN, PARKED] = [BOUNDS.width, 1280];
 
-test('while a task is visible everybody gets the agent page, else a page of their own', async () => {
+test('while a task is visible everybody gets the agent page, otherwise a page of their own', async () => {
   const handle = await browser.launchOrConnectBrowser();
   const hidden = await handle.newPage();
   expect(hidden).not.toBe(agentPage);
@@ -87,7 +87,7 @@ test('while a task is visible everybody gets the agent page, else a page of thei
   expect(await second.title()).toBe('/agent');
 });
 
-test('the agent page still paints after a hidden page was closed', async () => {
+test('the agent page is still drawn after a hidden page was closed', async () => {
   const { close } = await browser.newHiddenPage();
   await close();
   const log = vi.fn();
@@ -95,7 +95,7 @@ test('the agent page still paints after a hidden page was closed', async () => {
   expect(log).not.toHaveBeenCalled();
 });
 
-test('the page of a link that the user opened comes back after a modal, the agent page goes on unseen', async () => {
+test('a page that the user opened is shown again after a dialog, while the agent page continues hidden', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   const userPage = await browser.showUserView();
@@ -122,7 +122,7 @@ test('the page of a link that the user opened comes back after a modal, the agen
   expect(app.events).toEqual([['browser-meta', { url: 'https://x.com/agent' }]]);
 });
 
-test('a link from a draft opens before the user, unless it leads into this computer', async () => {
+test('a link from a draft opens in the window, unless it leads to this computer', async () => {
   await setBounds(BOUNDS);
   const follow = (url: string) => browser.handlers['open-in-app-browser']?.({ url }, { via: 'app' });
   expect(await follow('https://reddit.com/post')).toEqual({ ok: true });
@@ -136,7 +136,7 @@ test('a link from a draft opens before the user, unless it leads into this compu
   expect(page.url()).toBe('https://reddit.com/post');
 });
 
-test('a link into a new window opens where it was clicked, and nowhere from a hidden page', async () => {
+test('a link to a new window opens where it was clicked, and nowhere if the page is hidden', async () => {
   await agentPage.click('a');
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
   await agentPage.goto('https://x.com/agent');
@@ -185,7 +185,7 @@ test("a link in another site's frame, and a window that gets its address later, 
   await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/late');
 });
 
-test('a file is not downloaded, and is told from a page that cannot be left', async () => {
+test('files are not downloaded, and this is reported from a page that cannot be left', async () => {
   await expect(safeGoto(agentPage, 'https://x.com/file', {}, 'twitter')).rejects.toThrow(
     'https://x.com/file is a file to download, not a page.',
   );
@@ -197,7 +197,7 @@ test('a file is not downloaded, and is told from a page that cannot be left', as
   expect(existsSync(join(app.userDataDir, 'Downloads'))).toBe(false);
 });
 
-test('what a page asked the user, and nobody answered, counts as refused', async () => {
+test('a question of a page that nobody answered counts as refused', async () => {
   await setBounds(BOUNDS);
   const userPage = await browser.showUserView();
   await userPage.goto('https://x.com/user');
@@ -211,7 +211,7 @@ test('what a page asked the user, and nobody answered, counts as refused', async
   expect(await userPage.evaluate(() => confirm('And now, unseen?'))).toBe(false);
 });
 
-test('while an agent works the user can only scroll its page, and afterwards what they write is told', async () => {
+test('while an agent works the user can only scroll its page, and later what they write is reported', async () => {
   await agentPage.evaluate(() => {
     document.body.style.height = '3000px';
     document.body.insertAdjacentHTML('beforeend', '<input style="position:fixed;left:0;top:100px">');
@@ -235,7 +235,7 @@ test('while an agent works the user can only scroll its page, and afterwards wha
   expect(onWriting).toHaveBeenCalledTimes(4);
 });
 
-test("a site's question is answered for an agent, and asked of the user otherwise", async () => {
+test("a site's question is answered automatically for an agent, and otherwise shown to the user", async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   const ask = () => agentPage.evaluate(() => confirm('Delete this post for good?'));
@@ -249,7 +249,7 @@ test("a site's question is answered for an agent, and asked of the user otherwis
   expect(await answer).toBe(false);
 });
 
-test('Alt+Left leads one page back, and never to the empty one before the first', async () => {
+test('Alt+Left goes back one page, but never to the empty one before the first', async () => {
   await browser.recycleView('stalled');
   const page = await browser.getAgentPage();
   await setBounds(BOUNDS);
@@ -268,7 +268,7 @@ test('Alt+Left leads one page back, and never to the empty one before the first'
   await expect.poll(() => page.url()).toBe('https://x.com/second');
 });
 
-test('pictures that have stopped while the user looks come again by themselves', async () => {
+test('if the page stops being drawn while the user is looking, this is repaired automatically', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   browser.restAgentPage();
@@ -285,7 +285,7 @@ test('pictures that have stopped while the user looks come again by themselves',
   await expect.poll(() => colorAt(app.windowPage, BOUNDS.x + 500, BOUNDS.y + 300)).toEqual([8, 0, 0]);
 });
 
-test('a trial shows the agent page once it has the turn, and never longer', async () => {
+test('a trial shows the agent page once it has its turn, and not longer than that', async () => {
   setTrial(true);
   await setBounds(BOUNDS);
   const handle = await browser.launchOrConnectBrowser();
@@ -340,7 +340,7 @@ test('a trial that the user left keeps its turn until its work has ended', async
   await expect.poll(() => queue.ended).toEqual(['trial-ended']);
 });
 
-test('whoever comes back to a trial before its work has ended still has the turn', async () => {
+test('a user who comes back to a trial before its work has ended still has the turn', async () => {
   setTrial(true);
   const { session } = queue;
   session?.giveTurn();
@@ -358,7 +358,7 @@ test('whoever comes back to a trial before its work has ended still has the turn
   expect(queue.ended).toEqual(['trial-ended']);
 });
 
-test('the last picture stays when the browser is free again, and takes no input', async () => {
+test('the last picture stays when the browser is free again, and accepts no input', async () => {
   const surface = () =>
     app.windowPage.evaluate(() => {
       const { dataset, style } = document.documentElement.lastElementChild as HTMLElement;
@@ -386,7 +386,7 @@ test('the last picture stays when the browser is free again, and takes no input'
   expect(await surface()).toMatchObject({ shown: false, rests: false });
 });
 
-test('two rebuilds at once give one new view, and whoever asks meanwhile gets that one', async () => {
+test('two replacements at the same time give one new view, which later callers get too', async () => {
   await setBounds(BOUNDS);
   const rebuilding = [browser.recycleView('stalled'), browser.recycleView('hard-cap')];
   const asked = browser.getAgentPage();
@@ -400,7 +400,7 @@ test('two rebuilds at once give one new view, and whoever asks meanwhile gets th
   expect(addresses.filter((url) => url.startsWith('data:,'))).toEqual([]);
 });
 
-test('a rebuild succeeds while the window loads other pages', async () => {
+test('the view can be replaced while the window loads other pages', async () => {
   await setBounds(BOUNDS);
   const loading = { over: false };
   const changes = (async () => {
@@ -411,7 +411,7 @@ test('a rebuild succeeds while the window loads other pages', async () => {
   await changes;
 });
 
-test('the room that a page of the window had for the browser goes with it', async () => {
+test("when the window's page is reloaded, the view is hidden", async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   await app.windowPage.reload();
@@ -424,7 +424,7 @@ test('the room that a page of the window had for the browser goes with it', asyn
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
 });
 
-test('after sleep nothing is left of the old view', async () => {
+test('after the computer has slept, nothing of the old view is left', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   await browser.forgetConnection();
@@ -436,7 +436,7 @@ test('after sleep nothing is left of the old view', async () => {
   expect((await page.browser().pages()).map((other) => other.url())).not.toContain('https://x.com/agent');
 });
 
-test('a login that was given up before its turn leaves the page to the agent; without agents it needs no turn', async () => {
+test('a login that was cancelled before its turn leaves the page to the agent; without agents it needs no turn', async () => {
   const start = (end: Partial<UserBrowserSession>) => {
     const login = browser.openLoginPage('reddit');
     Object.assign(queue.session ?? {}, end);
@@ -453,7 +453,7 @@ test('a login that was given up before its turn leaves the page to the agent; wi
   await agentPage.browserContext().deleteMatchingCookies({ name: 'reddit_session', domain: '.reddit.com' });
 });
 
-test('once an agent is at work again, nothing is left of a login that was given up', async () => {
+test('once an agent works again, nothing is left of a cancelled login', async () => {
   const login = browser.openLoginPage('reddit');
   queue.session?.giveTurn();
   await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/login/');
@@ -471,7 +471,7 @@ test('once an agent is at work again, nothing is left of a login that was given 
   await agentPage.browserContext().deleteMatchingCookies({ name: 'reddit_session', domain: '.reddit.com' });
 });
 
-test('a login waits for its turn and says so, and a pop-up of the site opens meanwhile', async () => {
+test('a login waits for its turn and says so, and pop-ups of the site still open', async () => {
   const earlier = browser.openLoginPage('reddit');
   queue.session?.giveTurn();
   await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/login/');
