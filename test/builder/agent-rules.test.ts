@@ -16,11 +16,11 @@ test.each([
   ['12.9', 12],
   ['7 days', 7],
   [null, 10],
-])('a cap of %j counts as %d', (value, cap) => {
+])('a limit of %j counts as %d', (value, cap) => {
   expect(clampInt(value, 10, 1, 50)).toBe(cap);
 });
 
-test('the platform that the user chose wins over what a model proposes, with the limits of its kind', () => {
+test('the platform that the user chose is kept although the model proposes another, with the limits of its kind', () => {
   for (const nothing of [null, [], 'text']) expect(normalizeBuilderDraft(nothing)).toBeNull();
   expect(normalizeBuilderDraft({}, 'twitter-post')).toEqual({ platform: 'twitter-post' });
   const posts = { redditPostDraftsPerRun: 5, redditPostCooldownDays: 1, inspirationUrls: 'one' };
@@ -48,7 +48,7 @@ test('the platform that the user chose wins over what a model proposes, with the
   expect(dm).not.toHaveProperty('instagramDiscoveryTerms');
 });
 
-test('a change leaves out what its kind of agent does not take', () => {
+test('a change leaves out settings that this kind of agent does not have', () => {
   expect(normalizeAgentChatPatch(agent('reddit-post'), { postFreqHrs: 1 })).toEqual({});
   expect(normalizeAgentChatPatch(agent('twitter-dm'), { approvalMode: 'auto' })).toEqual({
     approvalMode: 'auto',
@@ -80,7 +80,7 @@ test('a page that saves an older copy changes only the fields that it names', ()
   expect(mergeOnboardingAgent(stored, copy as never, { id: 'a' })).toMatchObject({ id: 'a', postFreqHrs: 1 });
 });
 
-test('who is logged in to one site is not taken to be logged in to another', () => {
+test('a login to one site does not count as a login to another', () => {
   const stored = agent('reddit-reply', { isDraft: true, loggedIn: true, loginStatusSource: 'login-flow' });
   const onto = (platform: PlatformKey) =>
     mergeOnboardingAgent(stored, { platform, _changedFields: ['platform'] }).loggedIn;
@@ -88,7 +88,7 @@ test('who is logged in to one site is not taken to be logged in to another', () 
   expect(onto('instagram')).toBeUndefined();
 });
 
-test('the revision tells whether settings changed, whatever their order', () => {
+test('the revision shows whether settings changed, regardless of their order', () => {
   const settings = {
     icpProfile: { searchKeywords: ['startups'], expandedDescription: 'founders' },
     postFreqHrs: 0.25,

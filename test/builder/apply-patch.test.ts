@@ -16,7 +16,7 @@ const ada = {
   keywords: ['dough'],
 };
 
-test('an agent that shall ask first keeps its schedule, and every page hears of the change', async () => {
+test('an agent that is switched to review keeps its schedule, and all pages are told', async () => {
   const { apply, store, host, events } = builderFor([ada]);
   const changed = { ...ada, approvalMode: 'manual' };
   const patch = { approvalMode: 'manual', platform: 'facebook', schedulerOn: false, isDraft: true };
@@ -35,7 +35,7 @@ test('an agent that shall ask first keeps its schedule, and every page hears of 
   });
 });
 
-test('an agent that always asks first keeps the mode on its record', async () => {
+test('an agent that always needs review keeps its stored mode', async () => {
   const post = { id: 'post', platform: 'reddit-post', approvalMode: 'manual' };
   const { apply } = builderFor([post]);
   const patch = { approvalMode: 'auto', healthPausedAt: null };
@@ -56,7 +56,7 @@ test.each([
   expect(events).toEqual([]);
 });
 
-test('a new bio brings a new voice, without old examples and without losing what others changed meanwhile', async () => {
+test('a new bio gives a new voice, without old examples and without losing changes made meanwhile', async () => {
   const { apply, store, company } = builderFor([ada]);
   saveMemory(store.getMemoryFile('ada'), { entries: [{ id: '1' }], feedback: [], rules: [] } as never);
   company.generateVoiceProfile.mockImplementation(async () => {
@@ -80,7 +80,7 @@ test('a new bio brings a new voice, without old examples and without losing what
   });
 });
 
-test('a revision that gets old while the voice is written saves nothing', async () => {
+test('if the agent changes while its voice is being written, nothing is saved', async () => {
   const { apply, store, company } = builderFor([ada]);
   const expectedRevision = configRevision(store.loadAgents()[0]);
   company.generateVoiceProfile.mockImplementation(async () => {
@@ -95,7 +95,7 @@ test('a revision that gets old while the voice is written saves nothing', async 
   expect(store.loadAgents()[0]).toMatchObject({ personaBio: 'Baker', replyTone: 'dry' });
 });
 
-test('a new cadence counts from now', async () => {
+test('a new interval starts now', async () => {
   const { apply, store, startAgentScheduler } = builderFor([ada]);
   await apply({ agentId: 'ada', patch: { postFreqHrs: '4' } });
   expect(startAgentScheduler).not.toHaveBeenCalled();
@@ -105,7 +105,7 @@ test('a new cadence counts from now', async () => {
 });
 
 test.each([null, { id: 'recurring-ada', type: 'recurring' }])(
-  'a new cadence outlasts the rest that the site asked for; a rule %j keeps its way back',
+  'a new interval is kept after the account has rested, while an agent with the schedule %j returns to its old one',
   async (automationSchedule) => {
     const { apply, store } = builderFor([{ ...ada, preRateLimitFreqHrs: 1, automationSchedule }]);
     await apply({ agentId: 'ada', patch: { postFreqHrs: 6 } });
@@ -113,7 +113,7 @@ test.each([null, { id: 'recurring-ada', type: 'recurring' }])(
   },
 );
 
-test('whom an agent writes to is worked out anew when its description changes', async () => {
+test('the ideal customer is generated again when its description changes', async () => {
   const dm = {
     id: 'dm',
     platform: 'instagram-dm',
@@ -131,7 +131,7 @@ test('whom an agent writes to is worked out anew when its description changes', 
   expect(company.generateIcpProfile).toHaveBeenCalledTimes(1);
 });
 
-test('another program that changes the endpoint does not get the key sent there', async () => {
+test('if another program changes the endpoint, the key is not sent there', async () => {
   const { apply, store } = builderFor([{ ...ada, aiProvider: 'openai', apiKey: 'secret' }]);
   const patch = { customBaseUrl: 'https://proxy.example' };
   await apply({ agentId: 'ada', patch });

@@ -6,7 +6,7 @@ const interview = async (answer: string | Error, payload: object = {}) => {
   return { answer: await chat('agent-builder-chat', payload), asked: asked[0] };
 };
 
-test('the interview opens by itself, with what is known already', async () => {
+test('the interview starts automatically, using what is already known', async () => {
   const site = {
     ok: true,
     url: 'u',
@@ -83,7 +83,7 @@ test.each([
   });
 });
 
-test('the model is asked for what the picked kind of agent has, and for nothing else', async () => {
+test('the model is asked only for settings of the chosen kind of agent', async () => {
   const { asked } = await interview('Hi!', { platform: 'reddit-reply' });
   expect(asked.system).toContain('"redditUsername": "the user\'s Reddit username, without u/"');
   expect(asked.system).toContain('"replyTone": "helpful|dry-witty|enthusiastic|skeptical|professional"');
@@ -93,7 +93,7 @@ test('the model is asked for what the picked kind of agent has, and for nothing 
   expect(asked.system.length).toBeLessThan(open.asked.system.length / 2);
 });
 
-test('a model that cannot be reached says so in the chat', async () => {
+test('if the model cannot be reached, the chat says so', async () => {
   const { answer } = await interview(new Error('session_expired'));
   expect(answer).toEqual({ ok: false, error: 'session_expired' });
 });
@@ -132,7 +132,7 @@ test('a change is proposed, never made', async () => {
   });
 });
 
-test('what cannot be stored is not offered, and the user hears of it', async () => {
+test('changes that cannot be stored are not offered, and the user is told', async () => {
   const patch = {
     subreddits: 'r/SaaS, r/startups',
     commentLimitPerDay: 'three a day',
@@ -174,7 +174,7 @@ test.each([
   expect(answer).toMatchObject({ reply: 'Dry.', patch: { replyTone: 'dry' }, automationChanges: null });
 });
 
-test('another pace of an agent with a schedule is a change of that schedule', async () => {
+test('a new interval for an agent with a schedule becomes a change of this schedule', async () => {
   const days = { daysOfWeek: [1, 2], startTime: '08:00', endTime: '18:00', enabled: true };
   const automationSchedule = {
     id: 'recurring-a',
@@ -195,7 +195,7 @@ test('another pace of an agent with a schedule is a change of that schedule', as
   expect((await edit(text)).answer).toMatchObject({ patch: { postFreqHrs: 2 }, automationChanges: null });
 });
 
-test('what cannot be read is not said to be done', async () => {
+test('a change that cannot be read is not reported as done', async () => {
   const broken = await edit('Done.<AGENT_PATCH>replyTone = dry</AGENT_PATCH>');
   expect(broken.answer).toMatchObject({
     patch: null,
@@ -205,7 +205,7 @@ test('what cannot be read is not said to be done', async () => {
   expect(answer).toEqual({ ok: false, error: 'The model answered, but with an empty text.' });
 });
 
-test('a schedule that would be refused never reaches the user', async () => {
+test('a schedule that would be refused is never shown to the user', async () => {
   const text = 'Fine. <AUTOMATION_CHANGES>{"operations": [{"type": "pause_all"}]}</AUTOMATION_CHANGES>';
   expect((await edit(text)).answer).toMatchObject({
     reply: 'Fine.',
@@ -225,7 +225,7 @@ test.each([
   expect((await edit('Soon.', { asks })).answer).toMatchObject({ automationView });
 });
 
-test('the model sees the agent as it works, and what its kind allows', async () => {
+test("the model gets the agent's effective settings, and the limits of its kind", async () => {
   const { asked } = await edit('Hi', {
     agent: { platform: 'instagram-dm', aiProvider: 'ollama', apiKey: 'secret' },
   });

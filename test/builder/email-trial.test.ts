@@ -44,7 +44,7 @@ function setup() {
   };
 }
 
-it('opens a campaign for the first person, and leaves none behind when there is nobody', async () => {
+it('creates a campaign for the first person, and none if nobody was found', async () => {
   const { emails, draftIn, findOne, wishes, find } = setup();
   expect(await find()).toEqual({ ok: false, error: 'Nobody.' });
   findOne.mockRejectedValueOnce(new Error('No browser.'));
@@ -65,7 +65,7 @@ it('opens a campaign for the first person, and leaves none behind when there is 
   expect(emails.listCampaigns('a')).toHaveLength(1);
 });
 
-it('rewrites its own drafts alone, and none that was sent meanwhile', async () => {
+it('rewrites only its own drafts, and none that was sent meanwhile', async () => {
   const { emails, draftIn, rewrite, again } = setup();
   const campaignId = emails.createCampaign({ agentId: 'a', name: 'All' });
   const others = draftIn(emails.createCampaign({ agentId: 'b', name: 'All' }), 'b');

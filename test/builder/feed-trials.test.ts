@@ -82,7 +82,7 @@ function trialsOf({ module, work }: { module: unknown; work(force: boolean, way:
 
 const ob: OnboardingConfig = { personaName: 'Ada', keywords: ['customers OR people'], topics: ['invoices'] };
 
-test('on X a trial looks for the keywords alone, and says when nobody is logged in', async () => {
+test('on X a trial searches only for the keywords, and says when nobody is logged in', async () => {
   hurry(x.page);
   x.x.write('- bea, 1m ago: My sourdough has doubled in two hours, and I have told everybody.');
   const agent = xAgent(x);
@@ -95,7 +95,7 @@ test('on X a trial looks for the keywords alone, and says when nobody is logged 
   await x.logIn();
 });
 
-test('on X somebody is found, passed over, answered, and a post of three goes out', async () => {
+test('on X somebody is found, skipped, and answered, and one of three versions of a post is published', async () => {
   hurry(x.page);
   const agent = xAgent(x);
   agent.answers.pick = '{"pick": -1}';
@@ -156,7 +156,7 @@ test('the same on Threads', async () => {
   });
 });
 
-test('on Instagram a newer search silences the older one, and a swallowed comment is told', async () => {
+test('on Instagram a newer search replaces the older one, and a comment that the site drops is reported', async () => {
   hurry(instagram.page);
   instagram.instagram.write(`
 - mila, 1h ago: How did you find your first customers? #bikes
@@ -182,7 +182,7 @@ test('on Instagram a newer search silences the older one, and a swallowed commen
   expect(instagram.instagram.by('ada')).toMatchObject([{ text: comment, parent: postId }]);
 });
 
-test('on LinkedIn a post is found, passed over and commented on, and a post of three goes out', async () => {
+test('on LinkedIn a post is found, skipped and commented on, and one of three versions of a post is published', async () => {
   hurry(linkedin.page);
   const ask = trialsOf(commentAgent(linkedin) as never);
   const first = await ask('find-trial-linkedin-comment', ob);
@@ -220,7 +220,7 @@ test('on LinkedIn a post is found, passed over and commented on, and a post of t
   });
 });
 
-test('on Facebook what the user passed over stays away, and the approved comment goes out once', async () => {
+test('on Facebook skipped posts are not shown again, and the approved comment is published once', async () => {
   await using facebook = await openFacebook();
   hurry(facebook.page);
   const [, otto] = facebook.facebook.write(`

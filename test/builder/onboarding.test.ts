@@ -17,7 +17,7 @@ function setup(agents: Partial<Agent>[] = []) {
 }
 const finished = { id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true } as const;
 
-test('a set-up that is left half-way stays a draft, and saving never makes a finished agent one', async () => {
+test('an unfinished set-up stays a draft, and saving never finishes an agent', async () => {
   const { ask, stored, events, store } = setup([finished]);
   const first = await ask('save-onboarding-config', { agentId: 'new', platform: 'facebook' });
   expect(first).toMatchObject({ ok: true, agentId: 'new', agent: { id: 'new', isDraft: true } });
@@ -46,14 +46,14 @@ test('only what the page changed is written', async () => {
   expect(Object.keys(stored('a') ?? {})).not.toContain('_changedFields');
 });
 
-test('an agent that was deleted meanwhile does not come back in pieces', async () => {
+test('an agent that was deleted meanwhile is not partly restored', async () => {
   const { ask, store } = setup();
   const change = { agentId: 'gone', personaName: 'Ada', _changedFields: ['personaName'] };
   expect(await ask('save-onboarding-config', change)).toMatchObject({ ok: false });
   expect(store.loadAgents()).toEqual([]);
 });
 
-test('completing an agent shows it, remembers the company and forgets what was only said once', async () => {
+test('finishing an agent shows it, remembers the company, and forgets one-time answers', async () => {
   const { ask, stored, store, host } = setup([
     { ...finished, id: 'new', onboardingComplete: false, isDraft: true },
   ]);
@@ -72,7 +72,7 @@ test('completing an agent shows it, remembers the company and forgets what was o
   ]);
 });
 
-test('a cadence that was chosen while the site wants the agent to rest stays afterwards', async () => {
+test('an interval that was chosen while the account rests is kept afterwards', async () => {
   const { ask, stored } = setup([{ ...finished, postFreqHrs: 4, preRateLimitFreqHrs: 2 }]);
   await ask('complete-onboarding', { agentId: 'a', _changedFields: [] });
   expect(stored('a')).toMatchObject({ preRateLimitFreqHrs: 2 });
@@ -80,7 +80,7 @@ test('a cadence that was chosen while the site wants the agent to rest stays aft
   expect(stored('a')).not.toHaveProperty('preRateLimitFreqHrs');
 });
 
-test('what was learned goes when the user asks for it and the voice is another than at the beginning', async () => {
+test('what was learned is deleted if the user asks for it and the voice has changed', async () => {
   const { ask, store, put, json } = setup([{ ...finished, generatedPersona: 'new voice' }]);
   const file = basename(store.getMemoryFile('a'));
   const entry = { at: '2026-01-01', platform: 'reddit', category: 'posts', text: 'x' };
@@ -118,14 +118,14 @@ test.each<[string, Partial<Agent>, OnboardingConfig, string[], object]>([
     ['agent_created', 'outreach_profile_setup_completed'],
     { profile_id: 'a', has_contact_rules: false },
   ],
-])('%s is counted as what it is', (_name, before, payload, names, last) => {
+])('%s is counted with the right events', (_name, before, payload, names, last) => {
   const agent = { ...finished, ...before } as Agent;
   const events = completionEvents('onboardingComplete' in before ? agent : undefined, agent, payload);
   expect(events.map(({ event }) => event)).toEqual(names);
   expect(events.at(-1)?.properties).toMatchObject(last);
 });
 
-test('Instagram terms of one’s own follow the new keywords', async () => {
+test('Instagram search terms are updated with the new keywords if the agent has its own', async () => {
   const agent: Agent = { id: 'a', platform: 'instagram-dm', instagramDiscoveryTerms: ['old'] };
   const { ask, stored } = setup([agent, { ...agent, id: 'b', instagramDiscoveryTerms: [] }]);
   for (const agentId of ['a', 'b'])
@@ -152,7 +152,7 @@ test.each<[string, Partial<Agent>[], Partial<Agent>, string]>([
     'The linked reply agent is unavailable. Select another reply agent.',
   ],
 ])(
-  'an X agent that replies first is not finished with %s, and nothing is stored',
+  'an X agent that replies first cannot be finished with %s, and nothing is stored',
   async (_name, others, more, error) => {
     const { ask, store } = setup(others);
     expect(await ask('complete-onboarding', { agentId: 'dm', ...dm, ...more })).toEqual({ ok: false, error });
@@ -160,7 +160,7 @@ test.each<[string, Partial<Agent>[], Partial<Agent>, string]>([
   },
 );
 
-test('its reply agent is found or made, and a new one works at once', async () => {
+test('its reply agent is found or created, and a new one starts at once', async () => {
   const { ask, store, startAgentScheduler } = setup([{ ...dm, isDraft: true }]);
   const options = { agentId: 'dm', engage: true, follow: false };
   expect(await ask('configure-x-relationships', options)).toMatchObject({ ok: true, plannedCompanion: true });
@@ -201,16 +201,19 @@ test.each<[string, Partial<Agent>, Partial<Agent>, boolean]>([
   ],
   ['another name', {}, { personaName: 'Other' }, false],
   ['another name in other letters', { personaName: 'Шуруп' }, { personaName: 'Гайка' }, false],
-])('a Reddit DM agent with %s as the post agent', async (_name, mine, theirs, isFound) => {
-  const other = { id: 'dm', platform: 'reddit-dm', personaName: 'Acme', ...theirs } as const;
-  const { ask, store } = setup([{ ...post, ...mine }, other as Partial<Agent>]);
-  const answer = await ask('ensure-reddit-dm-companion', 'post');
-  expect(answer).toMatchObject({ ok: true, created: !isFound });
-  expect(store.loadAgents()[0].linkedRedditDmAgentId).toBe(answer.agentId);
-  expect(answer.agentId === 'dm').toBe(isFound);
-});
+])(
+  'the DM agent of a Reddit post agent is found by its account and name: %s',
+  async (_name, mine, theirs, isFound) => {
+    const other = { id: 'dm', platform: 'reddit-dm', personaName: 'Acme', ...theirs } as const;
+    const { ask, store } = setup([{ ...post, ...mine }, other as Partial<Agent>]);
+    const answer = await ask('ensure-reddit-dm-companion', 'post');
+    expect(answer).toMatchObject({ ok: true, created: !isFound });
+    expect(store.loadAgents()[0].linkedRedditDmAgentId).toBe(answer.agentId);
+    expect(answer.agentId === 'dm').toBe(isFound);
+  },
+);
 
-test('a new companion waits, and takes no key to a company that it is not for', async () => {
+test('a new companion agent is not started, and gets no key of another provider', async () => {
   const { ask, store } = setup([post]);
   store.saveDefaults({
     ai: { aiProvider: 'claude', apiKey: 'claude-key', customBaseUrl: 'https://own.example' },
@@ -233,9 +236,12 @@ test.each([
   [{ apiKey: '', customBaseUrl: 'https://other.example' }, undefined],
   [{ apiKey: 'k', customBaseUrl: '' }, undefined],
   [{ apiKey: '', customBaseUrl: '' }, THEIRS],
-])('a key and the address it was entered for stay together: an agent with %j', async (own, inherited) => {
-  const { ask, store } = setup([{ ...post, ...own }]);
-  store.saveDefaults({ ai: { aiProvider: 'openai', ...THEIRS } });
-  await ask('ensure-reddit-dm-companion', 'post');
-  expect(store.loadAgents()[1]).toMatchObject(inherited ?? own);
-});
+])(
+  'a key stays together with the address for which it was entered: an agent with %j',
+  async (own, inherited) => {
+    const { ask, store } = setup([{ ...post, ...own }]);
+    store.saveDefaults({ ai: { aiProvider: 'openai', ...THEIRS } });
+    await ask('ensure-reddit-dm-companion', 'post');
+    expect(store.loadAgents()[1]).toMatchObject(inherited ?? own);
+  },
+);

@@ -15,7 +15,7 @@ const site = {
   headings: ['x'.repeat(300), 7],
 };
 
-test('a company is remembered when an agent says enough, and stays when nothing changed', () => {
+test('a company is remembered when an agent describes it well enough, and kept when nothing changed', () => {
   const defaults: AgentDefaults = {};
   const profile = companyOf(baker, site);
   expect(profile).toMatchObject({ personaName: 'Jo', siteUrl: 'bread.example' });
@@ -28,7 +28,7 @@ test('a company is remembered when an agent says enough, and stays when nothing 
   expect(trimSite({ ok: true, ogSiteName: 'Bread', headings: ['a'] })).toBeNull();
 });
 
-test('older installations take the newest finished agent', () => {
+test('older installations use the newest finished agent', () => {
   const done = { ...baker, onboardingComplete: true };
   const agents = [
     done,

@@ -77,7 +77,7 @@ const reply = {
   target: { index: 2, author: 'bea', text: 'How?' },
 };
 
-test('an agent looks for its first thread as the user describes it now, and passes over what he did', async () => {
+test('an agent uses the current description to find its first thread, and leaves out skipped ones', async () => {
   const { ask, answers, workFor } = setup();
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
     ok: true,
@@ -117,7 +117,7 @@ test('an agent looks for its first thread as the user describes it now, and pass
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });
 });
 
-test('a search ends when the user leaves the trial; what they approved goes out all the same', async () => {
+test('a search ends when the user leaves the trial, but an approved text is still published', async () => {
   const { ask, answers, trial, host, outlet } = setup();
   answers.find.mockImplementationOnce(async (work) => {
     const { shouldStop } = work as unknown as { shouldStop(): boolean };
@@ -134,7 +134,7 @@ test('a search ends when the user leaves the trial; what they approved goes out 
   expect(outlet.send).toHaveBeenCalledTimes(1);
 });
 
-test('who has to log in first is told that, and not to look for something else', async () => {
+test('if a login is missing, the user is told so, and not to search for something else', async () => {
   const { ask, answers } = setup();
   answers.find.mockImplementationOnce(async ({ emit }) => {
     emit('status', 'needs-login');
@@ -146,7 +146,7 @@ test('who has to log in first is told that, and not to look for something else',
   });
 });
 
-test('whoever looks for people in vain is told from whoever could not look', async () => {
+test('a search that found nobody is distinguished from one that could not be made', async () => {
   const { ask, findOne, trial } = setup();
   const person = { agentId: 'a', platform: 'reddit-dm' } as const;
   expect(await ask('find-trial-dm-prospect', person)).toMatchObject({ ok: false, reason: 'no_match' });
@@ -167,7 +167,7 @@ test('whoever looks for people in vain is told from whoever could not look', asy
   expect(await ask('find-trial-dm-prospect', person)).toEqual({ ok: false, error: 'superseded' });
 });
 
-test('what the user approved goes out once, also when it is pressed twice or its answer was lost', async () => {
+test('an approved text is published once, even if the button was pressed twice or the answer was lost', async () => {
   const { ask, outlet, state } = setup();
   const both = await Promise.all([1, 2].map(() => ask('execute-trial-reddit-reply', reply)));
   expect(both).toEqual([{ ok: true }, { ok: true }]);
@@ -181,7 +181,7 @@ test('what the user approved goes out once, also when it is pressed twice or its
   expect(state.log).toMatchObject([{ reply: 'Like this.', isTrial: true }]);
 });
 
-test('a reply that may be out is looked for before it is sent again', async () => {
+test('a reply that may exist is searched for before it is sent again', async () => {
   const { ask, outlet } = setup();
   outlet.send.mockImplementationOnce(async (_work, _item, { release }) => {
     await release();
@@ -196,7 +196,7 @@ test('a reply that may be out is looked for before it is sent again', async () =
   expect(outlet.send).toHaveBeenCalledTimes(1);
 });
 
-test('another text for a message has to be approved again, and comes too late for one that was sent', async () => {
+test('a rewritten message needs a new approval, and a sent one cannot be rewritten', async () => {
   const { host } = testHost();
   const outreach = temporaryOutreach();
   const messageId = outreach.insertDraft({ agentId: 'x', handle: 'mila', draft: 'Hi' });
