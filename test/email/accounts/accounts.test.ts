@@ -14,7 +14,7 @@ const form = (more: EmailAccountForm = {}): EmailAccountForm => ({
   ...more,
 });
 
-test('a mailbox is saved with its password sealed, and tried out', async () => {
+test('a mailbox is saved with its password encrypted, and tested', async () => {
   const { ask, db, host } = senderAt(server());
   const { password } = server();
   const saved = await ask('email-save-account', { account: form(), password });
@@ -44,7 +44,7 @@ test('a mailbox is saved with its password sealed, and tried out', async () => {
   expect(db.getAccount(id)?.verified_at, 'the login that worked is gone').toBeNull();
 });
 
-test('a mailbox whose server is away while its signature changes stays verified', async () => {
+test('a mailbox whose server is down while its signature is changed stays verified', async () => {
   const { ask, db, mailbox } = senderAt(server());
   const id = mailbox();
   db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
@@ -65,7 +65,7 @@ test.each([
   expect(db.listAccounts()).toEqual([]);
 });
 
-test('a password goes to no other server than the one it was entered for', async () => {
+test('a password is sent only to the server for which it was entered', async () => {
   const { ask, db, mailbox } = senderAt(server());
   const id = mailbox();
   db.getDb().run("UPDATE email_accounts SET smtp_host = 'smtp.shop.example', inbox_enabled = 0");
@@ -91,7 +91,7 @@ test('a password goes to no other server than the one it was entered for', async
   });
 });
 
-test('a login that was typed and never saved verifies no mailbox', async () => {
+test('a login that was typed but never saved verifies no mailbox', async () => {
   const { ask, db, mailbox, host } = senderAt(server());
   const id = mailbox();
   db.getDb().run('UPDATE email_accounts SET verified_at = NULL');
@@ -107,7 +107,7 @@ test('a login that was typed and never saved verifies no mailbox', async () => {
   });
 });
 
-test('a mailbox in use is deleted once it is clear what becomes of its e-mails', async () => {
+test('a mailbox in use can be deleted once the user has decided about its e-mails', async () => {
   const { ask, db, mailbox, draft, campaignId, inbox } = senderAt(server());
   const [old, other] = [mailbox('old@shop.example'), mailbox('other@shop.example')];
   db.updateCampaign(campaignId, { settings: { emailAccountId: old } });
@@ -124,7 +124,7 @@ test('a mailbox in use is deleted once it is clear what becomes of its e-mails',
   expect(db.getCampaign(campaignId)?.settings?.emailAccountId).toBe(other);
 });
 
-test('programs outside change and test a mailbox without its password', async () => {
+test('other programs change and test a mailbox without its password', async () => {
   const { ask, mailbox, db } = senderAt(server());
   const accountId = mailbox();
   db.updateInboxAccount(accountId, { inbox_enabled: 0 });

@@ -18,7 +18,7 @@ function stored(more = {}) {
   return account;
 }
 
-test('what is not named stays as it is', () => {
+test('settings that are not named do not change', () => {
   const account = stored({ imapHost: 'imap.shop.example', signatureText: 'Ada\nPots' });
   expect(configure(account, {})).toMatchObject({
     id: account.id,
@@ -41,7 +41,7 @@ test('what is not named stays as it is', () => {
   });
 });
 
-test('what the window takes and programs may not say is no reason against another change', () => {
+test('a value that only the window can set does not prevent other changes', () => {
   const own = { dailyCap: 400, fromEmail: 'ada@töpferei.example', physicalAddress: '1 Main Street\nTown' };
   expect(configure(stored(own), { label: 'Pots' })).toMatchObject({ ...own, label: 'Pots' });
 });
@@ -79,7 +79,7 @@ test('a mailbox without a password may move to another server', () => {
   expect(configure(stored(), change).clearInboxPassword).toBe(true);
 });
 
-test('programs outside see whether there is a password, and never the password', () => {
+test('other programs see whether there is a password, but never the password', () => {
   const account = stored();
   const sources = [
     [account, 'smtp'],
@@ -100,6 +100,6 @@ test.each([
   ['smtp.ada.duckdns.org', 'ada.duckdns.org'],
   ['localhost', 'localhost'],
   ['10.0.0.1', '10.0.0.1'],
-])('%s belongs to %s', (host, domain) => {
+])('%s belongs to the domain %s', (host, domain) => {
   expect(registrableDomain(host)).toBe(domain);
 });

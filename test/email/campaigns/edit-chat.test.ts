@@ -43,7 +43,7 @@ function editor(answer: string | Error = '') {
   };
 }
 
-test('the model sees the campaign and the conversation, and its proposal is taken out of what it says', async () => {
+test('the model gets the campaign and the conversation, and its proposal is removed from the visible answer', async () => {
   const { talk, asked, db, campaignId } = editor(
     'Warmer, then.\n<CAMPAIGN_PATCH>{"tone": "warm"}</CAMPAIGN_PATCH><QUICK_REPLIES>["Yes"]</QUICK_REPLIES>',
   );
@@ -91,11 +91,11 @@ test.each([
     expect.stringContaining('budget'),
     { goal: 'Sell' },
   ],
-])('of the proposal in %s only what can be stored is offered', async (answer, reply, patch) => {
+])('from the proposal in %s only what can be stored is offered', async (answer, reply, patch) => {
   expect(await editor(answer).talk()).toEqual({ ok: true, reply, patch, quickReplies: [] });
 });
 
-test('a proposed schedule changes nothing that it does not name, and is shown as a whole', async () => {
+test('a proposed schedule changes only what it names, and is shown completely', async () => {
   const proposed = '<CAMPAIGN_PATCH>{"researchSchedule": {"batchSize": 20}}</CAMPAIGN_PATCH>';
   const { talk, apply } = editor(proposed);
   const researchSchedule = {
@@ -110,14 +110,14 @@ test('a proposed schedule changes nothing that it does not name, and is shown as
   expect(apply({ researchSchedule })).toMatchObject({ campaign: { settings: { researchSchedule } } });
 });
 
-test('a model that fails is answered with its reason', async () => {
+test('if the model fails, the answer is the reason', async () => {
   expect(await editor(new Error('Sign in to use Tarvo AI.')).talk()).toEqual({
     ok: false,
     error: 'Sign in to use Tarvo AI.',
   });
 });
 
-test('what the user takes is stored within its limits, and the rest stays', () => {
+test('what the user accepts is stored within its limits, and nothing else changes', () => {
   const { apply, db, campaignId, events } = editor();
   const searches = Array.from({ length: 13 }, (_, index) => (index < 2 ? ' ' : `potters in ${index}`));
   const patch = {
@@ -163,7 +163,7 @@ test('what the user takes is stored within its limits, and the rest stays', () =
   expect(events).toEqual([['outreach-email-updated', { agentId: 'a', campaignId }]]);
 });
 
-test('nothing of what the campaign has is cut off when something is added to it', () => {
+test('existing settings are not shortened when something is added to them', () => {
   const { apply, db, campaignId } = editor();
   const localSearchQueries = Array.from({ length: 12 }, (_, index) => `potters in ${index}`);
   const hint = 'Speak of their last fair. '.repeat(20).trim();
@@ -190,7 +190,7 @@ test.each([
   [{ localSearchQueries: 'potters' }, 'Google business searches must be a list.'],
   [{ emailAccountId: 'gone' }, 'That sending account no longer exists.'],
   [{ steps: [] }, 'A campaign needs at least one email.'],
-])('%j is refused, with everything beside it', (patch, error) => {
+])('%j is refused, together with all other changes', (patch, error) => {
   const { apply, db, campaignId } = editor();
   const before = db.getCampaign(campaignId);
   expect(apply(Array.isArray(patch) ? patch : { name: 'New', ...patch })).toEqual({ ok: false, error });

@@ -3,7 +3,7 @@ import { buildEmailCampaign } from '../../../src/email/email.ts';
 
 const CAMPAIGN = { name: 'Potters', goal: 'Sell\n kilns', audience: 'Potters with a shop of their own' };
 
-test('a described campaign is complete, and begins paused without research', () => {
+test('a campaign from a description is complete, and starts paused and without research', () => {
   expect(buildEmailCampaign({ ...CAMPAIGN, steps: [{}, {}, {}], dailyProspectQuota: '7.5' })).toMatchObject({
     goal: 'Sell kilns',
     status: 'paused',

@@ -6,7 +6,7 @@ import { campaignsAt } from './setup.ts';
 const server = mailServer();
 const agentId = 'a';
 
-test('a campaign of an earlier version gets its settings once, and keeps its place', async () => {
+test('a campaign of an earlier version gets its settings once, and keeps its position', async () => {
   const { campaigns, db, campaignId, store } = campaignsAt();
   const ids = [campaignId, db.createCampaign({ agentId, name: 'Cups', settings: { offer: 'Tea' } })];
   const researchLastAttemptAt = '2026-03-02T02:00:00.000Z';
@@ -33,7 +33,7 @@ test('a campaign of an earlier version gets its settings once, and keeps its pla
   expect(await listed()).toHaveLength(2);
 });
 
-test('a save changes what it speaks of, and the clock of the research goes on', async () => {
+test('saving changes only what is given, and does not restart the research', async () => {
   const { campaigns, db, mailbox } = campaignsAt();
   const save = (campaign: object) => campaigns('email-save-campaign', { agentId, campaign });
   const answer = await save({
@@ -102,7 +102,7 @@ test.each([
   expect(db.listCampaigns(agentId)).toHaveLength(1);
 });
 
-test('a copy is paused, and takes neither people nor the file of a list along', async () => {
+test('a copy of a campaign is paused, and contains neither the people nor the file of a list', async () => {
   const { campaigns, db } = campaignsAt();
   const campaignId = db.createCampaign({
     agentId,
@@ -127,7 +127,7 @@ test('a copy is paused, and takes neither people nor the file of a list along', 
 });
 
 test.each(['paused', 'archived', 'deleted'] as const)(
-  'of a campaign that is %s nothing more leaves, not even what was sent one by one',
+  'no e-mail of a campaign that is %s is sent, not even those sent individually',
   async (end) => {
     const { campaigns, mailbox, draft, ask, db, campaignId, sending, progress } = campaignsAt(server());
     mailbox();
@@ -145,7 +145,7 @@ test.each(['paused', 'archived', 'deleted'] as const)(
   },
 );
 
-test('people are looked for in an active campaign, five at most', async () => {
+test('a search for people needs an active campaign, and finds five at most', async () => {
   const { campaigns, db, campaignId, searchNow } = campaignsAt();
   const find = (count?: number) => campaigns('find-email-prospects-now', { agentId, campaignId, count });
   expect(await find(12)).toEqual({ ok: true });

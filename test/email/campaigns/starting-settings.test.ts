@@ -3,7 +3,7 @@ import { startingSettings } from '../../../src/email/campaigns/starting-settings
 import type { Agent } from '../../../src/shared/shared.ts';
 import { temporaryEmails } from '../store/temporary.ts';
 
-test('a campaign begins with what its profile says, and a mailbox finds it by that', () => {
+test('a campaign starts with the settings of its profile, including the mailbox', () => {
   const store = temporaryEmails();
   const id = store.createCampaign({ agentId: 'a', name: 'Potters', goal: 'Sell kilns' });
   const campaign = store.getCampaign(id);

@@ -35,7 +35,7 @@ function adviser(answer: unknown) {
   };
 }
 
-test('a plan names places that there are', async () => {
+test('a research plan contains only existing sources', async () => {
   const sources = [{ id: 'github', reason: 'Code' }, { id: 'github' }, { id: 'x' }, null];
   const localSearchQueries = ['a', ' ', {}, 'b', 'c', 'd', 'e'];
   const { plan, asked } = adviser({ summary: 'Potters', sources, localSearchQueries });
@@ -52,7 +52,7 @@ test('a plan names places that there are', async () => {
 });
 
 test.each([['Sure!'], [{ sources: [{ id: 'x' }] }], [new Error('No credit left')]])(
-  'with %j for an answer there is the usual plan, and no template',
+  'after the answer %j there is the default plan, and no template',
   async (answer) => {
     const { plan, templates } = adviser(answer);
     expect(await plan()).toMatchObject({
@@ -66,7 +66,7 @@ test.each([['Sure!'], [{ sources: [{ id: 'x' }] }], [new Error('No credit left')
   },
 );
 
-test('templates without a text are dropped; there is a third one for local business', async () => {
+test('templates without a text are dropped; for local businesses there is a third one', async () => {
   const template = { name: 'Warm', subjectHint: 'Pots', skeleton: 'Hi {{firstName}}' };
   const { templates, asked } = adviser({ templates: [{ name: 'Empty' }, ...Array(5).fill(template)] });
   expect(await templates({ localSearchQueries: ['potters in Bath'] })).toEqual({

@@ -27,7 +27,7 @@ const PLACES = {
   London: 'Europe/London',
 };
 
-test('each follow-up comes at its time, in the morning of its reader, and none to those who answered', async () => {
+test("each follow-up is sent on time, in the recipient's morning, and none to people who answered", async () => {
   const desk = campaignsAt(server());
   const { host, db, ask, sending, mailbox, campaignId, draft } = desk;
   at(BEGIN);

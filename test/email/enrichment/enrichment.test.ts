@@ -56,7 +56,7 @@ function finder(enrichment: object = {}, enrichmentDailyCap?: number, shouldStop
 }
 const jane = { fullName: 'Jane Doe', domain: 'acme.example' };
 
-test('a person is found once, and paid for once, found or not', async () => {
+test('a person is looked up and paid for only once, whether found or not', async () => {
   const { find, calls, lines, unanswered } = finder();
   expect([await find(jane), await find(jane)]).toEqual(Array(2).fill(['jane@acme.example', 0.91, 'hunter']));
   expect(await find({ firstName: 'Jane', lastName: 'Doe', company: 'Acme' })).toEqual([
@@ -71,7 +71,7 @@ test('a person is found once, and paid for once, found or not', async () => {
   expect([calls(), lines, unanswered.mock.calls.length]).toEqual([4, [], 0]);
 });
 
-test('Apollo gets its key apart from the address, and names what it is sure of', async () => {
+test('Apollo gets its key separately from the address, and its confidence is used', async () => {
   const { find } = finder({ provider: 'apollo' });
   expect(await find(jane)).toEqual(['jane@acme.example', 0.9, 'apollo']);
   expect(await find({ fullName: 'Bo Lee', domain: 'acme.example' })).toEqual([
@@ -90,12 +90,12 @@ test('Apollo gets its key apart from the address, and names what it is sure of',
   expect(sites.requests.map(({ url }) => url.href).join()).not.toContain(finders.key);
 });
 
-test.each([{ provider: 'constructor' }, { apiKey: '' }])('with %j nobody is asked', async (setup) => {
+test.each([{ provider: 'constructor' }, { apiKey: '' }])('with %j no service is asked', async (setup) => {
   const { find, calls, lines } = finder(setup);
   expect([await find(jane), calls(), lines, sites.requests.length]).toEqual([null, 0, [], 0]);
 });
 
-test('the cap of a day holds also for those who ask at once, and is gone on the next', async () => {
+test('the daily limit also applies to simultaneous requests, and is reset the next day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { find, lines, calls, unanswered } = finder({}, 1);
@@ -107,12 +107,12 @@ test('the cap of a day holds also for those who ask at once, and is gone on the 
   expect(await find(people[1])).not.toBeNull();
 });
 
-test('whoever stops an agent pays for nothing more', async () => {
+test('after a stop, nothing more is paid for', async () => {
   const { find, calls } = finder({}, 50, () => true);
   expect([await find(jane), calls(), sites.requests.length]).toEqual([null, 0, 0]);
 });
 
-test('a service in trouble says nothing about anybody, and no log repeats the key', async () => {
+test('a failing service says nothing about a person, and the key never appears in the log', async () => {
   const { find, lines, calls, unanswered } = finder();
   for (const trouble of ['down', 'limited'] as const) {
     finders.trouble = trouble;
@@ -140,7 +140,7 @@ test('a service in trouble says nothing about anybody, and no log repeats the ke
   expect(other.lines).toEqual(['Hunter lookup failed: No user found for the API key supplied (•••)']);
 });
 
-test('keys are tried out for nothing', async () => {
+test('testing a key costs nothing', async () => {
   const paid = finders.paid;
   expect(await verifyProviderKey('hunter', finders.key)).toEqual({
     ok: true,

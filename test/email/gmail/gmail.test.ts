@@ -53,7 +53,7 @@ async function connected(more: Partial<GmailTokenSet> = {}) {
   return { gmail, account: { id } };
 }
 
-test('without a client of its own the application offers no connection', async () => {
+test('without credentials for Google, the application does not offer the connection', async () => {
   const reason =
     'Google sign-in is not set up here. Gmail works under "Other mailbox" too, with an app password.';
   const gmail = client({ env: { TARVO_GMAIL_CLIENT_ID: 'tarvo' } });
@@ -62,7 +62,7 @@ test('without a client of its own the application offers no connection', async (
   expect(client().availability()).toEqual({ enabled: true, reason: null });
 });
 
-test('only the answer to the question that was asked connects a mailbox, and only once', async () => {
+test('only the answer to the request that was sent connects a mailbox, and only once', async () => {
   google.email = 'Ada@Shop.example';
   const statuses: unknown[] = [];
   const browse = async (address: string) => {
@@ -93,12 +93,12 @@ test.each([
     'https://www.googleapis.com/auth/gmail.readonly',
     'Google must grant both inbox reading and sending permissions. Reconnect and allow both.',
   ],
-])('who agrees to %s is told', async (grants, text) => {
+])('a user who grants only %s is told what is missing', async (grants, text) => {
   google.grants = grants;
   await expect(client().connect()).rejects.toThrow(text);
 });
 
-test('a token is renewed shortly before it lapses, once for all who wait', async () => {
+test('a token is renewed shortly before it expires, once for all waiting requests', async () => {
   const renewals = vi.fn();
   google.trouble = (path) => (path === '/token' ? renewals() : undefined);
   const fresh = await connected({ expires_at: Date.now() + 90_000 });
@@ -112,7 +112,7 @@ test('a token is renewed shortly before it lapses, once for all who wait', async
   expect(kept.expires_at).toBeGreaterThan(Date.now() + 3_500_000);
 });
 
-test('a token that is refused is renewed once; without a grant the user must connect again', async () => {
+test('a refused token is renewed once; without permission the user must connect again', async () => {
   const { gmail, account } = await connected();
   google.revoke();
   expect(await gmail.profile(account)).toMatchObject({ emailAddress: 'ada@shop.example' });
@@ -123,7 +123,7 @@ test('a token that is refused is renewed once; without a grant the user must con
   await expect(gmail.profile(account)).rejects.toMatchObject(refusal);
 });
 
-test('who disconnects while a token is renewed stays disconnected', async () => {
+test('a mailbox that is disconnected while its token is renewed stays disconnected', async () => {
   const { gmail, account } = await connected({ expires_at: 0 });
   google.trouble = () => {
     store.updateInboxAccount(account.id, { oauth_secret_enc: null });
@@ -164,7 +164,7 @@ function reading() {
   return { context, taken: () => found.splice(0).map(({ from, text }) => `${from}: ${text.trim()}`) };
 }
 
-test('answers are read once, whatever comes or goes meanwhile', async () => {
+test('answers are read once, whatever arrives or is deleted meanwhile', async () => {
   const { gmail, account } = await connected();
   const { context, taken } = reading();
   for (let i = 0; i < 4; i++) google.receive(letter({ from: 'news@other.example' }));
@@ -200,7 +200,7 @@ test('answers are read once, whatever comes or goes meanwhile', async () => {
   await expect(gmail.sync(account, context)).rejects.toThrow('Google request failed (404). Try again.');
 });
 
-test('a mail is read like anywhere else', async () => {
+test('mails are read in the same way as with IMAP', async () => {
   const { gmail, account } = await connected();
   const { context } = reading();
   const read: InboundMessage[] = [];
@@ -226,7 +226,7 @@ test('a mail is read like anywhere else', async () => {
 
 const MAIL = Buffer.from('Subject: Coffee\r\n\r\nHello ☕');
 
-test('an e-mail goes into its thread, unless something speaks against it at the last moment', async () => {
+test('an e-mail is added to its thread, unless it is stopped at the last moment', async () => {
   const { gmail, account } = await connected();
   const delivery = await gmail.send(account, MAIL, { gmailThreadId: 't1' }, () => {});
   expect(delivery).toMatchObject({ id: expect.any(String), threadId: 't1' });
@@ -251,13 +251,13 @@ test.each([
     { uncertain: true, message: 'Google request failed (503). Try again.' },
   ],
   ['a refusal', { status: 400 }, { uncertain: false }],
-] as const)('after %s it is known whether an e-mail may have left', async (_, trouble, expected) => {
+] as const)('after %s it is known whether an e-mail may have been sent', async (_, trouble, expected) => {
   const { gmail, account } = await connected();
   google.trouble = (path) => (path === 'messages/send' ? trouble : undefined);
   await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject(expected);
 });
 
-test('a line that runs out of time once it stands may have carried the e-mail', async () => {
+test('if an open connection times out, the e-mail may have been sent', async () => {
   const { gmail, account } = await connected();
   const cause = Object.assign(new Error('read ETIMEDOUT'), { code: 'ETIMEDOUT', syscall: 'read' });
   const lost = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed', { cause }));
@@ -267,7 +267,7 @@ test('a line that runs out of time once it stands may have carried the e-mail', 
   expect(isMailboxFault(failure)).toBe(false);
 });
 
-test('where no connection came about, nothing has left, and every other e-mail would fail alike', async () => {
+test('if there was no connection, nothing was sent, and all other e-mails would fail too', async () => {
   const { gmail, account } = await connected();
   google.addresses.api = `http://127.0.0.1:${await freePort()}/`;
   const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);

@@ -41,7 +41,7 @@ const verdict = (more: Partial<InboundMessage>, ours = SENT) =>
     until ?? reason.split('.')[0],
   ]);
 
-test('a reply stops the follow-ups of the person it came from', () => {
+test('a reply stops the follow-ups of the person who wrote it', () => {
   expect(judge({})).toEqual([
     {
       email: 'bob@cafe.example',
@@ -151,7 +151,7 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
   ],
 ])('%s', (_, message, expected) => expect(verdict(message)).toEqual(expected));
 
-test('who asks from another address to get no more gets it neither there nor where it went', () => {
+test('a request to stop from another address applies to this address and to the one that got the e-mail', () => {
   const wish = { from: 'Bob.Private@mail.example', text: 'Please stop emailing me.' };
   const decided = judge(wish);
   expect(decided.map(({ email, kind }) => [email, kind])).toEqual([
@@ -161,7 +161,7 @@ test('who asks from another address to get no more gets it neither there nor whe
   expect(verdict({ ...wish, autoSubmitted: 'auto-replied' })).toEqual(STRANGER);
 });
 
-test('a colleague who answers the copy that was forwarded to her answers for herself, too', () => {
+test('a colleague who answers a forwarded copy counts as having answered, too', () => {
   const carol = sent('m9', { email: 'carol@cafe.example', prospect_id: 'p-carol' });
   const decided = judge({ from: 'carol@cafe.example', text: 'We have a supplier, no thanks.' }, [
     carol,
@@ -173,7 +173,7 @@ test('a colleague who answers the copy that was forwarded to her answers for her
   ]);
 });
 
-test('a new mail holds every campaign that wrote to its sender before it came', () => {
+test('a new mail stops every campaign that had written to its sender before', () => {
   const ours = [
     sent('m3', { campaign_id: 'summer' }),
     ...SENT,
@@ -227,7 +227,7 @@ test.each([
   expect(verdict(bounce)).toEqual(expected);
 });
 
-test('message ids are found in whatever a header holds', () => {
+test('message ids are found in any header value', () => {
   expect(ids('<A@b> junk <c d> <<E@f>\r\n\t<g@h')).toEqual(['<a@b>', '<e@f>']);
   expect(ids(undefined)).toEqual([]);
 });

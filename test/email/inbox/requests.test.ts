@@ -60,7 +60,7 @@ test('a mailbox at Google is connected first, then saved, and its answers count'
   expect(db.getAccount(id)).toMatchObject({ inbox_enabled: 0, inbox_status: 'disconnected' });
 });
 
-test('a connection waits ten minutes to be saved, and no longer', async () => {
+test('a connection can be saved within ten minutes', async () => {
   const { db, inbox, ask } = inboxOf({ google });
   const { connectionId: googleConnectionId } = (await ask('email-google-connect', {})) as {
     connectionId: string;
@@ -72,7 +72,7 @@ test('a connection waits ten minutes to be saved, and no longer', async () => {
   expect(db.listAccounts()).toEqual([]);
 });
 
-test('an account is connected again with its own mailbox alone', async () => {
+test('an account can be connected again only with its own mailbox', async () => {
   const { account, ask, db } = inboxOf({ google });
   const accountId = account('eve@shop.example');
   const before = db.getAccount(accountId);
@@ -85,7 +85,7 @@ test('an account is connected again with its own mailbox alone', async () => {
   });
 });
 
-test('an inbox is tried out as the form describes it', async () => {
+test('an inbox is tested with the values in the form', async () => {
   const { account, ask, db } = inboxOf({ mail });
   const accountId = account();
   const form = { imapHost: mail.host, imapPort: mail.ports.imaps, username: 'new@shop.example' };
@@ -114,7 +114,7 @@ test('an inbox is tried out as the form describes it', async () => {
   expect(await ask('email-inbox-test', {})).toEqual({ ok: false, error: 'Account not found.' });
 });
 
-test('every change of how an inbox is read begins it anew', () => {
+test('after any change of its settings, an inbox is read again from the beginning', () => {
   const { account, inbox, db } = inboxOf({ mail });
   const id = account();
   const stored = () => db.getAccount(id);
@@ -134,7 +134,7 @@ test('every change of how an inbox is read begins it anew', () => {
   expect(stored()).toMatchObject({ inbox_secret_enc: null, inbox_username: null });
 });
 
-test('only who waits for a look can be released', async () => {
+test("only an address that waits for the user's decision can be released", async () => {
   const { ask, db, campaign, emit } = inboxOf();
   const { id: messageId, prospectId } = campaign.draft('bob@cafe.example');
   const { campaignId } = campaign;
@@ -160,7 +160,7 @@ test('only who waits for a look can be released', async () => {
   });
 });
 
-test('a delivery in doubt is shown and settled wherever it keeps an e-mail back, also when its campaign is gone', async () => {
+test('an e-mail that may have been sent is shown and resolved wherever it stops another one, even if its campaign was deleted', async () => {
   const { ask, db, campaign } = inboxOf();
   const email = 'bob@cafe.example';
   const doubtful = campaign.draft(email).id;

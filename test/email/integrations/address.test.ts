@@ -10,7 +10,7 @@ test.each([
   '+ü 🙂"\'\\',
   'x@other.example:1/y',
   '@',
-])('the password %s is read as it is and with escapes', (password) => {
+])('the password %s is read both plain and URL-encoded', (password) => {
   for (const written of [password, encodeURIComponent(password)]) {
     expect(readAddress(`postgresql://postgres.abcd:${written}@db.example:6543/pots?sslmode=disable`)).toEqual(
       {
@@ -37,6 +37,6 @@ test.each([
   ['postgresql:///pots?host=/var/run/postgresql', 'names no server'],
   ['postgresql://ada:secret@one.example:5432,two.example:5432/pots', 'names no server'],
   ['postgresql://postgres.abcd:[YOUR-PASSWORD]@db.example:5432/postgres', 'in the place of [YOUR-PASSWORD]'],
-])('%s leads nowhere', (connString, reason) => {
+])('%s names no usable server', (connString, reason) => {
   expect(() => readAddress(connString)).toThrow(reason);
 });

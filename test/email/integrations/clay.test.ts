@@ -20,7 +20,7 @@ async function withClay() {
   };
 }
 
-test('rows of a list go into the table, and one that is refused stops none of the others', async () => {
+test('rows of a list are added to the table, and a refused one does not stop the others', async () => {
   const { clay, ask, push, table, db, host, campaignId } = await withClay();
   expect(await push()).toEqual({ ok: false, error: 'Set up a Clay table in Integrations first' });
   await ask('set-clay-settings', table);
@@ -56,7 +56,7 @@ test('rows of a list go into the table, and one that is refused stops none of th
   expect(await push({ rowIds: [first.id] })).toEqual({ ok: false, error: 'Webhook returned HTTP 429' });
 });
 
-test('a table that takes nothing for hours is left alone soon', async () => {
+test('a table that refuses everything is soon given up', async () => {
   const { clay, ask, push, table, db, campaignId } = await withClay();
   await ask('set-clay-settings', table);
   const rows = Array.from({ length: 30 }, (_, rowIndex) => ({ rowIndex, company: `Pots ${rowIndex}` }));
@@ -70,7 +70,7 @@ test('a table that takes nothing for hours is left alone soon', async () => {
   expect(await push()).toEqual({ ok: true, pushed: 9, failed: 21 });
 });
 
-test('a table is tried out with what is typed, and its token goes nowhere else', async () => {
+test('a table is tested with the typed values, and its token is sent nowhere else', async () => {
   const { clay, ask, table } = await withClay();
   const tryOut = (payload: object) => ask('test-clay', payload);
   expect(await tryOut({})).toEqual({ ok: false, error: 'Enter a Clay webhook URL first' });

@@ -70,7 +70,7 @@ async function compare({ db, owner }: Awaited<ReturnType<typeof connected>>): Pr
   }
 }
 
-test('100,000 rows arrive whole, however often the line breaks', async () => {
+test('100,000 rows arrive completely, however often the connection breaks', async () => {
   const it = await connected();
   fill(it.db, it.campaignId);
   let seen = 0;
@@ -97,7 +97,7 @@ test('100,000 rows arrive whole, however often the line breaks', async () => {
 });
 
 /** Each of these texts has broken a sync somewhere else. */
-test('whatever stands in a text arrives, or the nearest thing that a database can hold', async () => {
+test('any text arrives, or the closest one that the database can store', async () => {
   const it = await connected();
   const { id, prospectId } = it.draft('odd@pots.example', {
     subject: `half \uD83D, none \0, '); DROP TABLE tarvo_email_messages; --`,
@@ -123,7 +123,7 @@ test('whatever stands in a text arrives, or the nearest thing that a database ca
   ]);
 });
 
-test('no name from the settings changes what a statement does', async () => {
+test('names from the settings cannot change what an SQL statement does', async () => {
   const it = await connected();
   const prefix = `x"; DROP TABLE kept; --`;
   await it.owner.query('CREATE TABLE kept ()');
@@ -145,7 +145,7 @@ test('no name from the settings changes what a statement does', async () => {
   expect(await it.sync()).toMatchObject({ error: 'The prefix of the table names is too long.' });
 });
 
-test('a database that is new, emptied or used again holds everything in the end', async () => {
+test('a new, emptied or reused database contains everything in the end', async () => {
   const it = await connected();
   // Several requests may try to create the tables at the same time.
   const tried = Array.from({ length: 8 }, () => it.ask('test-supabase', {}));
@@ -222,7 +222,7 @@ test('people, messages and actions of other agents arrive too, each once', async
   expect(await actions()).toHaveLength(5);
 });
 
-test('what is switched off stays here, and what the user takes back ends at once', async () => {
+test('data that is switched off is not copied, and disconnecting ends a sync at once', async () => {
   const it = await connected();
   for (let index = 0; index < 500; index++) it.draft(`p${index}@pots.example`);
   await it.ask('set-supabase-settings', { tables: { dm: true } });
@@ -255,7 +255,7 @@ async function held({ owner, sync }: Awaited<ReturnType<typeof connected>>) {
   return { syncing, release: () => owner.query('COMMIT') };
 }
 
-test('a server that is slow, silent or full is told about, and the next copy goes on', async () => {
+test('a slow, silent or full server is reported, and the next sync continues', async () => {
   const it = await connected({ patience: { statementMs: 500, silenceMs: 2_000 } });
   it.draft('bo@pots.example');
   await it.ask('test-supabase', {});
@@ -300,7 +300,7 @@ test('a server that is slow, silent or full is told about, and the next copy goe
   await compare(it);
 });
 
-test('who may only write into the tables needs no other right, and who may not hears it at once', async () => {
+test('write access to the tables is enough, and a missing one is reported at once', async () => {
   const it = await connected();
   await it.owner.query(`CREATE ROLE guest LOGIN PASSWORD 'guest'`);
   const connString = it.address.replace(/owner:.*@localhost/, 'guest:guest@localhost');
@@ -325,7 +325,7 @@ test('who may only write into the tables needs no other right, and who may not h
   expect(await it.rows('SELECT count(*)::int FROM shop.tarvo_email_prospects')).toEqual([[1]]);
 });
 
-test('nobody but the right server gets the password', async () => {
+test('only the right server gets the password', async () => {
   const it = await connected();
   const test = (connString: string) => it.ask('test-supabase', { connString });
   const [bare, certificate] = it.address.split('?');
@@ -352,7 +352,7 @@ test('nobody but the right server gets the password', async () => {
   });
 });
 
-test('where visitors of a web site may read all tables, new ones are kept from them', async () => {
+test('new tables are hidden from visitors of a web site who may read all tables', async () => {
   await server.query('CREATE ROLE anon');
   const it = await connected();
   it.draft('bo@pots.example');

@@ -30,7 +30,7 @@ test('nothing is connected at first', async () => {
   expect(it.withIntegrations(config)).toEqual({ enrichmentDailyCap: 7, linkedinResearch: false });
 });
 
-test('keys of address finders stay until the user turns them all off', async () => {
+test('keys for address services are kept until the user removes them all', async () => {
   const it = integrationsFor();
   const set = (payload: object) => it.ask('set-enrichment-settings', { provider: 'hunter', ...payload });
   expect(await set({})).toEqual({ ok: false, error: 'An API key is required' });
@@ -59,7 +59,7 @@ test('keys of address finders stay until the user turns them all off', async () 
   expect(it.store.loadDefaults()).not.toHaveProperty('enrichment');
 });
 
-test('what earlier versions stored is read, and sealed with the next change', async () => {
+test('settings of earlier versions are read, and encrypted with the next change', async () => {
   const it = integrationsFor();
   const clay = { webhookUrl: 'https://clay.example/hook', authToken: 'old-token' };
   it.store.saveDefaults({
@@ -80,7 +80,7 @@ test('what earlier versions stored is read, and sealed with the next change', as
   expect((await view(it)).clay).toEqual(shown);
 });
 
-test('Clay tables are named, changed and taken away', async () => {
+test('Clay tables are named, changed and removed', async () => {
   const it = integrationsFor();
   const set = (payload: object) =>
     it.ask('set-clay-settings', { name: '', webhookUrl: ' https://c.example ', ...payload });
@@ -104,7 +104,7 @@ test('Clay tables are named, changed and taken away', async () => {
   expect((await tables()).map(({ id }) => id)).toEqual([first.id, third.id]);
 });
 
-test('a key that this computer cannot open any more counts as none, and harms nothing else', async () => {
+test('a key that this computer cannot decrypt counts as missing, and affects nothing else', async () => {
   const it = integrationsFor();
   await it.ask('set-enrichment-settings', { provider: 'hunter', apiKey: 'key' });
   await it.ask('set-clay-settings', { name: 'Pots', webhookUrl: 'https://c.example', authToken: 'token' });
@@ -149,7 +149,7 @@ test('without a keychain nothing is written', async () => {
   expect(it.store.loadDefaults()).toEqual(before);
 });
 
-test('a database is not connected by an address of something else', async () => {
+test('a database is not connected with an address of something else', async () => {
   const it = integrationsFor();
   const set = (connString?: string) => it.ask('set-supabase-settings', { connString });
   const refusal = {

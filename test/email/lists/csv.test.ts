@@ -9,11 +9,11 @@ test.each([
   ['what its first line names', 'sep=;\r\nName;City\r\nMila;Bern\r\n'],
   ['a comma, after a mark of its encoding', '\uFEFFName,City\rMila,Bern\r'],
   ['a comma, with quotes around everything', '"Name","City"\n\n"Mila","Bern"\n'],
-])('cells are parted by %s', (_, text) => {
+])('cells are separated by %s', (_, text) => {
   expect(parseCsv(text)).toEqual({ headers: ['Name', 'City'], rows: [['Mila', 'Bern']], errors: [] });
 });
 
-test('other separators stay in the cells', () => {
+test('other separators are part of the cells', () => {
   expect(parseCsv('Name;Size\nMila, Inc.;"1,5\t"').rows).toEqual([['Mila, Inc.', '1,5']]);
   expect(parseCsv('Revenue, in EUR, net\tName\n1,5\tMila', { hasTabs: true }).rows).toEqual([
     ['1,5', 'Mila'],
@@ -36,7 +36,7 @@ test.each(['Name\nRoth, Mila, Dr.\nRay, Jo', 'Name,,\nMila,mila@acme.io,Acme', '
   },
 );
 
-test('quotes, line breaks and lines of the wrong length are read as spreadsheets do', () => {
+test('quotes, line breaks and lines of the wrong length are read like in a spreadsheet', () => {
   const text = [
     'Name,Note',
     '"Mila ""M"" Roth","first line\nsecond, line" and more',
@@ -62,7 +62,7 @@ test('quotes, line breaks and lines of the wrong length are read as spreadsheets
   expect(parseCsv('Name,Note\n, \nMila,\n,\n', { skipsEmpty: true }).rows).toEqual([['Mila', '']]);
 });
 
-test('what is no list, or too large, is refused; of too many rows the first are kept', () => {
+test('a file that is no list, or too large, is refused; of too many rows the first are kept', () => {
   expect(parseCsv(undefined).errors).toEqual([{ line: 0, msg: 'Not a text file' }]);
   expect(parseCsv('\n \n').errors).toEqual([{ line: 0, msg: 'Empty file' }]);
   expect(parseCsv('é'.repeat(2.6 * 2 ** 20)).errors).toEqual([{ line: 0, msg: 'File is larger than 5 MB' }]);
@@ -89,7 +89,7 @@ const COLUMNS: [header: string, sample: string, field: string | undefined][] = [
   ['Regional Manager', 'Tom Hale', undefined],
 ];
 
-test.each(COLUMNS)('a column "%s" with "%s" is taken for %s', (header, sample, field) => {
+test.each(COLUMNS)('a column "%s" with "%s" is recognised as %s', (header, sample, field) => {
   const { signals: _, confidence: __, ...mapping } = suggestMapping([header], [[sample]]);
   expect(Object.entries(mapping).filter(([, column]) => column === 0)).toEqual(field ? [[field, 0]] : []);
 });
@@ -102,7 +102,7 @@ test.each([
   ['Förnamn;Efternamn;Företag;Ort', 'Åsa;Öberg;Salong;Umeå', [0, 1, null, 2, 3], []],
   ['会社名;氏名;所在地', '川村整体院;川村 健一;京都市', [null, null, 1, 0, 2], []],
   ['First Name;Name', 'Mila;Mila Roth', [0, null, 1, null, null], []],
-])('columns of other countries are known: %s', (header, row, columns, signals) => {
+])('columns in other languages are recognised: %s', (header, row, columns, signals) => {
   const mapping = suggestMapping(header.split(';'), [row.split(';')]);
   const { firstName, lastName, contactName, company, location } = mapping;
   expect([firstName, lastName, contactName, company, location]).toEqual(columns);
@@ -113,19 +113,19 @@ test.each([
   ['Contact owner;First Name;Last Name', 'Maya Lindt;Mila;Roth', [1, 2, null]],
   ['Account Owner;Contact ID;Name', 'Maya Lindt;12345;Mila Roth', [null, null, 2]],
   ['Owner;Company', 'Mila Roth;Acme', [null, null, 0]],
-])('whoever looks after somebody is not written to in their place: %s', (header, row, columns) => {
+])('the owner of a contact is not taken for the contact: %s', (header, row, columns) => {
   const mapping = suggestMapping(header.split(';'), [row.split(';')]);
   expect([mapping.firstName, mapping.lastName, mapping.contactName]).toEqual(columns);
 });
 
-test('of several columns called so, the one that holds addresses is taken', () => {
+test('of several columns with a similar name, the one with addresses is used', () => {
   const headers = ['Company Name for Emails', 'Email', 'LinkedIn Name', 'LinkedIn URL'];
   const row = ['Acme', 'mila@acme.io', 'Mila Roth', 'https://www.linkedin.com/in/mila'];
   expect(suggestMapping(headers, [row])).toMatchObject({ email: 1, linkedinUrl: 3 });
   expect(suggestMapping(headers)).toMatchObject({ email: 0, linkedinUrl: 2 });
 });
 
-test('a row says what its columns hold, and what else is worth knowing', () => {
+test('a row is mapped to its fields, and other useful columns are kept as notes', () => {
   const headers = ['First Name', 'Last Name', 'E-Mail', 'Last Round', 'News', 'Size'];
   const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);
   expect(mapping).toMatchObject({ firstName: 0, lastName: 1, email: 2, signals: [3, 4], confidence: 'high' });
@@ -164,7 +164,7 @@ test.each([
   ['anna.weber@gmail.com', 'anna@acme.example', 'anna@acme.example'],
   ['peter@acme.example', 'anna.weber@gmail.com', 'anna.weber@gmail.com'],
   ['ask Peter', '', 'ask Peter'],
-])('of %j and %j, Anna Weber is written to at %s', (first, second, address) => {
+])('from %j and %j, Anna Weber gets the address %s', (first, second, address) => {
   const headers = ['Name', 'Owner Email', 'Email 1', 'Email 2', 'Email Status'];
   const sample = ['Bo Li', 'me@own.example', 'bo@pots.example', '', 'valid'];
   const mapping = suggestMapping(headers, [sample]);
@@ -172,19 +172,19 @@ test.each([
   expect(applyMapping(row, headers, mapping).contactEmail).toBe(address);
 });
 
-test('of several websites the first is the company’s', () => {
+test('of several web sites the first is used', () => {
   const headers = ['Company', 'Website'];
   const mapping = suggestMapping(headers);
   expect(mapCsvRow(['Five', 'v.io, v.com'], headers, mapping, 0).domain).toBe('v.io');
 });
 
-test('city, state and country are one place', () => {
+test('city, state and country are joined into one location', () => {
   const headers = ['Name', 'City', 'State', 'Country', 'Company City'];
   const row = ['Mila', 'Fresno', 'CA', 'USA', 'Kiel'];
   expect(applyMapping(row, headers, suggestMapping(headers, [row])).location).toBe('Fresno, CA, USA');
 });
 
-test('what spreadsheets leave in cells is no name', () => {
+test('formulas and placeholders of spreadsheets are not used as values', () => {
   const headers = ['Name', 'Company', 'LinkedIn', 'E-Mail', 'Phone notes'];
   const profile = '=HYPERLINK("https://www.linkedin.com/in/mila";"Mila Roth")';
   const mapping = suggestMapping(headers, [[profile, 'n/a', profile, '="mila@acme.io"', '="0049"']]);

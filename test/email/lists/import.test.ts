@@ -12,7 +12,7 @@ Gone Girl;Gone;gone@gone.example;
 Known Bo;Pots;bo@pots.example;
 `;
 
-test('a file is matched, looked through, and taken over with every row', async () => {
+test('a file is mapped, checked, and imported with every row', async () => {
   const { ask, pick, db, events } = lists();
   db.addSuppression({ email: 'gone@gone.example', reason: 'manual' });
   campaignIn(db).send('bo@pots.example');
@@ -66,7 +66,7 @@ test('a file is matched, looked through, and taken over with every row', async (
   });
 });
 
-test('a list of nothing but addresses is a list of people', async () => {
+test('a list that contains only addresses is a list of people', async () => {
   const { ask, pick, db } = lists();
   const { chosen } = await pick(file('emails.csv', 'Email\nmila@pots.example\nBo Li <bo@gmail.com>\n-'));
   expect(chosen.listType).toBe('contact');
@@ -79,7 +79,7 @@ test('a list of nothing but addresses is a list of people', async () => {
   ]);
 });
 
-test('of a list of companies, a row needs a name or a website', async () => {
+test('in a list of companies, a row needs a name or a web site', async () => {
   const { ask, pick, db } = lists();
   const rows = ',,hello@cups.example\n,,hello@gmail.com\nPots,,\n,,,7\n,,,7\n,,,\n,,,';
   const { chosen } = await pick(file('companies.csv', `Company,Website,Email,Size\n${rows}`));
@@ -100,7 +100,7 @@ test('of a list of companies, a row needs a name or a website', async () => {
   ]);
 });
 
-test('a file is kept until it is imported, or another one is picked long after', async () => {
+test('a file is remembered until it is imported, or until another one is chosen much later', async () => {
   const { ask, pick, db } = lists();
   const people = file('old.csv', 'Name\nMila');
   at('2026-03-01T10:00:00.000Z');
@@ -126,7 +126,7 @@ test.each([
   expect(await ask('email-csv-parse', undefined)).toEqual({ ok: false, cancelled: true, errors: [] });
 });
 
-test('documents become a brief', async () => {
+test('documents are summarised', async () => {
   const { ask, choose, chat } = lists();
   const [one, two] = [file('kilns.md', 'Kilns'), file('prices.csv', 'Kiln;Price\nSmall;900')];
   const asked = { agentId: 'a', goalText: 'Sell kilns', existingBrief: 'They are hot.' };

@@ -34,11 +34,11 @@ test.each([
   [{ batchSize: 1.5 }, 'batchSize must be between 1 and 25'],
   [{ dailyProspectQuota: 'many' }, 'dailyProspectQuota must be between 1 and 100'],
   [{ windowStart: 'noon' }, 'windowStart and windowEnd must use 24-hour HH:MM format'],
-])('%o is no schedule', (input, error) => {
+])('%o is not a valid schedule', (input, error) => {
   expect(() => schedule(input)).toThrow(error);
 });
 
-test('a new list takes whom nobody knows yet, and says why it leaves out the others', async () => {
+test('a new list accepts only new people, and says why it leaves out the others', async () => {
   const { ask, db } = lists();
   const push = (people: unknown, more: object = { campaign: ABOUT }) =>
     ask('email-mcp-push-list', { businessProfileId: ' a ', people, ...more });
@@ -108,7 +108,7 @@ test('a new list takes whom nobody knows yet, and says why it leaves out the oth
   });
 });
 
-test('a push that cannot be taken stores nothing', async () => {
+test('an invalid list from another program stores nothing', async () => {
   const { ask, db } = lists();
   const organic = db.createCampaign({ agentId: 'a', name: 'Found' });
   const foreign = db.createCampaign({ agentId: 'b', name: 'Foreign', source: 'mcp' });

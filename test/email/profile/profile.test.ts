@@ -53,7 +53,7 @@ function profileDesk(site: Partial<typeof SITE> = {}, answers: (string | Error)[
   };
 }
 
-test('there is one profile; a save keeps what it does not know', () => {
+test('there is only one profile, and saving keeps unknown settings', () => {
   const { save, store } = profileDesk();
   expect(save({ businessDescription: '  Nineteen letters..  ' })).toMatchObject({ ok: false });
   expect(store.loadAgents()).toEqual([]);
@@ -74,7 +74,7 @@ test('there is one profile; a save keeps what it does not know', () => {
   expect(store.loadAgents()[0].goodEmailExample).toHaveLength(1_500);
 });
 
-test('the ideal customer is worked out for the latest audience alone', async () => {
+test('the ideal customer is generated only for the latest audience', async () => {
   const { save, store, worked } = profileDesk();
   const productUrl = 'https://pots.example';
   save({ icpDescription: 'Potters' });
@@ -91,7 +91,7 @@ test('the ideal customer is worked out for the latest audience alone', async () 
   expect(worked).toHaveLength(2);
 });
 
-test('a profile stays as long as campaigns write for it', () => {
+test('a profile cannot be deleted while campaigns use it', () => {
   const { save, store, db, remove } = profileDesk();
   save();
   const [{ id }] = store.loadAgents();
@@ -130,7 +130,7 @@ test.each([
   expect(asked).toHaveLength(answers.length);
 });
 
-test('without an answer the page speaks for itself, if it says enough', async () => {
+test('without an answer of the model, the text of the page is used if it says enough', async () => {
   const rubbish = ['{"businessName": ""}', '[]'];
   expect(await profileDesk({}, rubbish).analyze()).toMatchObject({
     profile: {

@@ -6,14 +6,14 @@ test.each([
   [' Ada@Acme.example ', true],
   ['@acme.example', false],
   ['ada@', false],
-])('%j never gets an e-mail: %j', async (email, isListed) => {
+])('%j can be added to the suppression list: %j', async (email, isListed) => {
   const db = temporaryEmails();
   const add = suppressionRequests({ emit() {} }, db)['email-add-suppression'];
   expect(await add?.({ email }, { via: 'app' })).toMatchObject({ ok: isListed });
   expect(db.listSuppression().map((entry) => entry.email)).toEqual(isListed ? ['ada@acme.example'] : []);
 });
 
-test('what is planned to an address leaves neither now nor once the address is free again', async () => {
+test('e-mails planned for a suppressed address are not sent, not even when it is removed from the list', async () => {
   const db = temporaryEmails();
   const { draft } = campaignIn(db);
   const { id } = draft('ada@acme.example');

@@ -24,7 +24,7 @@ function editor(answer: string) {
   };
 }
 
-test('an edited text comes back without what the model puts around it', async () => {
+test('an improved text comes back without what the model puts around it', async () => {
   const { polish, asked } = editor("```text\nHi Bo, how's the pots\n```\n");
   expect(await polish()).toEqual({ ok: true, bodyText: "Hi Bo, how's the pots" });
   await polish('concise');
@@ -32,7 +32,7 @@ test('an edited text comes back without what the model puts around it', async ()
   expect(asked[0][1]).toEqual({ role: 'user', content: 'Hi Bo, hows the pots' });
 });
 
-test('an empty answer, or an agent that is gone, changes no text', async () => {
+test('an empty answer, or a deleted agent, changes no text', async () => {
   const { polish } = editor('```\n```');
   expect(await polish()).toEqual({
     ok: false,

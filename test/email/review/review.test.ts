@@ -5,7 +5,7 @@ import { senderAt } from '../sending/setup.ts';
 /** Nothing is sent here. */
 const review = () => senderAt({ host: 'localhost', password: 'x', ports: { smtps: 1 } } as MailServer);
 
-test('each e-mail of a list is signed off, or named with the reason why not', async () => {
+test('each e-mail in a list is approved, or returned with the reason why not', async () => {
   const { ask, db, draft, events, send } = review();
   const [pending, approved, failed, planned, failedPlan, strange] = 'abcdef'
     .split('')
@@ -61,7 +61,7 @@ test('each e-mail of a list is signed off, or named with the reason why not', as
   });
 });
 
-test('what is out, or on its way, stays as it was sent', async () => {
+test('an e-mail that was sent, or is being sent, cannot be changed', async () => {
   const { ask, db, draft, send } = review();
   const sending = draft('a@pots.example').id;
   db.setStatus(sending, 'sending');
@@ -79,7 +79,7 @@ test('what is out, or on its way, stays as it was sent', async () => {
   }
 });
 
-test('texts and recipients are changed by their own agent, and not to addresses that want no e-mail', async () => {
+test('texts and recipients are changed only by their own agent, and not to suppressed addresses', async () => {
   const { ask, db, draft } = review();
   const { id: messageId } = draft('a@pots.example');
   draft('b@pots.example');
@@ -104,7 +104,7 @@ test('texts and recipients are changed by their own agent, and not to addresses 
   expect(await to(' New@pots.example')).toEqual({ ok: true, email: 'new@pots.example' });
 });
 
-test('the queue shows each e-mail with what will stand under it', async () => {
+test('the queue shows each e-mail with its footer', async () => {
   const { ask, draft, mailbox } = review();
   const accountId = mailbox();
   const signed = draft('a@pots.example', { accountId }).id;

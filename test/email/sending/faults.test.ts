@@ -50,7 +50,7 @@ test.each([
     },
     error: 'The mail server stopped responding while sending.',
   },
-])('a mail server that $accident once it has the text leads to no second e-mail', async (row) => {
+])('a mail server that $accident once it has the text does not cause a second e-mail', async (row) => {
   const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   const account = mailbox();
   const bo = person();
@@ -76,7 +76,7 @@ test.each([
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
-test('whoever answers an e-mail in doubt has got it, and gets no second one', async () => {
+test('a person who answers an unconfirmed e-mail has received it, and gets no second one', async () => {
   const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   const account = mailbox();
   const bo = person();
@@ -96,7 +96,7 @@ test('whoever answers an e-mail in doubt has got it, and gets no second one', as
   expect(db.anyAgentEmailed(bo)?.id).toBe(id);
 });
 
-test('what goes out while the disk is full is entered once there is room', async () => {
+test('an e-mail that is sent while the disk is full is recorded once there is room', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox();
   const { id } = draft(person());
@@ -117,7 +117,7 @@ test('what goes out while the disk is full is entered once there is room', async
 test.each([
   ['554 5.7.1', 'failed'],
   ['451 4.7.1', 'approved'],
-])('an e-mail refused with %s has not been sent: it is %s, and can be sent again', async (code, status) => {
+])('an e-mail refused with %s was not sent: it is %s, and can be sent again', async (code, status) => {
   const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   mailbox();
   const bo = person();
@@ -202,7 +202,7 @@ test.each([
       server().office.refusal = () => '450 4.7.1 Try again later';
     },
   },
-])('planned e-mails outlast a mail server that $trouble', async ({ error, begins }) => {
+])('planned e-mails are kept when a mail server $trouble', async ({ error, begins }) => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
@@ -229,7 +229,7 @@ test.each([
   expect(await outcome()).toEqual(['sending second', 'sent second', 'sending first', 'sent first']);
 });
 
-test('a recipient whose mailbox is full keeps no other planned e-mail waiting', async () => {
+test('a recipient whose mailbox is full does not delay other planned e-mails', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
   const ids = ['full', 'good'].map((name) => draft(person(name)).id);
@@ -245,7 +245,7 @@ test('a recipient whose mailbox is full keeps no other planned e-mail waiting', 
   expect(db.getMessage(ids[0])?.status).toBe('failed');
 });
 
-test('an address that the mail server refuses at once has bounced', async () => {
+test('an address that the mail server refuses at once counts as bounced', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
   const { id } = draft(person('gone'));
@@ -257,7 +257,7 @@ test('an address that the mail server refuses at once has bounced', async () => 
   expect([status, db.isSuppressed(email)?.reason]).toEqual(['cancelled', 'bounced']);
 });
 
-test('a planned e-mail waits as well where the mail server takes too long before it has the text', async () => {
+test('a planned e-mail also waits when the mail server is too slow before it has the text', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
   const { id } = draft(person());
@@ -300,7 +300,7 @@ test.each([
   expect([sending.isSending(), calls]).toEqual([false, 1]);
 });
 
-test('a mail server that breaks off puts one planned e-mail in doubt, and not all of them', async () => {
+test('if the mail server closes the connection, only one planned e-mail is unconfirmed, not all of them', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
@@ -317,7 +317,7 @@ test('a mail server that breaks off puts one planned e-mail in doubt, and not al
   expect(await outcome()).toEqual(['sending second', 'sent second']);
 });
 
-test('whoever stops sending stops as well what only waits for its mail server', async () => {
+test('stopping also stops e-mails that only wait for their mail server', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
@@ -332,7 +332,7 @@ test('whoever stops sending stops as well what only waits for its mail server', 
   expect(ids.map((id) => db.getMessage(id)?.error)).toEqual(['Sending was stopped.', 'Sending was stopped.']);
 });
 
-test('an e-mail at which the mail server closes each time keeps no other one waiting', async () => {
+test('an e-mail for which the mail server always closes the connection does not delay others', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   const bad = person('bad');
@@ -357,7 +357,7 @@ test('an e-mail at which the mail server closes each time keeps no other one wai
   ]);
 });
 
-test('an e-mail that is never taken keeps no other one waiting for ever, whatever was tried before', async () => {
+test('an e-mail that is never accepted does not delay others forever, whatever was tried before', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   for (const [minute, name] of ['bad', 'good'].entries()) {
@@ -374,7 +374,7 @@ test('an e-mail that is never taken keeps no other one waiting for ever, whateve
   expect(tried).toEqual(['sending bad', 'sending good', 'sending bad', 'sending good']);
 });
 
-test('a planned e-mail that is stopped on its way to a mail server that is away stays here', async () => {
+test('a planned e-mail that is stopped while its mail server is down is not sent', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox();
   const { id } = draft(person());
@@ -393,7 +393,7 @@ test('a planned e-mail that is stopped on its way to a mail server that is away 
   expect(db.getMessage(id)).toMatchObject({ status: 'approved', error: 'Sending was stopped.' });
 });
 
-test('without the keychain no password is read, and nothing is sent', async () => {
+test('without the keychain no password can be read, and nothing is sent', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   mailbox();
   db.getDb().run("UPDATE email_accounts SET secret_enc = 'cGxhaW4='");
@@ -425,7 +425,7 @@ test.each(
   Object.keys(CHANGES).flatMap((change) =>
     ['before it is taken up', 'at the last moment'].map((when) => [change, when]),
   ),
-)('an e-mail that %s %s stays here', async (change, when) => {
+)('an e-mail that %s %s is not sent', async (change, when) => {
   const setup = senderAt(server());
   const { mailbox, draft, ask, outcome, db, inbox } = setup;
   mailbox();

@@ -15,7 +15,7 @@ test.each([
   [21, 200, 200],
   [21, 5, 5],
   [null, 5, 5],
-])('%s days after its first e-mail a mailbox with a limit of %i sends %i', (days, cap, expected) => {
+])('%s days after its first e-mail, a mailbox with a limit of %i sends %i', (days, cap, expected) => {
   const now = Date.now();
   const start = days === null ? null : isoTime(now - days * DAY);
   expect(effectiveCap({ daily_cap: cap, warmup_started_at: start }, now)).toBe(expected);
@@ -35,7 +35,7 @@ test.each([
   expect(emailFailureCode(friendly)).toBe(code);
 });
 
-test('what may be out is not tried again by itself, whatever broke the connection', () => {
+test('an e-mail that may have been sent is not tried again automatically, whatever broke the connection', () => {
   const cause = { code: 'ETIMEDOUT' };
   const failures = [{ ...cause }, { cause }, { cause, uncertain: true }, { ...cause, uncertain: true }];
   expect(failures.map(isMailboxFault)).toEqual([true, true, false, false]);
@@ -55,12 +55,12 @@ test.each([
   ['450 4.1.2 <bo@pots.example>: Domain not found', false],
   ['550 5.1.1 <info@daily.example>: No such user, 12 per hour', false],
   ['554 5.7.1 Spam', false],
-])('whether "%s" holds for every e-mail of the mailbox is known: %s', (response, expected) => {
+])('whether "%s" would affect every e-mail of the mailbox: %s', (response, expected) => {
   expect(isMailboxFault({ code: 'EENVELOPE', command: 'RCPT TO', response })).toBe(expected);
 });
 
 test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
-  'a failure that has the code %s alone is understood',
+  'a failure with only the code %s is understood',
   (code) => {
     const failure = Object.assign(new AggregateError([], ''), { code });
     expect(friendlySmtpError(failure)).toContain('Could not reach');

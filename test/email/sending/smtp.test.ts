@@ -7,7 +7,7 @@ import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { tryLogin } from '../../../src/email/sending/smtp.ts';
 import { makeCertificate } from '../../doubles/certificate.ts';
 
-test('a server that repeats what it was told gives no password away', async () => {
+test('the password is not shown if a server repeats what it was sent', async () => {
   const { cert, key } = makeCertificate('localhost');
   setDefaultCACertificates([...getCACertificates('default'), cert]);
   const server = createServer({ cert, key }, (socket) => {
@@ -29,7 +29,7 @@ test('a server that repeats what it was told gives no password away', async () =
   }
 });
 
-test('a server that takes nobody for now says nothing about an e-mail', async () => {
+test('a server that refuses everybody for now says nothing about an e-mail', async () => {
   const server = listen((socket) => socket.end('421 4.7.0 Try again later\r\n')).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');

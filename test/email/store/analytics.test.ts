@@ -5,7 +5,7 @@ import { temporaryOutreach } from '../../outreach/temporary.ts';
 import { testHost } from '../../shell/host.ts';
 import { campaignIn, temporaryEmails } from './temporary.ts';
 
-test('e-mails are in Analytics once they are sent, under the address that they went to', async () => {
+test('Analytics shows e-mails once they are sent, with the address to which they went', async () => {
   const { host, userDataDir } = testHost();
   const emailOutreachDb = temporaryEmails(userDataDir);
   const sentEmails = new URL('../../../src/email/store/sent-emails.ts', import.meta.url).href;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CampaignSettings } from '../../../src/shared/shared.ts';
 import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
 
-test('a campaign begins with the usual sequence unless it is given one', () => {
+test('a campaign begins with the default sequence unless it gets another one', () => {
   const store = temporaryEmails();
   const steps = (id: string) => store.getCampaign(id)?.steps.map(({ wait_days }) => wait_days);
   const usual = store.createCampaign({ agentId: 'a', name: 'Potters', steps: [] });
@@ -39,7 +39,7 @@ test('an agent without an active campaign of its own gets one, and keeps it', ()
   expect(store.activeCampaigns()).toHaveLength(2);
 });
 
-test('a change takes the place of whole records and leaves what it does not name', () => {
+test('a change replaces only the members that it names', () => {
   const store = temporaryEmails();
   const settings = { offer: 'Pots', emailTone: 'warm' };
   const id = store.createCampaign({ agentId: 'a', name: 'Potters', settings, allowRecontact: true });
@@ -58,7 +58,7 @@ test('a change takes the place of whole records and leaves what it does not name
   expect(store.getCampaign(id)?.settings).toBeNull();
 });
 
-test('a deleted campaign is gone with its list, and what it sent still counts', () => {
+test('a deleted campaign is removed with its list, and its sent e-mails still count', () => {
   const store = temporaryEmails();
   const { campaignId, send } = campaignIn(store);
   send('bo@pots.example');
@@ -70,7 +70,7 @@ test('a deleted campaign is gone with its list, and what it sent still counts', 
   expect(store.anyAgentEmailed('bo@pots.example')).not.toBeNull();
 });
 
-test('what waited in a deleted campaign takes up no room, and keeps nobody from another one', () => {
+test('drafts of a deleted campaign do not count towards limits, and do not block other campaigns', () => {
   const store = temporaryEmails();
   const { campaignId, draft } = campaignIn(store);
   draft('bo@pots.example');
@@ -86,7 +86,7 @@ test('what waited in a deleted campaign takes up no room, and keeps nobody from 
   expect(open, 'it may have got the e-mail').toEqual(['di']);
 });
 
-test('the overview counts people once and e-mails by their state', () => {
+test('the overview counts people once, and e-mails by their state', () => {
   const store = temporaryEmails();
   const paused = store.createCampaign({ agentId: 'a', name: 'Paused', status: 'paused' });
   const { campaignId, draft, send } = campaignIn(store);
@@ -136,7 +136,7 @@ test('the overview counts people once and e-mails by their state', () => {
   expect(linked.find(({ id }) => id === prospectId)?.replyProtection).toMatchObject({ reason: 'Answered' });
 });
 
-test('a mailbox hands over everything that would be left without one', () => {
+test('when a mailbox is deleted, everything that needs one can be passed to another', () => {
   const store = temporaryEmails();
   const { campaignId, draft } = campaignIn(store);
   const [from, to] = [store.saveAccount(MAILBOX), store.saveAccount(MAILBOX)];
@@ -154,7 +154,7 @@ test('a mailbox hands over everything that would be left without one', () => {
   expect([failed, sent].map(({ id }) => store.getMessage(id)?.account_id)).toEqual([to, from]);
 });
 
-test('a mailbox keeps its password until there is a new one, and never lists it', () => {
+test('a mailbox keeps its password until there is a new one, and never shows it', () => {
   const store = temporaryEmails();
   const id = store.saveAccount({
     ...MAILBOX,

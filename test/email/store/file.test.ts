@@ -7,7 +7,7 @@ import type { EmailStore } from '../../../src/email/store/store.ts';
 import { writeOlderFile } from './older-file.ts';
 import { at, campaignIn, MAILBOX, temporaryEmails, temporaryFolder } from './temporary.ts';
 
-test('a file of the first version gets everything that it lacks, once, and loses nothing', () => {
+test('a file of the first version is upgraded once, and loses nothing', () => {
   const folder = temporaryFolder();
   writeOlderFile(join(folder, 'email-outreach.db'));
   const store = temporaryEmails(folder);
@@ -44,14 +44,14 @@ test('a file of the first version gets everything that it lacks, once, and loses
   expect(store.listAccounts().map(({ id }) => id)).toEqual(['box', google]);
 });
 
-test('a new file takes a mailbox without server and password', () => {
+test('a new file accepts a mailbox without server and password', () => {
   const store = temporaryEmails();
   const id = store.saveAccount(MAILBOX);
   store.getDb().run('UPDATE email_accounts SET smtp_host = NULL, username = NULL, secret_enc = NULL');
   expect(store.getAccount(id)).toMatchObject({ smtp_host: null, secret_enc: null });
 });
 
-test('what the user had stopped, and what is in doubt, is known whatever sentence told it once', () => {
+test('stopped and unconfirmed e-mails are recognised, whatever text described them in earlier versions', () => {
   const folder = temporaryFolder();
   const earlier = temporaryEmails(folder);
   const { draft, send } = campaignIn(earlier);
@@ -74,7 +74,7 @@ test('what the user had stopped, and what is in doubt, is known whatever sentenc
   expect(store.holdOn('di@pots.example', 'another')).toMatchObject({ reason });
 });
 
-test('an e-mail that was on its way when the application ended is not sent again unseen', () => {
+test('an e-mail that was being sent when the application ended is not sent again automatically', () => {
   const folder = temporaryFolder();
   const ended = temporaryEmails(folder);
   const { campaignId, draft } = campaignIn(ended);
@@ -96,7 +96,7 @@ test('an e-mail that was on its way when the application ended is not sent again
   campaignIn(store).draft(null, { campaignId, prospectId });
 });
 
-test('a kill at any moment leaves campaigns with all their steps, lists with all their rows', async () => {
+test('after a kill at any moment, campaigns have all their steps, and lists all their rows', async () => {
   const folder = temporaryFolder();
   for (let kill = 0; kill < 3; kill++) {
     const script = join(import.meta.dirname, 'dying-writer.ts');
@@ -129,7 +129,7 @@ test('a kill at any moment leaves campaigns with all their steps, lists with all
   }
 });
 
-test('what can be read of a damaged file still protects people', () => {
+test('people in the readable part of a damaged file are still protected', () => {
   const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
   const folder = temporaryFolder();
   at('2026-03-01T10:00:00.000Z');

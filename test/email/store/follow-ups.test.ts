@@ -17,7 +17,7 @@ function sentTo(email = 'bo@pots.example') {
   return { store, ...campaign, first, dueAfter };
 }
 
-test('a follow-up is due when its days have passed, to the millisecond', () => {
+test('a follow-up is due exactly when its days have passed', () => {
   const { store, first, dueAfter } = sentTo();
   expect(dueAfter(72 - 1 / HOUR)).toEqual([]);
   expect(dueAfter(72)).toEqual([[first.id, 1]]);
@@ -35,7 +35,7 @@ test('a follow-up is due when its days have passed, to the millisecond', () => {
   expect(store.dueFollowUps('a')).toHaveLength(1);
 });
 
-test('a skipped step stays skipped, and the next comes at its time', () => {
+test('a skipped step stays skipped, and the next one comes at its time', () => {
   const { store, first, draft, dueAfter } = sentTo();
   dueAfter(80);
   store.setStatus(draft('bo@pots.example', { sequenceStep: 1, parentMessageId: first.id }).id, 'skipped');
@@ -57,7 +57,7 @@ test.each<EmailStatus>(['pending_review', 'approved', 'sending', 'failed', 'canc
   },
 );
 
-test('nobody who answered, bounced, opted out or is held gets another', () => {
+test("people who answered, bounced, unsubscribed or wait for the user's decision get no follow-up", () => {
   const { store, campaignId, first, send, dueAfter } = sentTo();
   const isDue = () => dueAfter(72).length > 0;
   const email = 'BO@pots.example';
@@ -86,7 +86,7 @@ test('nobody who answered, bounced, opted out or is held gets another', () => {
   expect(isDue()).toBe(false);
 });
 
-test('the overview names the next 30 and counts the drafts', () => {
+test('the overview lists the next 30 and counts the drafts', () => {
   const { store, campaignId, draft, send } = sentTo();
   store.getDb().transaction(() => {
     for (let i = 0; i < 44; i++) send(`p${i}@pots.example`);
@@ -98,7 +98,7 @@ test('the overview names the next 30 and counts the drafts', () => {
   expect(store.sequenceOverview('a', 'another').inSequence).toBe(0);
 });
 
-test('a step that is added later is not for those who were written to long ago', () => {
+test('a step that is added later does not apply to people written to long ago', () => {
   const { store, campaignId, dueAfter } = sentTo();
   store.replaceSteps(campaignId, [{ waitDays: 0 }]);
   dueAfter(300 * 24);
@@ -107,7 +107,7 @@ test('a step that is added later is not for those who were written to long ago',
   expect(store.sequenceOverview('a').inSequence).toBe(0);
 });
 
-test('the last e-mail does not come twice when the one before it is taken out and put back', () => {
+test('the last e-mail is not sent twice when the one before it is removed and added again', () => {
   const { store, campaignId, first, send, dueAfter } = sentTo();
   const [opening, bump, closing] = ['hello', 'bump', 'last'].map((promptHint) => ({
     promptHint,
@@ -123,7 +123,7 @@ test('the last e-mail does not come twice when the one before it is taken out an
   expect(dueAfter(100)).toHaveLength(1);
 });
 
-test('one that could not be written comes again the next day, and is counted', () => {
+test('a follow-up that could not be written is tried again the next day, and counted', () => {
   const { store, first, dueAfter } = sentTo();
   expect(dueAfter(72)).toHaveLength(1);
   for (let tries = 0; tries < 2; tries++) store.putOffFollowUp(first);
@@ -132,7 +132,7 @@ test('one that could not be written comes again the next day, and is counted', (
   expect(dueAfter(96)).toHaveLength(1);
 });
 
-test('what was sent is counted by state, by event and by day', () => {
+test('sent e-mails are counted by state, by event and by day', () => {
   const { store, campaignId, first, draft, send } = sentTo();
   store.setStatus(draft('cy@pots.example').id, 'approved');
   for (let i = 0; i < 3; i++) store.addEvent({ type: 'replied', messageId: first.id });

@@ -15,7 +15,7 @@ function list(rows: Partial<ListRowInput>[] = []) {
   return { store, campaignId, stored };
 }
 
-test('waiting rows are claimed once, from the top or one by its id', () => {
+test('waiting rows are taken only once, in order or by id', () => {
   const done = { status: 'drafted' } as const;
   const { store, campaignId, stored } = list([{}, done, {}, done, done, {}, done, {}]);
   const claim = (k: number, only?: string) =>
@@ -28,7 +28,7 @@ test('waiting rows are claimed once, from the top or one by its id', () => {
   expect(store.getListRow(stored[0].id)).toMatchObject({ status: 'processing', attempts: 1 });
 });
 
-test('a claim whose worker is gone is given back', () => {
+test('a row whose worker has ended is released', () => {
   const { store, campaignId, stored } = list([{}, {}]);
   const [old, young] = stored;
   at('2026-03-01T10:00:00.000Z');
@@ -41,7 +41,7 @@ test('a claim whose worker is gone is given back', () => {
   expect(store.resetStaleProcessing(0)).toBe(1);
 });
 
-test('a row that is tried again keeps what was found until something better comes', () => {
+test('a row that is tried again keeps what was found until there is something better', () => {
   const { store, stored } = list([{ contactEmail: ' Bo@Pots.example', domain: 'www.pots.example' }]);
   const [{ id }] = stored;
   expect(stored[0]).toMatchObject({ contactEmail: 'bo@pots.example', domain: 'pots.example' });
@@ -71,7 +71,7 @@ test('a row that is tried again keeps what was found until something better come
   expect(store.getListRow(id)?.status).toBe('skipped');
 });
 
-test('long lists are read in pages; what programs outside ask for cannot go wrong', () => {
+test('long lists are read in pages, and requests of other programs cannot break this', () => {
   const { store, campaignId } = list([{}, {}, { status: 'failed', failReason: 'No name' }, {}, {}]);
   const page = (options: object) => {
     const { rows, nextCursor } = store.listRowsPage(campaignId, options);
@@ -94,7 +94,7 @@ test('long lists are read in pages; what programs outside ask for cannot go wron
   ]).toEqual([[0, 1], [], [2]]);
 });
 
-test('the lists of an agent tell how far they are, until they are deleted', () => {
+test('the lists of an agent show their progress until they are deleted', () => {
   const { store, campaignId } = list([{}, { status: 'failed' }]);
   campaignIn(store);
   store.updateCampaign(campaignId, {
@@ -120,7 +120,7 @@ test('the lists of an agent tell how far they are, until they are deleted', () =
   expect(store.nextListRowIndex(campaignId)).toBe(0);
 });
 
-test('somebody on a new list is known by any sign, the surest first', () => {
+test('a person on a new list is recognised by any identifier, the most reliable first', () => {
   const { store, stored } = list([
     { identityKey: 'x:1', contactEmail: 'bo@pots.example' },
     { linkedinUrl: 'https://linkedin.com/in/cy' },

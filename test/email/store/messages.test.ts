@@ -4,7 +4,7 @@ import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
 
 const WHEN = '2026-03-02T10:00:00.000Z';
 
-test('a step to a person has one open e-mail at a time', () => {
+test('a person has only one open e-mail for each step', () => {
   const store = temporaryEmails();
   const { draft } = campaignIn(store);
   const first = draft('bo@pots.example');
@@ -20,7 +20,7 @@ test('a step to a person has one open e-mail at a time', () => {
   }
 });
 
-test('a state keeps what is known of an e-mail, but for its error', () => {
+test('a new state keeps what is known about an e-mail, except for its error', () => {
   const store = temporaryEmails();
   const { draft } = campaignIn(store);
   const accountId = store.saveAccount(MAILBOX);
@@ -52,7 +52,7 @@ test('a state keeps what is known of an e-mail, but for its error', () => {
   expect(store.getMessage('none')).toBeNull();
 });
 
-test('a time to send comes, changes and goes with the approval', () => {
+test('the planned time can be set and changed, and is removed together with the approval', () => {
   const store = temporaryEmails();
   const { draft } = campaignIn(store);
   const { id } = draft('bo@pots.example');
@@ -76,7 +76,7 @@ test('a time to send comes, changes and goes with the approval', () => {
   expect(store.listScheduled('a')).toEqual([]);
 });
 
-test('the review queue holds all that waits for the user, however much was sent since, and counts it', () => {
+test('the review queue contains everything that waits for the user, however much was sent since, and counts it', () => {
   const store = temporaryEmails();
   const one = campaignIn(store);
   const other = campaignIn(store, 'Others');
@@ -119,7 +119,7 @@ test('the review queue holds all that waits for the user, however much was sent 
   expect(store.listQueue('a', ['skipped'])).toHaveLength(1);
 });
 
-test('the queue shows the latest 200, with what came before and what comes next', () => {
+test('the queue shows the latest 200, with the previous and the next e-mails', () => {
   const store = temporaryEmails();
   const { campaignId, draft, send } = campaignIn(store);
   at('2026-03-01T10:00:00.000Z');
@@ -157,7 +157,7 @@ test('the queue shows the latest 200, with what came before and what comes next'
   expect(store.listQueue('')).toHaveLength(200);
 });
 
-test('only what is done leaves the queue, and stays in the history', () => {
+test('only finished e-mails leave the queue, and they stay in the history', () => {
   const store = temporaryEmails();
   const one = campaignIn(store);
   const other = campaignIn(store, 'Others');
@@ -179,7 +179,7 @@ test('only what is done leaves the queue, and stays in the history', () => {
   expect(store.listActivity('', '2026-01-01', '2099-01-01')).toEqual([]);
 });
 
-test('an answer that the user knows of stops the follow-ups, also of somebody without an address', () => {
+test('an answer that the user reports stops the follow-ups, even of a person without an address', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
   const { prospectId } = send('bo@pots.example');

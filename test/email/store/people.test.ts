@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { isFreeMailDomain, normDomain, normEmail } from '../../../src/email/store/store.ts';
 import { at, campaignIn, temporaryEmails } from './temporary.ts';
 
-test('a person is known by their address and forgets nothing', () => {
+test('a person is recognised by their address, and known facts are kept', () => {
   const store = temporaryEmails();
   const id = store.upsertProspect({
     email: ' Bo@Pots.example',
@@ -38,7 +38,7 @@ test('a person is known by their address and forgets nothing', () => {
   expect(refused('none', 'new@pots.example')).toEqual({ ok: false, error: 'Prospect not found.' });
 });
 
-test('what an agent found out about somebody is asked for by any writing of the key', () => {
+test('research about a person is found with any spelling of the key', () => {
   const store = temporaryEmails();
   store.markEvaluated('a', 'domain:pots.example', 'low_score', 20);
   store.markEvaluated('a', 'Domain:Pots.example', 'queued');
@@ -60,7 +60,7 @@ test('an address that is suppressed again keeps its history', () => {
   expect(() => store.addSuppression({ email: 'x@y.zz', reason: 'tired' as 'manual' })).toThrow('CHECK');
 });
 
-test('addresses and domains have one writing', () => {
+test('addresses and domains are normalised', () => {
   expect([normEmail(null), normEmail(' Bo@Pots.Example\n')]).toEqual(['', 'bo@pots.example']);
   expect(normDomain(' HTTPS://www.Pots.example/a/b ')).toBe('pots.example');
   expect(normDomain('www.www.pots.example')).toBe('www.pots.example');
@@ -68,7 +68,7 @@ test('addresses and domains have one writing', () => {
   expect(['pots.example', 'live.acme.com', ''].some(isFreeMailDomain)).toBe(false);
 });
 
-test('counters begin anew with the day, and count what they are asked for', () => {
+test('counters are reset every day, and count only what they are asked for', () => {
   const store = temporaryEmails();
   const { campaignId, draft } = campaignIn(store);
   at(new Date(2026, 2, 1, 23, 59));
@@ -91,7 +91,7 @@ test('counters begin anew with the day, and count what they are asked for', () =
   expect(today()).toEqual([0, 0, 0, 0, 0]);
 });
 
-test('what was read is remembered for as long as the reader wants, nothing found included', () => {
+test('search results are cached as long as the reader wants, including empty ones', () => {
   const store = temporaryEmails();
   at('2026-03-01T00:00:00.000Z');
   store.cacheSet('site', '');
@@ -103,7 +103,7 @@ test('what was read is remembered for as long as the reader wants, nothing found
   ]);
 });
 
-test('the copy elsewhere gets each change once, deletions included', () => {
+test('an external copy gets each change once, including deletions', () => {
   const store = temporaryEmails();
   at('2026-03-01T10:00:00.000Z');
   const ids = Array.from({ length: 5 }, () => store.upsertProspect({ company: 'Pots' })).sort();

@@ -18,7 +18,7 @@ const answer = (from: string, messageId: string, text = 'Tell me more') => ({
   isReport: false,
 });
 
-test('an address that got an e-mail stays known after its person has another', () => {
+test('an address that got an e-mail is remembered after its person has another one', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
   const { id, prospectId } = send('Bo@pots.example');
@@ -33,7 +33,7 @@ test('an address that got an e-mail stays known after its person has another', (
   expect(store.anyAgentEmailed('cy@pots.example')).toBeNull();
 });
 
-test('of several e-mails to an address the latest that arrived counts', () => {
+test('if several e-mails were sent to an address, the latest one that arrived counts', () => {
   const store = temporaryEmails();
   at('2026-01-01T10:00:00.000Z');
   campaignIn(store).send('bo@pots.example');
@@ -44,7 +44,7 @@ test('of several e-mails to an address the latest that arrived counts', () => {
   expect(store.anyAgentEmailed('bo@pots.example')).toMatchObject({ id: second.id, sent_at: NOW });
 });
 
-test('a company is known by its domain, a free mail service is none', () => {
+test('a company is recognised by its domain, but not by that of a free mail service', () => {
   const store = temporaryEmails();
   const { send } = campaignIn(store);
   at('2026-01-30T10:00:00.000Z');
@@ -61,7 +61,7 @@ test('a company is known by its domain, a free mail service is none', () => {
   expect(store.domainSentCount('', 365)).toBe(0);
 });
 
-test('an answer stops what comes next, in every campaign; a first e-mail of another stays', () => {
+test('an answer stops all follow-ups in every campaign, but not a first e-mail of another one', () => {
   const store = temporaryEmails();
   const one = campaignIn(store);
   const other = campaignIn(store, 'Others');
@@ -95,7 +95,7 @@ test('an answer stops what comes next, in every campaign; a first e-mail of anot
   expect(store.funnel('a').replied).toBe(1);
 });
 
-test('whoever asks for no more gets nothing, whatever is drafted, scheduled or held', () => {
+test('people who unsubscribe get nothing, whatever is drafted, planned or stopped', () => {
   const store = temporaryEmails();
   const one = campaignIn(store);
   const box = store.saveAccount(MAILBOX);
@@ -127,7 +127,7 @@ test('whoever asks for no more gets nothing, whatever is drafted, scheduled or h
   expect(store.isSuppressed('bo@pots.example')).toMatchObject({ reason: 'unsubscribed' });
 });
 
-test('answers are understood after the mailbox was removed and added again, or the address corrected', () => {
+test('answers are recognised after the mailbox was removed and added again, or the address corrected', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
   at('2026-01-01T10:00:00.000Z');
@@ -151,7 +151,7 @@ test('answers are understood after the mailbox was removed and added again, or t
   }
 });
 
-test('who was released is not held again by the same mail when its mailbox is added anew', () => {
+test('a released person is not stopped again by the same mail when its mailbox is added again', () => {
   const store = temporaryEmails();
   const { send, campaignId } = campaignIn(store);
   const old = store.saveAccount(MAILBOX);
@@ -171,7 +171,7 @@ test('who was released is not held again by the same mail when its mailbox is ad
   expect(store.commitInboxPage(box, [next], {})).toBe(1);
 });
 
-test('an address that does not exist says nothing about the one that the user found instead', () => {
+test('a bounced address says nothing about the new one that the user found', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
   const { id, prospectId } = send('bo@pots.example');
@@ -184,7 +184,7 @@ test('an address that does not exist says nothing about the one that the user fo
   expect(store.isSuppressed('bo@pots.example')).toMatchObject({ reason: 'bounced' });
 });
 
-test('a hold concerns its campaign until it ends or the user releases it', () => {
+test("a stop that needs the user's decision applies to its campaign until it ends or is released", () => {
   const store = temporaryEmails();
   at(NOW);
   const email = 'bo@pots.example';
@@ -210,7 +210,7 @@ test('a hold concerns its campaign until it ends or the user releases it', () =>
   expect([store.releaseReplyHold(' BO@pots.example', 'two'), store.releaseReplyHold(email)]).toEqual([1, 0]);
 });
 
-test('a first e-mail shows the hold that keeps it back, and not an answer to another campaign', () => {
+test('a first e-mail shows why it is stopped, but not an answer to another campaign', () => {
   const store = temporaryEmails();
   const { send, draft, campaignId } = campaignIn(store);
   const email = 'bo@pots.example';
@@ -223,7 +223,7 @@ test('a first e-mail shows the hold that keeps it back, and not an answer to ano
   expect(Object.fromEntries(shown)).toEqual({ [sent]: 'replied', [first]: 'held', [followUp]: 'replied' });
 });
 
-test('a page of answers counts as a whole or not at all', () => {
+test('a page of answers is stored completely or not at all', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
   const box = store.saveAccount(MAILBOX);
@@ -239,7 +239,7 @@ test('a page of answers counts as a whole or not at all', () => {
   expect(store.getAccount(box)?.inbox_state_json).toBe('{"uid":9}');
 });
 
-test('scheduled e-mails wait while something is in their way, and go out once it is gone', () => {
+test('planned e-mails wait while something prevents sending, and are sent afterwards', () => {
   const store = temporaryEmails();
   at('2026-03-01T10:00:00.000Z');
   const { campaignId, draft, send } = campaignIn(store);
