@@ -42,7 +42,7 @@ const resolve = (
     },
   );
 
-it('takes what the campaign says, and the profile for the rest', () => {
+it('uses the settings of the campaign, and those of the profile for everything else', () => {
   expect(resolve(null, 'A reply').config).toEqual({ ...config, campaignId: 'c', messageGoal: 'A reply' });
   const own = resolve({ allowRoleAddresses: false, localSearchQueries: [], offer: 'Two months' }).config;
   expect(own).toMatchObject({
@@ -63,7 +63,7 @@ it('judges people by the audience of the campaign, not by that of the profile', 
   });
 });
 
-it('speaks for the business as it was when the campaign began', () => {
+it('describes the business as it was when the campaign began', () => {
   const { persona: own } = resolve(null, '', { businessName: 'Slotkeeper', businessDescription: 'Texts.' });
   expect(own).toEqual({ name: 'Slotkeeper', bio: 'dry', productDesc: 'Texts.', proofPoints: '', offer: '' });
 });
@@ -90,6 +90,6 @@ it.each([
     'Subject: The crooked sign above your door on Main Street\n\nHi Bo,\n\nWant it fixed?',
     'Hey Ada,\n\nSeven months of waiting.',
   ],
-])('%j to %s begins as it should', (text, name, example, expected) => {
+])('%j to %s has a valid greeting', (text, name, example, expected) => {
   expect(greeted(text, name, example)).toBe(expected);
 });

@@ -120,7 +120,7 @@ test.each<[string, Partial<ListRowInput>, Partial<ListMeta>, object]>([
   expect(await processListRow(work, claimed)).toMatchObject(result);
 });
 
-test('where nobody can be guessed either, a colleague gets nothing', async () => {
+test('if no address can be guessed, no colleague is written to instead', async () => {
   mailServers.set('acme.example', 'none');
   const { work, emails, outcomes } = listOf([{ contactName: 'Anna Weber', domain: 'acme.example' }]);
   await workOnNextRow(work);
@@ -128,7 +128,7 @@ test('where nobody can be guessed either, a colleague gets nothing', async () =>
   expect(emails.listQueue('a')).toEqual([]);
 });
 
-test('whoever has a name in other letters may be greeted as in their address', async () => {
+test('a name in another alphabet may be greeted as it is written in the address', async () => {
   const { work, answers, outcomes } = listOf([
     { ...BO, contactName: 'Иван Петров', contactEmail: 'ivan@pots.example' },
   ]);
@@ -138,7 +138,7 @@ test('whoever has a name in other letters may be greeted as in their address', a
 });
 
 test.each(['company', 'contact'] as const)(
-  'whoever has a page on a portal gets no address there, in a list of the kind "%s"',
+  'a page on a portal gives no address of the portal, in a list of the type "%s"',
   async (listType) => {
     const row = { company: 'Pots', contactName: 'Anna Weber', domain: 'acme.example' };
     const { work, answers, outcomes } = listOf([row], { listType });
@@ -148,7 +148,7 @@ test.each(['company', 'contact'] as const)(
   },
 );
 
-test('others are asked about somebody by the bare name, and by the profile that the list means', async () => {
+test('other services are asked with the name without titles, and with the profile from the list', async () => {
   const row = { ...BO, contactName: 'Brandt, Dr. Jonas', contactEmail: null, domain: 'pots.example' };
   const { work, emails } = listOf([{ ...row, linkedinUrl: 'http://www.linkedin.com/in/jonas' }]);
   // Without a mail server no address is guessed.
@@ -168,7 +168,7 @@ test('others are asked about somebody by the bare name, and by the profile that 
   expect(visits).toContain('https://www.linkedin.com/in/jonas');
 });
 
-test('whoever must not be written to, or has an e-mail already, gets none', async () => {
+test('nobody gets an e-mail who is on the suppression list, or already has one', async () => {
   const person = (name: string, domain = `${name}.example`) => ({
     contactName: name,
     contactEmail: `${name}@${domain}`,
@@ -205,7 +205,7 @@ test('whoever must not be written to, or has an e-mail already, gets none', asyn
   ]);
 });
 
-test('a company gets one first e-mail, whoever named it, and a firm of many people two', async () => {
+test('a company gets one first e-mail, whatever its name in the list, and a large company two', async () => {
   const acme = { company: 'Acme', domain: 'acme.example' };
   const companies = listOf(
     [{ ...acme, contactEmail: 'info@acme.example' }, acme, { ...acme, contactEmail: 'office@acme.example' }],
@@ -230,7 +230,7 @@ test('a company gets one first e-mail, whoever named it, and a firm of many peop
   expect(people.outcomes()).toEqual(['drafted', 'drafted', enough]);
 });
 
-test('a row that fits badly is drafted when the user wants it', async () => {
+test('a row that fits badly gets a draft if the user wants it', async () => {
   const { work, emails, answers, outcomes, campaignId } = listOf([BO]);
   answers.score = '{"score": 44, "reasoning": "They make pots."}';
   expect(await workOnRow(work)).toBe('next');
@@ -240,7 +240,7 @@ test('a row that fits badly is drafted when the user wants it', async () => {
   expect(outcomes()).toEqual(['drafted']);
 });
 
-test('of shared inboxes, only one that expects strangers will do', async () => {
+test('of several shared inboxes, only one that is meant for strangers is used', async () => {
   const company = [{ domain: 'desk.example' }];
   const { work, emails, campaignId } = listOf(company, { listType: 'company' }, { allowRoleAddresses: true });
   expect(await workOnNextRow(work)).toMatchObject({ foundEmail: 'office@desk.example' });
@@ -248,7 +248,7 @@ test('of shared inboxes, only one that expects strangers will do', async () => {
 });
 
 test.each([true, false])(
-  'what the user noted of them leads the e-mail and what follows it, researched: %s',
+  "the user's notes about a person are used in the e-mail and its follow-ups, researched: %s",
   async (personalize) => {
     const row = { ...BO, signals: 'Notes: asked for the price at the fair' };
     const { work, prompts, emails } = listOf([row], { personalize });
@@ -265,7 +265,7 @@ test.each([true, false])(
   },
 );
 
-test('of a cell that holds a whole document, the model is told the beginning', async () => {
+test('if a cell contains a whole document, the model gets only its beginning', async () => {
   const signals = `Notes: ${'They asked for the price at the fair. '.repeat(10_000)}`;
   const { work, prompts, outcomes } = listOf([{ ...BO, signals, company: 'Pots '.repeat(10_000) }]);
   await workOnNextRow(work);
@@ -273,7 +273,7 @@ test('of a cell that holds a whole document, the model is told the beginning', a
   expect(prompts('score')[0].length).toBeLessThan(10_000);
 });
 
-test('a site that stays away for good keeps nobody from being mended by hand', async () => {
+test('a row whose site never answers ends with a result that the user can correct', async () => {
   const { work, emails, campaignId, outcomes } = listOf([{ domain: 'gone.example' }], {
     listType: 'company',
   });
@@ -284,7 +284,7 @@ test('a site that stays away for good keeps nobody from being mended by hand', a
   expect(outcomes()).toEqual(['no_email: No verified email found on their site']);
 });
 
-test('a model that is away, or talks nonsense, ruins no list', async () => {
+test('a list is not ruined when the model is down or answers nonsense', async () => {
   const { work, answers, outcomes } = listOf([BO, { ...BO, contactEmail: 'cy@pots.example' }, BO]);
   const good = answers.score;
   answers.score = new Error('No key');
@@ -317,7 +317,7 @@ test('a model that is away, or talks nonsense, ruins no list', async () => {
   expect(results().every((result) => result.startsWith('failed'))).toBe(true);
 });
 
-test('a row that hangs is given up, and drafts nothing when it comes back', async () => {
+test('a row that hangs is given up, and drafts nothing if it continues later', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { work, outcomes, drafts } = listOf([BO]);
   const { promise, resolve } = Promise.withResolvers<string>();
@@ -363,7 +363,7 @@ const people = (count: number) =>
     contactEmail: `p@p${index}.example`,
   }));
 
-test('a whole list is worked through once, however often it is asked for', async () => {
+test('a whole list is processed only once, however often this is requested', async () => {
   const { ask, scope, rest, progress, outcomes, emails } = workspace([...people(4), { status: 'failed' }]);
   expect(await ask('email-list-process', scope)).toEqual({ ok: true });
   expect(await ask('email-list-process', scope)).toEqual({ ok: true });
@@ -385,7 +385,7 @@ test('a whole list is worked through once, however often it is asked for', async
   });
 });
 
-test('a row that is tried again during the work on its list is counted once', async () => {
+test('a row that is tried again while its list is processed counts only once', async () => {
   const { ask, scope, rest, progress, emails } = workspace([{ status: 'failed' }, ...people(1)]);
   await ask('email-list-process', scope);
   const [{ id: rowId }] = emails.listRowsPage(scope.campaignId).rows;
@@ -398,7 +398,7 @@ test('a row that is tried again during the work on its list is counted once', as
   ]);
 });
 
-test('the rows that the user mends are worked on, and no others', async () => {
+test('only the rows that the user corrected are processed again', async () => {
   const { ask, rest, outcomes, emails, campaignId } = workspace(people(6));
   const { rows } = emails.listRowsPage(campaignId);
   for (const index of [4, 2]) {
@@ -415,7 +415,7 @@ test('the rows that the user mends are worked on, and no others', async () => {
   });
 });
 
-test('what the user stops, skips or deletes gets no draft any more', async () => {
+test('rows that the user stops, skips or deletes get no draft', async () => {
   const { ask, scope, rest, progress, outcomes, services, emails, drafts, answers } = workspace(people(6));
   const score = answers.score;
   const during = (act: () => unknown) =>
@@ -444,7 +444,7 @@ test('what the user stops, skips or deletes gets no draft any more', async () =>
   expect(await ask('email-list-status', scope)).toEqual({ ok: true, lists: [] });
 });
 
-test('a model that is away for a while is waited for', async () => {
+test('the agent waits when the model is down for a while', async () => {
   const { ask, scope, rest, outcomes, answers, progress } = workspace(people(3));
   const good = answers.score;
   let asked = 0;
@@ -458,7 +458,7 @@ test('a model that is away for a while is waited for', async () => {
   );
 });
 
-test('without a model the work on a list ends at once, and says why', async () => {
+test('without a model, processing a list ends at once, and says why', async () => {
   const { ask, scope, rest, progress, outcomes, answers, host } = workspace(people(3));
   answers.score = new Error('No key');
   await ask('email-list-process', scope);
