@@ -14,7 +14,7 @@ const put = (name: string, content: string | Uint8Array) => {
 };
 const textOf = async (...paths: string[]) => (await readAside('extractDocs', paths)).map(({ text }) => text);
 
-test('documents of every kind give their text', async () => {
+test('the text of documents of every kind is read', async () => {
   const table = ['Plan\tPrice', ...Array.from({ length: 300 }, (_, row) => `P${row}\t${row},50`)].join('\n');
   const texts = await textOf(
     put('pitch.PDF', pdf('Loads plans in half the time')),
@@ -43,18 +43,18 @@ test.each([
   ['README', 'x', 'Unsupported file type "" — use PDF, Word (.docx), text, markdown, or CSV'],
   ['big.txt', 'x'.repeat(5 * 2 ** 20 + 1), 'big.txt is too large (max 5 MB)'],
   ['scan.pdf', pdf(''), 'scan.pdf contains no readable text'],
-])('%s is refused, and nothing is given for the others', async (name, content, message) => {
+])('%s is refused, and the other files are not used either', async (name, content, message) => {
   await expect(textOf(put('good.txt', 'Good'), put(name, content))).rejects.toThrow(message);
 });
 
-test('a small file that unpacks to gigabytes is given up before they are there', async () => {
+test('a small file that unpacks to gigabytes is given up early', async () => {
   const million = deflateRawSync(Buffer.alloc(2 ** 20, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   const packed = `789c${million.toString('hex').repeat(2_000)}0300`;
   const bomb = pdf('', packed, '/Filter [/ASCIIHexDecode /FlateDecode]');
   await expect(textOf(put('bomb.pdf', bomb))).rejects.toThrow('too much memory');
 });
 
-test('a list is read in the encoding that its program wrote', async () => {
+test('a list is read in the encoding of the program that wrote it', async () => {
   const text = 'Firma;Größe\nMüller;7\n';
   const rows = [['Müller', '7']];
   for (const [name, bytes] of Object.entries({
@@ -83,7 +83,7 @@ test.each([
   ['windows-1253', 'Μαρία Παππά, Νίκος Γεωργίου'],
   ['windows-1254', 'Ayşe Yılmaz, Özgür Çelik, İzmir'],
   ['windows-1255', 'דנה לוי, יוסי כהן'],
-])('names in %s are read for what they are', (encoding, text) => {
+])('names in %s are read correctly', (encoding, text) => {
   const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
   expect(decodeText(Uint8Array.from(text, (letter) => letters.indexOf(letter)))).toBe(text);
 });
@@ -92,7 +92,7 @@ test.each([
   ['shift_jis', '氏名,川村 健一', '8e8196bc2c90ec91ba208c9288ea'],
   ['euc-kr', '이름,김민준', 'c0ccb8a72cb1e8b9cec1d8'],
   ['gb18030', '姓名,韩梅梅', 'd0d5c3fb2cbaabc3b7c3b7'],
-])('so are those of East Asia, here in %s', (_, text, bytes) => {
+])('East Asian names are read correctly too, here in %s', (_, text, bytes) => {
   expect(decodeText(Buffer.from(bytes, 'hex'))).toBe(text);
 });
 
@@ -108,7 +108,7 @@ test.each([
   expect(list).toEqual({ headers: headers ?? lines.shift(), rows: lines, errors: [] });
 });
 
-test('addresses alone are a person each, however many share a line', async () => {
+test('in a list of addresses each one is a person, even if several are in one line', async () => {
   const { headers, rows } = await readAside(
     'readList',
     put('to.csv', 'bo@a.example;cy@b.example;\nDi <di@c.example>;'),
@@ -121,7 +121,7 @@ test.each([
   ['workbook.xlsx', Buffer.from('PK\x03\x04\x14\0\x06\0,\n,'), expect.stringContaining('save it as CSV')],
   ['picture.csv', Buffer.from('\x89PNG\0\0,\n,'), 'Not a text file'],
   ['matrix.csv', `${'x,'.repeat(500)}x\n1`, 'File has more than 500 columns'],
-])('%s is no list', async (name, content, msg) => {
+])('%s is not a list', async (name, content, msg) => {
   expect(await readAside('readList', put(name, content))).toEqual({
     headers: [],
     rows: [],
