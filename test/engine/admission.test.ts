@@ -22,7 +22,7 @@ test.each<[string, Partial<Agent>, object]>([
   expect(service.engine.isIdle()).toBe(true);
 });
 
-test('the first of two requests runs, the second learns why it does not', async () => {
+test('the first of two requests runs, and the second is told why it does not', async () => {
   const end = Promise.withResolvers<void>();
   const service = engine({
     agents: [agent('a'), agent('b', { approvalMode: 'manual' })],
@@ -48,7 +48,7 @@ test('the first of two requests runs, the second learns why it does not', async 
   await vi.waitUntil(() => service.engine.isIdle());
 });
 
-test('while automation is paused nobody hears that a run was accepted', () => {
+test('while automation is paused, no run is accepted', () => {
   expect(runNow(engine({ isPaused: () => true }), 'a')).toEqual({
     ok: false,
     status: 'blocked',

@@ -52,7 +52,7 @@ const errors = () =>
     .mocked(application.host.sendLog)
     .mock.calls.flatMap(([{ level, msg }]) => (level === 'error' ? msg : []));
 
-test('a page that never answers is taken from its run, and the next run has a new one', async () => {
+test('a page that never responds is taken from its run, and the next run gets a new one', async () => {
   // The watchdog uses this clock.
   const clock = performance.now.bind(performance);
   let passed = 0;
@@ -75,7 +75,7 @@ test('a page that never answers is taken from its run, and the next run has a ne
   expect(errors()).toHaveLength(2);
 });
 
-test('a browser that dies ends its run only, and the next run starts it again', async () => {
+test('if the browser crashes, only the current run ends, and the next one starts it again', async () => {
   const engine = engineFor(async (page) => {
     const owner = readlinkSync(join(application.userDataDir, 'tarvo-browser', 'SingletonLock'));
     process.kill(Number(owner.split('-').at(-1)), 'SIGKILL');
@@ -87,7 +87,7 @@ test('a browser that dies ends its run only, and the next run starts it again', 
   expect(errors()).toHaveLength(1);
 });
 
-test('a job that never ends stops typing before the next one has its page', async () => {
+test('a job that never ends stops typing before the next one gets its page', async () => {
   const engine = engineFor(() => {});
   const page = await browser.getAgentPage();
   const typing = (async () => {

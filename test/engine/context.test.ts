@@ -30,7 +30,7 @@ test.each<[string, Partial<Agent>, object | undefined, Partial<CommonConfig>]>([
   expect(service.buildAgentContext(agent('a', settings)).config).toMatchObject(config);
 });
 
-test('an agent speaks as itself, with what its module and its corrections add', () => {
+test('the context of an agent contains its persona, and the additions of its module and its corrections', () => {
   const { engine: service, store } = engine({
     modules: {
       'threads-reply': module(undefined, {
@@ -53,7 +53,7 @@ test('an agent speaks as itself, with what its module and its corrections add', 
   expect(service.loadAgentState(agent('b', { platform: 'facebook' }))).toMatchObject({ log: [] });
 });
 
-test('a post that the user turned down is not found again', () => {
+test('a post that the user rejected is not found again', () => {
   const saveState = vi.fn();
   const answers = {
     remember: (state: AgentState, { postUrl }: DraftContext) => (state.lastActionAt = postUrl),

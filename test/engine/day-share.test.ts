@@ -53,7 +53,7 @@ const hours = (agent: Agent, runs: ScheduledRun[] = []) =>
 const planned = (runAt: number, status: ScheduledRun['status'] = 'scheduled') =>
   ({ id: `${runAt}`, runAt, status }) as ScheduledRun;
 
-test('the runs of a day are those of the schedule, before and after now, and those planned one by one', () => {
+test('the runs of a day include scheduled ones, before and after now, and single planned ones', () => {
   const steady = agent('a', { schedulerOn: true, postFreqHrs: 5, nextRunAt: MIDNIGHT + 16 * HOUR });
   expect(hours(steady)).toEqual([1, 6, 11, 16, 21]);
   expect(hours({ ...steady, nextRunAt: MIDNIGHT + DAY + HOUR })).toEqual([0, 5, 10, 15, 20]);

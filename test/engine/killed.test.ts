@@ -7,7 +7,7 @@ import { plainEngine } from '../doubles/engine.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { agent } from './setup.ts';
 
-test('after a kill in the middle of a run its agent is free, and does not run for the same time again', async () => {
+test('after a kill in the middle of a run, its agent is free and does not run again for the same time', async () => {
   const folder = temporaryFolder();
   const ran: string[] = [];
   const { engine, store, activity } = plainEngine(folder, async ({ agentId }) => void ran.push(agentId));
@@ -31,7 +31,7 @@ test('after a kill in the middle of a run its agent is free, and does not run fo
   await vi.waitUntil(engine.isIdle);
 });
 
-test('what a run did before it was killed is on record although the next one begins a new day', async () => {
+test('the actions of a killed run are recorded even if the next run starts a new day', async () => {
   const folder = temporaryFolder();
   const state = (log: object[]) => writeJson(store.getStateFile('a', 'threads-reply'), { date: '', log });
   const { engine, store, activity } = plainEngine(folder, async () => state([]));

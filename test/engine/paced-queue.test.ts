@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createPacedQueue } from '../../src/engine/engine.ts';
 
-test('one at a time, and nothing twice; what is taken out stays out, and what comes meanwhile is done', async () => {
+test('items are handled one at a time and only once; removed ones are skipped, and later ones are included', async () => {
   const queue = createPacedQueue<string>((name) => name);
   const done: string[] = [];
   const end = queue.workOff(async (name) => {
@@ -21,7 +21,7 @@ test('one at a time, and nothing twice; what is taken out stays out, and what co
   expect(queue.isWorking()).toBe(false);
 });
 
-test('what is in hand hears that it was stopped, unless somebody wants it again', async () => {
+test('the current item is told that it was stopped, unless it was added again', async () => {
   const queue = createPacedQueue<string>((name) => name);
   const stopped: boolean[] = [];
   for (const name of ['ann', 'ben']) queue.add(name);
@@ -39,7 +39,7 @@ test('what is in hand hears that it was stopped, unless somebody wants it again'
   expect([queue.stop(), queue.isStopped()]).toEqual([[], false]);
 });
 
-test('an error ends the work and loses nothing that waits', async () => {
+test('an error ends the work, but keeps the waiting items', async () => {
   const queue = createPacedQueue<number>((id) => id);
   [1, 2].forEach(queue.add);
   await expect(queue.workOff(() => Promise.reject(new Error('no disk')))).rejects.toThrow('no disk');
@@ -48,7 +48,7 @@ test('an error ends the work and loses nothing that waits', async () => {
   expect(queue.waiting()).toEqual([]);
 });
 
-test('owners take turns, whoever came first', async () => {
+test('owners take turns, regardless of the order in which their items were added', async () => {
   const queue = createPacedQueue<string>(
     (name) => name,
     ([owner]) => owner,

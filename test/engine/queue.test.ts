@@ -7,7 +7,7 @@ function task() {
   return { run: () => promise, end: () => resolve({ ok: true }) };
 }
 
-test('one item at a time, forced runs first and the latest of them before the others', async () => {
+test('one item at a time: forced runs first, the latest of them before the others', async () => {
   const order: string[] = [];
   const { engine: service, sent } = engine({ runCycle: ({ agentId }) => void order.push(agentId) });
   const first = task();
@@ -28,7 +28,7 @@ test('one item at a time, forced runs first and the latest of them before the ot
   await vi.waitFor(() => expect(service.isIdle()).toBe(true));
 });
 
-test('an agent is neither run twice at once nor queued twice, and what waits keeps its wishes', async () => {
+test('an agent never runs twice at once, nor is it queued twice, and waiting runs keep their options', async () => {
   const seen: unknown[] = [];
   const first = task();
   const {
@@ -55,7 +55,7 @@ test('an agent is neither run twice at once nor queued twice, and what waits kee
   expect(runs.map(({ triggerType }) => triggerType)).toEqual(['manual', 'continuation']);
 });
 
-test('a stopped agent gives up its place in the queue, but not its other jobs', async () => {
+test('a stopped agent loses its place in the queue, but not its other jobs', async () => {
   const first = task();
   const { engine: service, runs, sent } = engine();
   const held = service.enqueueBrowserJob('x', first.run);
@@ -82,7 +82,7 @@ test.each([
     'broken',
   ],
   ['never ends', () => new Promise<never>(() => {}), 'Browser job timed out.'],
-])('a job that %s does not keep the next one waiting', async (_what, job, error) => {
+])('a job that %s does not block the next one', async (_what, job, error) => {
   const { engine: service, browser } = engine({ limits: { jobMs: 20 } });
   const failed = service.enqueueBrowserJob('publish', job);
   const next = service.enqueueBrowserJob('publish', async () => {
@@ -93,14 +93,14 @@ test.each([
   expect(await next).toEqual({ ok: true, pagesReplaced: error.includes('timed out') ? 1 : 0 });
 });
 
-test('a job without a limit takes its time', async () => {
+test('a job without a time limit can take as long as it needs', async () => {
   const { engine: service, browser } = engine();
   const job = () => new Promise<{ ok: true }>((resolve) => setTimeout(resolve, 20, { ok: true }));
   expect(await service.enqueueBrowserJob('dm-send', job, { capMs: Infinity })).toEqual({ ok: true });
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
-test('a job that was given up before it had its page does not get that of the next one', async () => {
+test('a job that was given up before it got its page does not get that of the next job', async () => {
   const { engine: service, browser } = engine({ limits: { jobMs: 10 } });
   const next = task();
   const late = next.run();
@@ -119,14 +119,14 @@ test('a job that was given up before it had its page does not get that of the ne
   expect(browser.getAgentPage).not.toHaveBeenCalled();
 });
 
-test('a browser that cannot give a new page holds nobody up', async () => {
+test('the queue continues if the browser cannot give a new page', async () => {
   const { engine: service, browser } = engine({ limits: { jobMs: 10 } });
   browser.recycleView.mockRejectedValue(new Error('Browser has disconnected'));
   void service.enqueueBrowserJob('publish', () => new Promise<never>(() => {}));
   expect(await service.enqueueBrowserJob('publish', async () => ({ ok: true }))).toEqual({ ok: true });
 });
 
-test('while automation is paused nothing is queued but the one job that needs the pause', async () => {
+test('while automation is paused, only the one job that needs the pause is queued', async () => {
   const { engine: service, lines } = engine({ isPaused: () => true });
   const refused = { ok: false, deferred: true, reason: 'session_automation_paused' };
   const job = async () => ({ ok: true });
@@ -140,7 +140,7 @@ test('while automation is paused nothing is queued but the one job that needs th
   await vi.waitFor(() => expect(session.done).toBe(true));
 });
 
-test('runs wait for the person who holds the page, who waits for the run before', async () => {
+test('runs wait for a user who is using the page, and the user waits for the run before', async () => {
   const first = task();
   const { engine: service, sent, runs } = engine({ runCycle: first.run });
   const before = service.enqueueAgentRun('a');
@@ -170,7 +170,7 @@ test('runs wait for the person who holds the page, who waits for the run before'
   expect(sent('user-browser-session').at(-1)).toEqual({ active: false, waiting: 0 });
 });
 
-test('a second person takes over, and one who left before the turn keeps nobody waiting', async () => {
+test('a second user session replaces the first, and one that ended before its turn delays nobody', async () => {
   const first = task();
   const { engine: service } = engine();
   void service.enqueueBrowserJob('publish', first.run);
@@ -186,7 +186,7 @@ test('a second person takes over, and one who left before the turn keeps nobody 
   expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });
 });
 
-test('a person who forgets the page loses it after a while, and it stays as it is', async () => {
+test('a user session that is not ended expires after a while, and the page does not change', async () => {
   const { engine: service, browser, sent } = engine({ limits: { userSessionMs: 20 } });
   const session = service.beginUserBrowserSession({});
   expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });
@@ -195,7 +195,7 @@ test('a person who forgets the page loses it after a while, and it stays as it i
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
-test("runs wait while the user writes on the agents' page, and for a while afterwards", async () => {
+test("runs wait while the user types on the agents' page, and for a while afterwards", async () => {
   const { engine: service, sent } = engine({ limits: { writingMs: 20 } });
   service.noteWriting();
   service.noteWriting();

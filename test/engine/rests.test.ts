@@ -37,26 +37,29 @@ test.each([
   [16, 24],
   [20, 24],
   [168, 168],
-])('a limit of the site gives a day of rest at half the pace: %s becomes %s hours', async (hours, slower) => {
-  const { run, stored, sent, runs, engine: service } = limited({ postFreqHrs: hours });
-  const until = Date.now() + 24 * HOUR;
-  await run();
-  const restoresToFreqHrs = hours ?? 4;
-  expect(sent('rate-limited')).toEqual([{ agentId: 'a', until, newFreqHrs: slower, restoresToFreqHrs }]);
-  expect(stored()).toMatchObject({ rateLimitedUntil: until, postFreqHrs: slower, schedulerOn: true });
-  expect(service.live('a')).toEqual({ schedulerOn: true, nextRunAt: until });
+])(
+  'after a rate limit an agent rests for a day and then runs half as often: %s becomes %s hours',
+  async (hours, slower) => {
+    const { run, stored, sent, runs, engine: service } = limited({ postFreqHrs: hours });
+    const until = Date.now() + 24 * HOUR;
+    await run();
+    const restoresToFreqHrs = hours ?? 4;
+    expect(sent('rate-limited')).toEqual([{ agentId: 'a', until, newFreqHrs: slower, restoresToFreqHrs }]);
+    expect(stored()).toMatchObject({ rateLimitedUntil: until, postFreqHrs: slower, schedulerOn: true });
+    expect(service.live('a')).toEqual({ schedulerOn: true, nextRunAt: until });
 
-  await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
-  expect(runs).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(1);
-  expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'a', restoredFreqHrs: restoresToFreqHrs }]);
-  expect(runs).toMatchObject([{ triggerType: 'manual' }, { triggerType: 'scheduled' }]);
-  const nextRunAt = until + restoresToFreqHrs * HOUR;
-  expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs, nextRunAt });
-  expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
-});
+    await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
+    expect(runs).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'a', restoredFreqHrs: restoresToFreqHrs }]);
+    expect(runs).toMatchObject([{ triggerType: 'manual' }, { triggerType: 'scheduled' }]);
+    const nextRunAt = until + restoresToFreqHrs * HOUR;
+    expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs, nextRunAt });
+    expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
+  },
+);
 
-test('a limit of the site gives all agents of the account a rest, and nobody else', async () => {
+test('after a rate limit all agents of the account rest, and no others', async () => {
   const on = (id: string, threadsHandle: string) => agent(id, { threadsHandle, schedulerOn: true });
   const outreach = temporaryOutreach();
   const { engine: service, store } = engine({
@@ -92,7 +95,7 @@ test('a limit of the site gives all agents of the account a rest, and nobody els
   expect(resting()).toEqual([]);
 });
 
-test('an agent that was off when it met a limit stays off', async () => {
+test('an agent that was off when it met a rate limit stays off', async () => {
   const { run, stored, runs, engine: service } = limited({});
   service.stopAgentScheduler('a');
   await run();
@@ -101,7 +104,7 @@ test('an agent that was off when it met a limit stays off', async () => {
   expect(runs).toHaveLength(1);
 });
 
-test('who is started in a rest goes on when it ends, and who is switched off then does not', async () => {
+test('an agent that is started during a rest continues when it ends, and one that is switched off does not', async () => {
   const { run, stored, runs, engine: service } = limited({ id: 'a' });
   service.stopAgentScheduler('a');
   await run();
@@ -119,7 +122,7 @@ test('who is started in a rest goes on when it ends, and who is switched off the
   expect(runs).toHaveLength(3);
 });
 
-test('a rest that cannot be noted ends the run all the same', async () => {
+test('a rest that cannot be stored still ends the run', async () => {
   const { run, store, runs, sent, engine: service } = limited({});
   vi.spyOn(store, 'saveAgents').mockImplementation(() => {
     throw new Error('ENOSPC');
@@ -130,7 +133,7 @@ test('a rest that cannot be noted ends the run all the same', async () => {
   expect(service.activeRun('a')).toBeUndefined();
 });
 
-test('a second limit lengthens the rest, and the pace before the first one comes back', async () => {
+test('a second rate limit extends the rest, and the original interval is restored afterwards', async () => {
   const { run, stored, isResting } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
   await run();
   expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 80, revision: 4 });
@@ -146,7 +149,7 @@ test('a second limit lengthens the rest, and the pace before the first one comes
   });
 });
 
-test('a rest ends on time although the computer slept through most of it', async () => {
+test('a rest ends on time even if the computer slept through most of it', async () => {
   const { run, isResting } = limited({});
   await run();
   vi.setSystemTime(Date.now() + 24 * HOUR);
@@ -154,7 +157,7 @@ test('a rest ends on time although the computer slept through most of it', async
   expect(isResting()).toBe(false);
 });
 
-test('a rest whose end cannot be noted ends as soon as it can', async () => {
+test('if the end of a rest cannot be stored, it ends as soon as possible', async () => {
   const { run, isResting, store } = limited({});
   await run();
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -167,7 +170,7 @@ test('a rest whose end cannot be noted ends as soon as it can', async () => {
   expect(isResting()).toBe(false);
 });
 
-test('agents that a full disk kept off at the start come on once there is room', async () => {
+test('agents that could not start because of a full disk start once there is space', async () => {
   // Stored by an earlier version, so it has to be upgraded.
   const { engine: service, store } = engine({ agents: [agent('a', { schedulerOn: true })] });
   vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
@@ -179,7 +182,7 @@ test('agents that a full disk kept off at the start come on once there is room',
   expect(service.live('a').schedulerOn).toBe(true);
 });
 
-test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
+test('after six runs that cannot read anything the schedule stops, once and with a reason', async () => {
   const {
     engine: service,
     store,
@@ -200,7 +203,7 @@ test('six runs that cannot read anything stop the schedule, once and with a reas
   expect(store.loadAgents()[0]).toMatchObject({ zeroYieldStreak: 7, healthReason: reason });
 });
 
-test('after a start everybody who was on goes on, who rests only when that is over', async () => {
+test('after a restart all active agents continue, and resting ones when their rest is over', async () => {
   const {
     engine: service,
     store,
@@ -274,7 +277,7 @@ test.each<[string, () => Partial<UnfinishedTask>, number]>([
   ['pages to come back', () => ({ pagesFreeAt: Date.now() + 10 * MINUTE }), 10.5],
   ['the end of a rest', () => ({ rateLimitedUntil: Date.now() + 2 * HOUR }), 121],
   ['six hours at most', () => ({ pagesFreeAt: Date.now() + 8 * HOUR }), 360],
-])('a large task goes on by itself after %s', async (_what, facts, minutes) => {
+])('a large task continues automatically after %s', async (_what, facts, minutes) => {
   const task = { done: 12, wanted: 40, ...facts() };
   const {
     engine: service,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { findAgent } from '../../src/store/store.ts';
 import { agent, engine } from './setup.ts';
 
-test('whoever has asked for a run can tell how far it is, and what came of it', async () => {
+test('the caller of a run can ask for its state and its result', async () => {
   const [began, goOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { engine: service, store } = engine({
     async runCycle({ agentId: id, emit }) {
@@ -34,7 +34,7 @@ test('whoever has asked for a run can tell how far it is, and what came of it', 
   });
 });
 
-test('a run that failed says why', async () => {
+test('a failed run says why', async () => {
   const { engine: service } = engine({
     runCycle() {
       throw new Error('Page gone');

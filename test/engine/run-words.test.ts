@@ -10,7 +10,7 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   [{ loggedOut: true }, {}, 'Nobody was logged in on the site.'],
   [{ failure: { error: 0, message: 'No keywords' } }, {}, 'No keywords'],
   [{ failure: { error: 0, message: 'Target closed' } }, { stopped: true }, 'The run was stopped.'],
-])('a run that ended with %o tells so', (report, end, note) => {
+])('a run that ended with %o says so', (report, end, note) => {
   expect(wordsFor({ ...emptyReport(), ...report }, { ...ended, ...end })?.note).toBe(note);
 });
 

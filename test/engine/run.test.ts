@@ -45,7 +45,7 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   ],
   ['a bare text', fails('oops'), { outcome: 'failed', error: 'oops' }, ['Agent error: oops']],
   ['a failure without a word', fails(undefined), { outcome: 'failed' }, ['Agent error: unknown_error']],
-])('a run that ends with %s is on record as that', async (_what, runCycle, record, said) => {
+])('a run that ends with %s is recorded like this', async (_what, runCycle, record, said) => {
   const { engine: service, runs, lines, sent } = engine({ runCycle });
   expect(await service.enqueueAgentRun('a', { force: true })).toEqual({ ok: true });
   expect(runs).toMatchObject([{ agentId: 'a', channel: 'threads', triggerType: 'manual', ...record }]);
@@ -60,7 +60,7 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   expect(service.isAtWork()).toBe(false);
 });
 
-test('an agent that holds back tells why, unless it looked around all the same', async () => {
+test('an agent that does nothing says why, unless it has read posts anyway', async () => {
   let hasLooked = false;
   let isUseless = false;
   const { engine: service } = engine({
@@ -80,7 +80,7 @@ test('an agent that holds back tells why, unless it looked around all the same',
   expect(service.lastRun('a')?.words).toEqual({ summary: 'Wrote nothing', note: 'Check the model.' });
 });
 
-test('an agent that wrote follow-ups, and holds back from new people, says what it wrote', async () => {
+test('an agent that wrote follow-ups, but looked for nobody new, says what it wrote', async () => {
   const { engine: service } = engine({
     runCycle({ emit }) {
       emit('action', { type: 'email-followup-draft', at: '' });
@@ -108,7 +108,7 @@ test('an agent that needs no page runs without the browser, until it asks for on
   expect(runs).toMatchObject([{ outcome: 'no_action' }, { outcome: 'no_action' }]);
 });
 
-test('a failure reaches the maker without its message and the folders of the user', async () => {
+test("a failure is reported to the maker without its message and the user's folders", async () => {
   const { engine: service, host } = engine({ runCycle: fails(new Error('ada@example.com\nwrote this')) });
   await service.enqueueAgentRun('a');
   const [, properties] =
@@ -119,7 +119,7 @@ test('a failure reaches the maker without its message and the folders of the use
   expect(properties?.error_stack_head).not.toContain(process.cwd());
 });
 
-test('a run in review mode drafts', async () => {
+test('a run in review mode writes drafts', async () => {
   const agents = [agent('a', { approvalMode: 'manual', postFreqHrs: 0.25 })];
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, 5, 3) });
   const drafting = engine({
@@ -135,7 +135,7 @@ test('a run in review mode drafts', async () => {
   expect(drafting.sent('status')).toEqual([{ agentId: 'a', status: 'idle' }]);
 });
 
-test('nothing left at the hosted model: the run ends before the browser starts', async () => {
+test('if the quota of the hosted model is used up, the run ends before the browser starts', async () => {
   const {
     engine: service,
     host,
@@ -161,7 +161,7 @@ test('nothing left at the hosted model: the run ends before the browser starts',
   expect(browser.ensureBrowserRunning).toHaveBeenCalled();
 });
 
-test('without a login the agent is not started, and its automation stays on', async () => {
+test('without a login the agent does not run, and its automation stays on', async () => {
   const runCycle = vi.fn();
   const { engine: service, browser, runs, lines } = engine({ runCycle });
   service.startAgentScheduler('a');
@@ -177,7 +177,7 @@ test.each<[string, Partial<Agent>, string | undefined]>([
   ['an unknown kind', { platform: 'myspace' as never }, `can't run platform "myspace" — pausing this agent`],
   ['a kind without a module', { platform: 'facebook' }, "can't run Facebook Comment agents yet"],
   ['an agent deleted meanwhile', { id: 'other' }, undefined],
-])('%s does not run and leaves no record', async (_what, settings, line) => {
+])('%s does not run and is not recorded', async (_what, settings, line) => {
   const { engine: service, runs, lines, sent } = engine({ agents: [agent('a', settings)] });
   expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });
   expect(runs).toEqual([]);
@@ -202,7 +202,7 @@ function outreachModule(waiting: number, runCycle?: (work: PageWork) => unknown)
   );
 }
 
-test('an outreach agent whose drafts nobody reviews rests, unless the user asks for more', async () => {
+test('an outreach agent whose drafts are not reviewed stops searching, unless the user asks for more', async () => {
   const {
     engine: service,
     runs,
@@ -226,7 +226,7 @@ test('an outreach agent whose drafts nobody reviews rests, unless the user asks 
   ]);
 });
 
-test('an agent that is stopped ends between two people', async () => {
+test('a stopped agent ends between two people', async () => {
   const started = Promise.withResolvers<void>();
   const { engine: service, runs } = engine({
     async runCycle({ config }) {
@@ -242,7 +242,7 @@ test('an agent that is stopped ends between two people', async () => {
   expect(service.isStopRequested('a')).toBe(false);
 });
 
-test('a run that publishes ends once the user wants to review; one that only drafts goes on', async () => {
+test('a publishing run ends when the user switches to review, while a drafting one continues', async () => {
   const seen: unknown[] = [];
   const { engine: service, store } = engine({
     agents: [agent('a'), agent('b', { platform: 'reddit-dm' })],
@@ -279,7 +279,7 @@ test.each<[string, (service: ReturnType<typeof engine>) => unknown, string]>([
   expect(service.runs).toMatchObject([{ outcome }]);
 });
 
-test('who logs in while a run waits for it counts as logged in from then on', async () => {
+test('if the user logs in while a run waits for it, the agent counts as logged in', async () => {
   const { engine: service, browser } = engine({
     runCycle({ emit }) {
       for (const status of ['running', 'needs-login', 'running', 'idle'] as const) emit('status', status);
@@ -292,7 +292,7 @@ test('who logs in while a run waits for it counts as logged in from then on', as
   ]);
 });
 
-test('an agent that was paused can be started again before its run has ended', async () => {
+test('a paused agent can be started again before its run has ended', async () => {
   const started = Promise.withResolvers<void>();
   const { engine: service, runs } = engine({
     async runCycle({ config }) {
@@ -307,7 +307,7 @@ test('an agent that was paused can be started again before its run has ended', a
   expect(runs).toMatchObject([{ outcome: 'cancelled' }, { outcome: 'no_action' }]);
 });
 
-test('agents that run often keep quiet at night and pause now and then, unless they have hours of their own', async () => {
+test('agents that run often are quiet at night and skip some runs, unless they have fixed hours', async () => {
   const often = { postFreqHrs: 0.25 };
   const recurring = { type: 'recurring', frequencyMinutes: 15 } as never;
   const {
@@ -338,7 +338,7 @@ test('agents that run often keep quiet at night and pause now and then, unless t
   expect(runs.map(({ outcome }) => outcome)).toEqual(Array(5).fill('no_action'));
 });
 
-test('a page that has just loaded hears who is at work and who waits', async () => {
+test('a page that has just loaded is told which agents work and which ones wait', async () => {
   const end = Promise.withResolvers<void>();
   const { engine: service, sent } = engine({ runCycle: () => end.promise });
   const runs = ['a', 'b'].map((id) => service.enqueueAgentRun(id, { force: true }));
@@ -354,7 +354,7 @@ test('a page that has just loaded hears who is at work and who waits', async () 
   expect(sent('agent-status').at(-1)).toMatchObject({ agentId: 'b', running: false, stopping: false });
 });
 
-test('a scheduled run that still waits a little at random ends at once when it is skipped', async () => {
+test('a scheduled run that is still in its random delay ends at once when it is skipped', async () => {
   const { engine: service, browser, lines, runs } = engine();
   vi.mocked(Math.random).mockReturnValue(0.9);
   const run = service.enqueueAgentRun('a');
@@ -365,7 +365,7 @@ test('a scheduled run that still waits a little at random ends at once when it i
   expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
 });
 
-test('whoever stops an agent while an approved text goes out stops that text alone', () => {
+test('stopping an agent while an approved text is being published stops only that text', () => {
   const { engine: service, store } = engine();
   const mayPublish = () => mayLeave(service.workFor(store.loadAgents()[0]));
   const letGo = service.holdAgent('a');

@@ -37,7 +37,7 @@ test.each<[string, Parameters<typeof endless>[0], number, string]>([
     15,
     'exceeded its 15-minute budget',
   ],
-])('a run that %s loses the browser in time, and the queue moves on', async (_what, report, limit, what) => {
+])('a run that %s loses the browser in time, and the queue continues', async (_what, report, limit, what) => {
   const run = endless(report);
   const {
     engine: service,
@@ -84,7 +84,7 @@ test('a long run counts as running until its end', async () => {
   expect(service.stopRun('a')).toEqual({ wasRunning: false });
 });
 
-test('what a lost page does to the run that hung on it costs the next run no page', async () => {
+test('an error that a run reports because it lost its page does not cause another new page', async () => {
   const cycles = [endless(), endless()];
   const { engine: service, browser } = engine({ runCycle: (work) => cycles[0].runCycle(work) });
   browser.recycleView.mockImplementation(async () =>
@@ -99,7 +99,7 @@ test('what a lost page does to the run that hung on it costs the next run no pag
   expect(browser.recycleView.mock.calls).toEqual([['stalled'], ['stalled']]);
 });
 
-test('a run that comes to its end late does not disturb the next one of its agent', async () => {
+test('a run that ends late does not disturb the next one of its agent', async () => {
   const [first, second] = [endless(), endless()];
   const cycles = [first, second];
   const { engine: service, sent, runs } = engine({ runCycle: (work) => cycles.shift()?.runCycle(work) });
@@ -127,7 +127,7 @@ test('a run that comes to its end late does not disturb the next one of its agen
   expect(service.isAtWork('a')).toBe(false);
 });
 
-test('a run that was given up before it had its page leaves the new one alone', async () => {
+test('a run that was given up before it got its page does not touch the new one', async () => {
   const page = Promise.withResolvers<Page>();
   const runCycle = vi.fn();
   const { engine: service, browser } = engine({ runCycle });
@@ -140,7 +140,7 @@ test('a run that was given up before it had its page leaves the new one alone', 
   expect(runCycle).not.toHaveBeenCalled();
 });
 
-test('a hold that nobody gave back ends by itself', async () => {
+test('a reservation of an agent that was never released expires', async () => {
   const { engine: service } = engine();
   const letGo = service.holdAgent('a');
   await pass(9);
@@ -152,7 +152,7 @@ test('a hold that nobody gave back ends by itself', async () => {
   expect(service.isAtWork('a')).toBe(true);
 });
 
-test('a clock that is set anew kills no run and frees no agent', async () => {
+test('a clock that is changed kills no run and releases no agent', async () => {
   const run = endless();
   const { engine: service, browser } = engine({ runCycle: run.runCycle });
   const done = service.enqueueAgentRun('a', { force: true });
@@ -166,7 +166,7 @@ test('a clock that is set anew kills no run and frees no agent', async () => {
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
-test('after a sleep the agents are free to run again', async () => {
+test('after a sleep the agents can run again', async () => {
   const run = endless();
   const cycles = [run];
   const { engine: service, runs } = engine({ runCycle: (work) => cycles.shift()?.runCycle(work) });

@@ -102,7 +102,7 @@ function setup(more: Partial<Agent> = {}) {
   };
 }
 
-test('a text goes out, counts, and stands in the log of its agent', async () => {
+test("a text is published, counted, and added to the agent's log", async () => {
   const { send, site, state, sent } = setup();
   expect(await send()).toEqual({ ok: true, postUrl: 'reply-1' });
   expect(state()).toMatchObject({
@@ -132,7 +132,7 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
   ['the agent was deleted', 'asked', 'withheld', ({ store }) => store.saveAgents([])],
   ['somebody was faster', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
   ['the day is full', 'asked', 'daily_limit', ({ send }) => send({ id: 'x', context: { postUrl: '9' } })],
-])('nothing is sent once %s while it was typed', async (_what, way, reason, happens) => {
+])('nothing is sent if %s while it was being typed', async (_what, way, reason, happens) => {
   const its = setup({ schedulerOn: true, replyLimitPerDay: 1 });
   its.site.before = async () => {
     its.site.before = () => {};
@@ -146,7 +146,7 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
 
 const THREADS = { site: 'threads', account: '' } as const;
 
-test('what the user waits for goes out although the agent is paused, but not when nobody wants it any more', async () => {
+test('a text that the user waits for is published even if the agent is paused, but not if it was cancelled', async () => {
   const { send, engine: service } = setup({ schedulerOn: true });
   service.stopAgentScheduler('a');
   expect(await send({}, 'planned')).toMatchObject({ reason: 'on-hold' });
@@ -154,7 +154,7 @@ test('what the user waits for goes out although the agent is paused, but not whe
   expect(await send()).toMatchObject({ ok: true });
 });
 
-test('only the site’s own refusal takes a text back', async () => {
+test('only a refusal by the site removes a text from the record', async () => {
   const { send, site, state } = setup();
   site.after = () => {
     throw new SendError('This post is locked.', 'locked', { isRefused: true });
@@ -168,7 +168,7 @@ test('only the site’s own refusal takes a text back', async () => {
   expect(state()).toMatchObject({ threadReplyCount: 1, log: [] });
 });
 
-test('what may be out is looked for in the words of that time, and only the user sends it again', async () => {
+test('a text that may exist is searched for with its original words, and only the user can send it again', async () => {
   at(Date.now());
   const { send, site, state } = setup();
   site.after = () => {
@@ -187,7 +187,7 @@ test('what may be out is looked for in the words of that time, and only the user
   expect(state()).toMatchObject({ threadReplyCount: 1, log: [{ reply: 'Hello.' }] });
 });
 
-test('a text that never turned up goes out again when the user wants it, and never by itself', async () => {
+test('a text that never appeared is sent again if the user wants that, and never automatically', async () => {
   const { send, site } = setup();
   at(Date.now());
   site.after = () => {
@@ -204,7 +204,7 @@ test('a text that never turned up goes out again when the user wants it, and nev
   expect(site.texts).toHaveLength(1);
 });
 
-test('two texts that nobody saw arrive give the account a rest, and its limits are heard', async () => {
+test('after two unconfirmed texts the account rests, and limits of the site are recorded', async () => {
   const { send, site } = setup();
   site.after = () => {
     throw new Error('The page closed.');
@@ -224,7 +224,7 @@ test('two texts that nobody saw arrive give the account a rest, and its limits a
   expect(await next('4', 'run')).toMatchObject({ ok: true });
 });
 
-test('the agents of one X account share what it may write in a day', () => {
+test('the agents of an X account share its daily limit', () => {
   const onX = (id: string, twitterHandle: string, more: Partial<Agent> = {}) =>
     agent(id, { platform: 'twitter-reply', twitterHandle, ...more });
   const outreach = temporaryOutreach();
@@ -248,7 +248,7 @@ test('the agents of one X account share what it may write in a day', () => {
   expect(full().map(({ id }) => id)).toEqual(['a', 'b']);
 });
 
-test('what nobody has read is screened, and a trial counts without standing in the analytics', async () => {
+test('texts without review are filtered, and texts of a trial count but are not in Analytics', async () => {
   const { send, site, state, sent } = setup();
   const content = 'See evil.example for more.';
   expect(await send({ content }, 'run')).toMatchObject({ reason: 'held-back' });
@@ -261,7 +261,7 @@ test('what nobody has read is screened, and a trial counts without standing in t
   expect(sent('action')).toEqual([]);
 });
 
-test('agents of one site know what the others answered before there was a book', async () => {
+test('agents of one site know what the others answered before there was a common record', async () => {
   const { send, store, book } = setup();
   vi.spyOn(book, 'adopt');
   writeJson(store.getStateFile('b', 'threads-reply'), { date: 'today', log: [] });
@@ -269,7 +269,7 @@ test('agents of one site know what the others answered before there was a book',
   expect(vi.mocked(book.adopt).mock.calls.map(([{ agentId }]) => agentId)).toEqual(['a', 'b']);
 });
 
-test('drafts and plans from before there was a book go out once, and nobody else answers there', async () => {
+test('drafts and plans from before the common record are published once, and nobody else answers there', async () => {
   const { send, store, book, site } = setup();
   const at = new Date().toISOString();
   // Earlier versions stored a post as answered as soon as there was a draft for it.
@@ -298,7 +298,7 @@ test('drafts and plans from before there was a book go out once, and nobody else
   expect(site.texts).toHaveLength(2);
 });
 
-test('what agents answered once the user had gone back to an earlier version is known as well', async () => {
+test('answers that were given while the user had gone back to an earlier version are known too', async () => {
   const { send, store, book, modules } = setup();
   await send();
   const met = { targets: { 7: new Date().toISOString() } };

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { AgentModules, Work } from '../../src/engine/engine.ts';
 import { agent, engine, mayLeave, module, outreach } from './setup.ts';
 
-test('outside a run an agent works with what it has in one', async () => {
+test('outside of a run an agent gets the same files and settings as in one', async () => {
   const inRun = Promise.withResolvers<Work>();
   const service = engine({ runCycle: (work) => inRun.resolve(work) });
   await service.engine.enqueueAgentRun('a', { force: true });
@@ -16,7 +16,7 @@ test('outside a run an agent works with what it has in one', async () => {
   expect(service.lines()).toContain('Reading a post.');
 });
 
-test('an agent may publish as long as it is there, and one that is still set up may try', () => {
+test('an agent may publish as long as it exists, and one that is being set up may do so in a trial', () => {
   const { engine: service, store } = engine();
   const works = ['a', 'trial'].map((id) => service.workFor(agent(id)));
   expect(works.map(mayLeave)).toEqual([true, true]);
@@ -24,7 +24,7 @@ test('an agent may publish as long as it is there, and one that is still set up 
   expect(works.map(mayLeave)).toEqual([false, true]);
 });
 
-test('a text that the user should read first is kept within the limit, and its post is not found again', async () => {
+test('a text that needs review stays within the limit of drafts, and its post is not found again', async () => {
   const persistDraft = vi.fn(() => true);
   const remember = vi.fn();
   const answers = { remember } as never;
@@ -37,7 +37,7 @@ test('a text that the user should read first is kept within the limit, and its p
   expect(service.runs).toMatchObject([{ outcome: 'completed' }]);
 });
 
-test('a page for work beside the runs is closed in the end, whatever happens', async () => {
+test('a separate page for other work is always closed in the end', async () => {
   const close = vi.fn(async () => {});
   const { engine: service, browser } = engine();
   const newPage = async () => ({ close }) as unknown as Page;
@@ -50,7 +50,7 @@ test('a page for work beside the runs is closed in the end, whatever happens', a
   expect(close).toHaveBeenCalledOnce();
 });
 
-test('who is stopped gives up what it had not finished, at work or between two runs; who is cut off does not', () => {
+test('stopping an agent cancels its unfinished task, during or between runs, while an interruption does not', () => {
   const giveUp = vi.fn();
   const modules = { 'threads-reply': module(undefined, { outreach: outreach({ giveUp }) }) };
   const { engine: service, store } = engine({ modules: modules as AgentModules });

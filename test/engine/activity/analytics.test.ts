@@ -50,7 +50,7 @@ function activity(agents: Partial<Agent>[], options: Partial<ActivityOptions> = 
   };
 }
 
-test('what agents log is on record once, however often it is looked at, and outlives their state', async () => {
+test("actions in agents' logs are recorded once, however often the logs are read, and outlive the agents' state", async () => {
   const { log, ask, service } = activity([ANN]);
   log(ANN, REPLY, { ...REPLY, url: 'https://reddit.com/trial', isTrial: true });
   service.persistAgentActivity(ANN as Agent, 'run-1', Date.parse(REPLY.at));
@@ -72,7 +72,7 @@ test('what agents log is on record once, however often it is looked at, and outl
   });
 });
 
-test('messages are on record as they were sent, drafts are not', async () => {
+test('messages are recorded as they were sent, drafts are not', async () => {
   const agents: Partial<Agent>[] = [
     { id: 'dm', platform: 'instagram-dm', personaName: 'Dee' },
     { id: 'in', platform: 'linkedin-outreach' },
@@ -123,7 +123,7 @@ test('messages are on record as they were sent, drafts are not', async () => {
   );
 });
 
-test('e-mails come from the database that sends them; a source that fails keeps nobody else away', async () => {
+test('e-mails come from the database that sends them, and a source that fails does not hide the others', async () => {
   const sentEmails = new URL('./sent-emails.ts', import.meta.url).href;
   const { log, ask, store } = activity([{ id: 'broken', platform: 'twitter-reply' }, ANN], { sentEmails });
   writeJson(store.getStateFile('broken', 'twitter-reply'), { log: 'none' });
@@ -145,7 +145,7 @@ test('e-mails come from the database that sends them; a source that fails keeps 
   expect(await without.ask('get-analytics-actions', { range: 'all' })).toHaveLength(1);
 });
 
-test('a record that cannot be opened fails its page, not the run, and is tried again', async () => {
+test('a record that cannot be opened makes its page fail, but not the run, and is tried again', async () => {
   const { log, ask, service, userDataDir } = activity([ANN]);
   log(ANN, REPLY);
   const file = join(userDataDir, 'activity.db');
@@ -156,7 +156,7 @@ test('a record that cannot be opened fails its page, not the run, and is tried a
   expect(await ask('get-analytics-actions', { range: 'all' })).toHaveLength(1);
 });
 
-test('a record that is damaged while the application runs is kept aside, and a new one begins', async () => {
+test('a record that is damaged while the application runs is put aside, and a new one is created', async () => {
   const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
   const { log, ask, service, userDataDir } = activity([ANN]);
   log(ANN, REPLY);
@@ -169,7 +169,7 @@ test('a record that is damaged while the application runs is kept aside, and a n
   expect(await ask('get-analytics-actions', { range: 'all' }), 'as far as the state tells').toHaveLength(1);
 });
 
-test('a long history is copied in full', async () => {
+test('a long history is copied completely', async () => {
   const { log, ask } = activity([ANN]);
   const entries = Array.from({ length: 1234 }, (_, i) => ({ ...REPLY, url: `https://reddit.com/${i}` }));
   log(ANN, ...entries);
@@ -178,7 +178,7 @@ test('a long history is copied in full', async () => {
   });
 });
 
-test('the summary tells the range, in buckets that suit it', async () => {
+test('the summary covers the chosen period, in intervals of suitable length', async () => {
   const { log, ask } = activity([ANN]);
   expect(await ask('get-analytics-summary', {})).toMatchObject({
     range: '24h',
@@ -210,7 +210,7 @@ test.each([
   expect(rangeToSinceTs(range, now)).toBe(length ? now - length : 0);
 });
 
-test('the user chooses where an export goes, or cancels it', async () => {
+test('the user chooses where to save an export, or cancels it', async () => {
   const chooseSavePath = vi.fn<NonNullable<ActivityOptions['chooseSavePath']>>();
   const { service, ask, userDataDir } = activity([], { chooseSavePath });
   const owner = { runId: 'r', agentId: 'a', agentName: 'Ann', platform: 'twitter-reply', channel: 'x' };

@@ -21,7 +21,7 @@ test.each([
   expect(safeCell(value)).toBe(cell);
 });
 
-test('columns keep the order of the dataset', () => {
+test('columns keep the order of the data set', () => {
   const keys = (...choice: Parameters<typeof selectedColumns>) =>
     selectedColumns(...choice).map(([key]) => key);
   expect(keys('actions', 'custom', ['content', 'agent_name', 'nothing'])).toEqual(['agent_name', 'content']);
@@ -42,7 +42,7 @@ test('columns keep the order of the dataset', () => {
   expect(keys('logs', 'metadata')).not.toContain('message');
 });
 
-test('runs are written with times and whole seconds, and empty cells for what is not known yet', () => {
+test('runs are written with times and whole seconds, and unknown values stay empty', () => {
   const run = { run_id: 'r', started_at: 1000, ended_at: 2499, duration_ms: 1499, outcome: 'completed' };
   const rows = [
     run,
@@ -61,7 +61,7 @@ test('runs are written with times and whole seconds, and empty cells for what is
   );
 });
 
-test('without a column that exists every line is empty', () => {
+test('if only unknown columns are chosen, every line is empty', () => {
   const rows = [{ ts: 1 }, { ts: 2 }] as ActivityAction[];
   expect([...toCsv('actions', rows, { preset: 'custom', fields: ['none'] })].join('')).toBe(
     '\ufeff\r\n\r\n\r\n',

@@ -7,7 +7,7 @@ import { type Agent, DAY, HOUR } from '../../../src/shared/shared.ts';
 import { temporaryFolder } from '../../store/temporary.ts';
 import { action, temporaryActivity } from './temporary.ts';
 
-test('a copy of an action brings its row up to date and never empties it', () => {
+test('a repeated action updates its row, and never empties it', () => {
   const { recordMany, listActions } = temporaryActivity();
   const first = action({ platform: 'reddit-reply', runId: 'r1', model: 'm1', subject: 'Pots', ts: 5 });
   const trial = action({ isTrial: true });
@@ -44,7 +44,7 @@ test('a copy of an action brings its row up to date and never empties it', () =>
   });
 });
 
-test('after a write only the latest messages are compared again, and all when an agent has another name', () => {
+test('after a write only the latest messages are compared again, but all of them when an agent was renamed', () => {
   const asked: (string | undefined)[] = [];
   let version = 1;
   const search = createSearch(temporaryActivity().getDb, {
@@ -62,7 +62,7 @@ test('after a write only the latest messages are compared again, and all when an
   expect(asked).toEqual([undefined, expect.stringMatching(/^\d{4}-.*Z$/), undefined]);
 });
 
-test('actions differ by agent, time, type and what they are about', () => {
+test('actions differ by agent, time, type and subject', () => {
   const { recordMany, count } = temporaryActivity();
   const at = { ts: 5, postUrl: '' };
   recordMany([
@@ -79,13 +79,13 @@ test('actions differ by agent, time, type and what they are about', () => {
   expect(count('actions')).toBe(7);
 });
 
-test('a batch with a broken row leaves nothing behind', () => {
+test('a batch with an invalid row writes nothing', () => {
   const { recordMany, count } = temporaryActivity();
   expect(() => recordMany([action(), action({ content: {} as string })])).toThrow();
   expect(count('actions')).toBe(0);
 });
 
-test('a run is on record from its start; what it never came to stays empty', () => {
+test('a run is recorded from its start, and values that it never reached stay empty', () => {
   const { beginRun, finishRun, recordRunLog, listAgentRuns, listRunLogs, count } = temporaryActivity();
   const owner = { agentId: 'a', agentName: 'Ann', platform: 'twitter-reply', channel: 'x' };
   const start: RunStart = { ...owner, runId: 'r1', triggerType: 'manual', startedAt: 1000 };
@@ -123,7 +123,7 @@ test('a run is on record from its start; what it never came to stays empty', () 
   expect(() => finishRun(incomplete as RunEnd)).toThrow('"error" is missing.');
 });
 
-test('lists are filtered, newest first, and as long as was asked for', () => {
+test('lists are filtered, newest first, and limited to the requested length', () => {
   const { recordMany, listActions, count, getDb } = temporaryActivity();
   recordMany([
     action({ ts: 10, agentId: 'b', channel: 'reddit' }),
@@ -176,7 +176,7 @@ test('the filters offer every channel and agent that ever occurred', () => {
   expect(oldestActionTs()).toBe(20);
 });
 
-test('a summary counts people once a channel and compares with the period before', () => {
+test('a summary counts people once per channel, and compares with the previous period', () => {
   const { recordMany, summary } = temporaryActivity();
   const now = new Date(2026, 2, 5, 12, 30).getTime();
   const jane = { recipientKey: 'jane' };
@@ -239,13 +239,13 @@ test.each([
   ['week', new Date(2026, 0, 4, 23, 59, 59), '2026-W00'],
   ['week', new Date(2026, 0, 5), '2026-W01'],
   ['month', new Date(2026, 0, 31, 23, 59), '2026-01'],
-] as const)('by %s, %s stands under %s', (bucket, date, label) => {
+] as const)('by %s, %s is listed under %s', (bucket, date, label) => {
   const { recordMany, summary } = temporaryActivity();
   recordMany([action({ ts: date.getTime() })]);
   expect(summary({ bucket }).series[0].bucket).toBe(label);
 });
 
-test('a file of an earlier version gets the columns it lacks, filled from what it has', () => {
+test('a file of an earlier version gets the missing columns, filled from existing ones', () => {
   const folder = temporaryFolder();
   const old = new DatabaseSync(join(folder, 'activity.db'));
   old.exec(`

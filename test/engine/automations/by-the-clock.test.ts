@@ -26,7 +26,7 @@ function running(agents: Agent[]) {
   };
 }
 
-test('agents run by the clock, and each run can be followed', async () => {
+test('agents run on schedule, and the state of each run is reported', async () => {
   const {
     pass,
     triggers,
@@ -63,7 +63,7 @@ test('agents run by the clock, and each run can be followed', async () => {
   expect(findAgent(host.store, 'b')?.idleReason).toContain('next run');
 });
 
-test('a night of sleep costs nobody more than one run, and a clock that is set back none', async () => {
+test('after a night of sleep each agent runs at most once, and not at all when the clock is set back', async () => {
   const {
     pass,
     triggers,

@@ -13,7 +13,7 @@ const missed = (planned: string, next: string) =>
   `Missed the run of ${dateAndTime(at(planned))}. Next run: ${dateAndTime(at(next))}.`;
 const busy = { ok: false, deferred: true, reason: 'running' } as const;
 
-test('an agent runs when its time has come, and its next time is known before', async () => {
+test('an agent runs when it is due, and its next time is stored before that', async () => {
   const { scheduler, tick, enqueueAgentRun, stored, sent } = automations('2027-01-08T10:17:30', [hourly()]);
   const nextRunAt = at('2027-01-08T11:17:30') - 1;
   expect(scheduler.start('a')).toEqual({ ok: true, nextRunAt });
@@ -35,7 +35,7 @@ test('an agent runs when its time has come, and its next time is known before', 
   );
 });
 
-test('a stored time ahead stays at a start; one that passed is logged with the next', () => {
+test('a stored time in the future is kept at the start, one in the past is logged together with the next', () => {
   const ahead = at('2027-01-08T11:15');
   const passed = at('2027-01-08T08:00');
   const sick = { zeroYieldStreak: 3, healthPausedAt: 1, healthReason: 'No posts' };
@@ -63,7 +63,7 @@ test('a stored time ahead stays at a start; one that passed is logged with the n
   });
 });
 
-test('one damaged entry of a file stops no schedule', async () => {
+test('one damaged entry in a file does not stop the schedules', async () => {
   const { scheduler, tick, enqueueAgentRun } = automations(
     '2027-01-08T10:30',
     [
@@ -78,7 +78,7 @@ test('one damaged entry of a file stops no schedule', async () => {
   expect(enqueueAgentRun.mock.calls).toEqual([['a']]);
 });
 
-test('who cannot run is not watched', () => {
+test('agents that cannot run are not scheduled', () => {
   const future = { id: 'b', platform: 'mastodon', schedulerOn: true } as unknown as Agent;
   const { scheduler, store, lines } = automations('2027-01-08T10:30', [hourly(), future]);
   expect(scheduler.start('gone')).toEqual({ ok: false, error: 'Agent not found' });
@@ -90,7 +90,7 @@ test('who cannot run is not watched', () => {
 test.each<[string, Partial<Agent>]>([
   ['is off on file', { schedulerOn: false }],
   ['rests', { rateLimitedUntil: at('2027-01-09T00:00') }],
-])('nobody runs who %s', async (_what, settings) => {
+])('no run starts for an agent that %s', async (_what, settings) => {
   const { scheduler, store, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
   scheduler.start('a');
   store.saveAgents([{ ...store.loadAgents()[0], ...settings }]);
@@ -98,7 +98,7 @@ test.each<[string, Partial<Agent>]>([
   expect(enqueueAgentRun).not.toHaveBeenCalled();
 });
 
-test('after stopping nothing is left; a pause of the system keeps the agent switched on', async () => {
+test('stopping removes the schedule, while a pause of the system leaves the agent switched on', async () => {
   const { scheduler, stored, tick, enqueueAgentRun, sent, sleepBlocker } = automations('2027-01-08T10:00', [
     hourly(),
   ]);
@@ -114,7 +114,7 @@ test('after stopping nothing is left; a pause of the system keeps the agent swit
   expect(enqueueAgentRun).not.toHaveBeenCalled();
 });
 
-test('a busy agent is tried again every five minutes, six times, and never beyond its cadence', async () => {
+test('a busy agent is tried again every five minutes, six times, but not beyond its next regular time', async () => {
   const { scheduler, tick, enqueueAgentRun, lines } = automations('2027-01-08T08:30', [
     agent({ automationSchedule: rule() }),
   ]);
@@ -134,7 +134,7 @@ test('a busy agent is tried again every five minutes, six times, and never beyon
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T11:05'));
 });
 
-test('the next time comes first when it is sooner than the retry', async () => {
+test('the next regular time is used when it is earlier than the retry', async () => {
   const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [
     agent({ postFreqHrs: 0.05 }),
   ]);
@@ -144,7 +144,7 @@ test('the next time comes first when it is sooner than the retry', async () => {
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T10:06') - 1);
 });
 
-test('a rule that was slept through goes on inside its hours, without a late run', async () => {
+test('an agent with fixed hours that was asleep continues within its hours, without a late run', async () => {
   const { scheduler, tick, enqueueAgentRun, lines } = automations('2027-01-08T08:30', [
     agent({ automationSchedule: rule() }),
   ]);
@@ -161,7 +161,7 @@ test('a rule that was slept through goes on inside its hours, without a late run
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T13:00'));
 });
 
-test('a clock that is set back an hour lets nobody run twice', async () => {
+test('when the clock is set back an hour, no agent runs twice', async () => {
   const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T08:30', [
     agent({ automationSchedule: rule() }),
   ]);
@@ -174,7 +174,7 @@ test('a clock that is set back an hour lets nobody run twice', async () => {
   expect(enqueueAgentRun).toHaveBeenCalledOnce();
 });
 
-test('after a night of sleep an hourly agent runs once, when the user says so, and again when it was busy', async () => {
+test('after a night of sleep an hourly agent runs once if the user agrees, and again if it was busy', async () => {
   const { scheduler, ask, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [
     hourly(),
     hourly({ id: 'rests', rateLimitedUntil: at('2027-01-10T00:00') }),
@@ -211,7 +211,7 @@ test.each([
   expect(times).toEqual([at(firstAt)]);
 });
 
-test('after a sleep an agent runs once, also when the clock notices before anybody else', async () => {
+test('after a sleep an agent runs once, even if the scheduler is the first to notice it', async () => {
   const { scheduler, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [hourly()]);
   scheduler.start('a');
   await tick('2027-01-09T07:30');
@@ -223,7 +223,7 @@ test('after a sleep an agent runs once, also when the clock notices before anybo
   expect(stored().nextRunAt).toBe(at('2027-01-09T08:30:04'));
 });
 
-test('an agent whose slots all lay in a long window comes back after it', async () => {
+test('an agent whose times are all inside a long one-time window continues after it', async () => {
   const window = {
     id: 'r',
     runAt: at('2027-01-30T00:00'),
@@ -243,7 +243,7 @@ test('an agent whose slots all lay in a long window comes back after it', async 
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-02-01T09:00'));
 });
 
-test('a full disk delays runs and loses none', async () => {
+test('a full disk delays runs, but loses none', async () => {
   const { scheduler, store, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
   scheduler.start('a');
   const full = vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
@@ -256,7 +256,7 @@ test('a full disk delays runs and loses none', async () => {
   expect(full).toHaveBeenCalledTimes(2);
 });
 
-test('an agent that runs once a day does so too when the application is never open at its time', async () => {
+test('a daily agent runs once a day even if the application is never open at its time', async () => {
   const daily = agent({ postFreqHrs: 24, dailyRunTime: '09:00' });
   const { create, host, ask, enqueueAgentRun } = automations('2027-01-08T10:00', [daily]);
   const { accountBook } = temporaryOutreach();
@@ -274,7 +274,7 @@ test('an agent that runs once a day does so too when the application is never op
   }
 });
 
-test('a clock that was ahead does not keep agents still until that day', async () => {
+test('a clock that was ahead does not block agents until that day', async () => {
   const { scheduler, create, tick, store, stored, enqueueAgentRun } = automations('2040-01-08T10:00', [
     hourly(),
   ]);
@@ -289,7 +289,7 @@ test('a clock that was ahead does not keep agents still until that day', async (
   expect(stored().nextRunAt).toBeLessThanOrEqual(at('2027-01-08T12:00'));
 });
 
-test('while an agent is being edited no run begins, but what it does and what is planned goes on', async () => {
+test('while an agent is being edited no run starts, but current work and planned texts continue', async () => {
   const { scheduler, tick, stored, stopRun, withdraw, enqueueAgentRun } = automations('2027-01-08T10:30', [
     hourly(),
   ]);
@@ -307,7 +307,7 @@ test('while an agent is being edited no run begins, but what it does and what is
   });
 });
 
-test('an agent that was stopped while it was being edited does not go on afterwards', async () => {
+test('an agent that was stopped while it was being edited does not continue afterwards', async () => {
   const { ask, stored } = automations('2027-01-08T10:30', [agent({ pausedForEditing: true })]);
   expect(await ask('stop-scheduler', 'a')).toEqual({ ok: true });
   expect(stored()).not.toHaveProperty('pausedForEditing');

@@ -22,7 +22,7 @@ test.each([
   expect(wall(computeNextRecurringAt(rule(changes), at(after)))).toBe(wall(at(next)));
 });
 
-test('a recurring run makes way for a one-time window, unless that is paused', () => {
+test('recurring runs are left out during a one-time window, unless that is paused', () => {
   const often = rule({ frequencyMinutes: 30, endTime: '13:00' });
   const window = { enabled: true, startsAt: at('2027-01-08T10:00'), endsAt: at('2027-01-08T12:00') };
   const after = at('2027-01-08T09:45');
@@ -33,7 +33,7 @@ test('a recurring run makes way for a one-time window, unless that is paused', (
 });
 
 test.each([{ enabled: false }, { frequencyMinutes: 0 }, { startTime: undefined }, { daysOfWeek: undefined }])(
-  'a rule that cannot run never does: %j',
+  'a schedule that cannot run never does: %j',
   (changes) => {
     expect(computeNextRecurringAt(rule(changes as object), at('2027-01-08T10:00'))).toBeNull();
   },
@@ -63,7 +63,7 @@ function runsOf(changes: object, from: string, until: string): string[] {
   return runs;
 }
 
-test('when the clock is changed nobody runs twice and nobody is left out', () => {
+test('when the clocks change, no agent runs twice or is left out', () => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   onTestFinished(() => void vi.unstubAllEnvs());
   // On 31 October, clocks go back from 3:00 to 2:00. On 28 March, they go forward from 2:00 to 3:00.

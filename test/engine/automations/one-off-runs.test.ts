@@ -19,7 +19,7 @@ const planned = (time: string, more: Partial<ScheduledRun> = {}): ScheduledRun =
 const ofWindow = (endsAt: string, seriesId = 'w') =>
   ({ scheduleKind: 'temporary', seriesId, seriesEndsAt: at(`2027-01-08T${endsAt}`) }) as const;
 
-test('a run is planned, moved and taken away again', async () => {
+test('a run is planned, moved and removed', async () => {
   const { ask, runs, host, sent } = automations(NOW, [agent()]);
   expect(await ask('schedule-agent-run', { agentId: 'b', runAt: 1 })).toEqual({
     ok: false,
@@ -47,13 +47,13 @@ test('a run is planned, moved and taken away again', async () => {
   expect(sent('calendar-updated')).toEqual(Array(4).fill({ agentId: 'a' }));
 });
 
-test('with an agent its planned runs go, and nobody else loses any', () => {
+test("when an agent is deleted, its planned runs are deleted too, and nobody else's", () => {
   const { scheduler, store } = automations(NOW, [agent()], { a: [planned('07:00')], b: [planned('08:00')] });
   scheduler.forgetAgent('a');
   expect(store.loadScheduledRuns()).toEqual({ b: [planned('08:00')] });
 });
 
-test('a run that failed is planned anew as if it had never begun', async () => {
+test('a failed run can be planned again as if it had never started', async () => {
   const failed = { status: 'failed', firedAt: 1, completedAt: 2, error: 'No login' } as const;
   const { ask, runs } = automations(NOW, [agent()], { a: [planned('07:00', failed)] });
   const runAt = at('2027-01-08T12:00');
@@ -61,7 +61,7 @@ test('a run that failed is planned anew as if it had never begun', async () => {
   expect(runs()).toEqual([{ ...planned('07:00'), runAt }]);
 });
 
-test('a run that is due goes to the queue once, and what came of it is noted', async () => {
+test('a planned run that is due is queued once, and its result is recorded', async () => {
   const { fireRuns, runs, enqueueAgentRun, lastRuns, store } = automations(NOW, [agent()], {
     a: [planned('07:00'), planned('10:20', { posts: 3, error: 'run error' })],
     gone: [planned('10:00')],
@@ -121,7 +121,7 @@ test.each([
   expect(runs()).toMatchObject([expected]);
 });
 
-test('of a window that was slept through only the latest run is made up for', async () => {
+test('if the computer slept during a one-time window, only its latest run is made up for', async () => {
   const times = ['09:00', '09:30', '10:00'];
   const note = 'Skipped after app resumed; missed runs are not replayed';
   const { fireRuns, runs, store, enqueueAgentRun } = automations(NOW, [agent(), agent({ id: 'b' })], {
@@ -138,7 +138,7 @@ test('of a window that was slept through only the latest run is made up for', as
   expect(enqueueAgentRun.mock.calls).toEqual([['a', { triggerType: 'temporary_schedule' }]]);
 });
 
-test('while the site wants a rest no planned run begins, and each says why', async () => {
+test('while the account rests no planned run starts, and each says why', async () => {
   const { fireRuns, runs, enqueueAgentRun, ask } = automations(
     NOW,
     [agent({ rateLimitedUntil: at('2027-01-08T11:00') })],
@@ -157,7 +157,7 @@ test('while the site wants a rest no planned run begins, and each says why', asy
   ]);
 });
 
-test('the last run of a window, on its very end, is not missed', async () => {
+test('the last run of a window, exactly at its end, is not missed', async () => {
   const { fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('11:00', ofWindow('11:00'))],
   });
@@ -168,7 +168,7 @@ test('the last run of a window, on its very end, is not missed', async () => {
 test.each<[string, Partial<ScheduledRun>, number]>([
   ['six times', {}, 7],
   ['not beyond its window', ofWindow('10:22'), 3],
-])('a run whose agent is busy is put off by five minutes: %s', async (_what, more, offers) => {
+])('a run whose agent is busy is postponed by five minutes: %s', async (_what, more, offers) => {
   const { fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], { a: [planned('10:10', more)] });
   enqueueAgentRun.mockResolvedValue(busy);
   await fireRuns(NOW);
@@ -178,7 +178,7 @@ test.each<[string, Partial<ScheduledRun>, number]>([
   expect(runs()).toMatchObject([{ status: 'no-action', deferrals: offers - 1 }]);
 });
 
-test('run now does not wait for a busy agent; a failure of the queue is noted', async () => {
+test('"Run now" does not wait for a busy agent, and a failure of the queue is recorded', async () => {
   const { ask, runs, fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('12:00'), planned('13:00', { status: 'paused' })],
   });
@@ -190,7 +190,7 @@ test('run now does not wait for a busy agent; a failure of the queue is noted', 
   expect(enqueueAgentRun).toHaveBeenCalledWith('a', expect.objectContaining({ force: true }));
 });
 
-test('a run that is moved or cancelled while its agent is at work ends, and nothing more is noted of it', async () => {
+test('a run that is moved or cancelled while its agent works is ended, and its result is not recorded', async () => {
   const { ask, runs, fireRuns, enqueueAgentRun, stopRun } = automations(NOW, [agent()], {
     a: [planned('10:00'), planned('10:05')],
   });
@@ -205,7 +205,7 @@ test('a run that is moved or cancelled while its agent is at work ends, and noth
   expect(runs()).toMatchObject([{ status: 'scheduled', runAt: at('2027-01-08T15:00') }]);
 });
 
-test('a run in whose place a text is written does not begin meanwhile, and comes back when there is none', async () => {
+test('a planned run waits while a text is written in its place, and continues if there is none', async () => {
   const { scheduler, fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('10:11')],
   });
@@ -219,7 +219,7 @@ test('a run in whose place a text is written does not begin meanwhile, and comes
   expect(scheduler.holdPlannedRun('a', '10:11')).toBeUndefined();
 });
 
-test('runs that the end of the application cut off are closed; paused automation fires nothing', async () => {
+test('runs that were interrupted by the end of the application are closed, and paused automation starts nothing', async () => {
   const { fireRuns, runs, pause, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('09:00', { status: 'fired', firedAt: at('2027-01-08T09:00') }), planned('10:00')],
   });

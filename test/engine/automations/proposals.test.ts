@@ -54,7 +54,7 @@ test.each<[string, object[]]>([
   // Its current interval would be allowed, but the proposal does not contain it.
   [REDDIT, [{ type: 'start_continuous', agentId: 'r' }]],
   ['A proposed occurrence no longer exists', [{ type: 'cancel_occurrence', agentId: 'a', runId: 'none' }]],
-])('a proposal is refused whole: %s', async (error, operations) => {
+])('a proposal is refused as a whole: %s', async (error, operations) => {
   const { apply, scheduler, store } = three();
   const before = store.loadAgents();
   const first = { type: 'pause_all', agentId: 'b' };
@@ -68,14 +68,17 @@ test.each<[string, object]>([
   ['cancel_schedule requires a scheduleId', { type: 'cancel_schedule', agentId: 'a' }],
   ['update_recurring requires a scheduleId', { type: 'update_recurring', agentId: 'a', ...weekly }],
   ['Unsupported automation operation: delete_agent', { type: 'delete_agent', agentId: 'a' }],
-])('what fails only when it is made leaves the changes before it: %s', async (error, operation) => {
-  const { apply, scheduler } = three();
-  const answer = await apply({ type: 'pause_all', agentId: 'b' }, operation);
-  expect(answer).toMatchObject({ ok: false, error, catalog: { items: { length: 3 } } });
-  expect(scheduler.live('b').schedulerOn).toBe(false);
-});
+])(
+  'if a change fails only when it is applied, the changes before it are kept: %s',
+  async (error, operation) => {
+    const { apply, scheduler } = three();
+    const answer = await apply({ type: 'pause_all', agentId: 'b' }, operation);
+    expect(answer).toMatchObject({ ok: false, error, catalog: { items: { length: 3 } } });
+    expect(scheduler.live('b').schedulerOn).toBe(false);
+  },
+);
 
-test('agreed changes are made in their order', async () => {
+test('agreed changes are applied in their order', async () => {
   const { apply, store, host, enqueueAgentRun } = three();
   const answer = await apply(
     { ...pause, type: 'update_recurring', schedule: weekly },
@@ -118,7 +121,7 @@ test('agreed changes are made in their order', async () => {
   expect(store.loadAgents()[1]).toMatchObject({ schedulerOn: false, automationSchedule: { enabled: false } });
 });
 
-test('windows that are planned together have runs of their own', async () => {
+test('one-time windows that are planned together have separate runs', async () => {
   const { apply, store } = three();
   const tomorrow = { ...today, startsAt: today.startsAt + 24 * HOUR, endsAt: today.endsAt + 24 * HOUR };
   const create = { type: 'create_temporary_window', agentId: 'b' };
@@ -128,7 +131,7 @@ test('windows that are planned together have runs of their own', async () => {
   expect(new Set(runs.map(({ id }) => id)).size).toBe(4);
 });
 
-test('steady automation keeps its cadence when none is proposed, a doubled one until the rest is over', async () => {
+test('a continuous agent keeps its interval if none is proposed, and a doubled one until the rest is over', async () => {
   const { apply, store } = three();
   const [a, b, r] = store.loadAgents();
   store.saveAgents([a, { ...b, preRateLimitFreqHrs: 1 }, r]);

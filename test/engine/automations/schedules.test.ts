@@ -28,7 +28,7 @@ const window: TemporaryInput = {
   endsAt: at('2027-01-08T13:00'),
 };
 
-test('a rule is saved, takes effect at once and replaces the steady cadence', async () => {
+test('a recurring schedule is saved, takes effect at once and replaces the constant interval', async () => {
   const resting = {
     preRateLimitFreqHrs: 4,
     preRateLimitFreqMinutes: null,
@@ -78,7 +78,7 @@ test.each<[string, object]>([
   ['Choose valid start and end times', { schedule: { ...recurring, startTime: '9:00', endTime: '9:00' } }],
   ['Choose valid start and end times', { schedule: { ...recurring, endTime: '24:00' } }],
   ['Start and end times must be different', { schedule: { ...recurring, endTime: '09:00' } }],
-])('a rule is refused with the first thing that is wrong: %s %j', async (error, payload) => {
+])('a schedule is refused with the first thing that is wrong: %s %j', async (error, payload) => {
   const agents = [agent(), agent({ id: 'r', platform: 'reddit-post' })];
   const { ask, store } = automations(NOW, agents);
   const before = store.loadAgents();
@@ -110,7 +110,7 @@ test.each<[string, object]>([
   expect(store.loadScheduledRuns()).toEqual({});
 });
 
-test('a one-time window is its runs; a recurring rule makes way for it at once', async () => {
+test('a one-time window consists of its runs, and replaces the recurring schedule at once', async () => {
   const { ask, runs, scheduler, sleepBlocker } = automations(NOW, [agent({ automationSchedule: rule() })]);
   scheduler.start('a');
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T11:00'));
@@ -162,7 +162,7 @@ test('a one-time window is its runs; a recurring rule makes way for it at once',
   expect(sleepBlocker.stop).toHaveBeenCalledOnce();
 });
 
-test('what ran stays when its window is changed, with the settings of its time', async () => {
+test('finished runs stay when their window is changed, with their original settings', async () => {
   const { ask, runs, store } = automations(NOW, [agent()]);
   await ask('save-temporary-automation', { agentId: 'a', schedule: window });
   const [first, second, ...rest] = runs();
@@ -183,7 +183,7 @@ test('what ran stays when its window is changed, with the settings of its time',
   );
 });
 
-test('a rule takes over again from a window that was cancelled after its first run', async () => {
+test('the recurring schedule continues when a one-time window is cancelled after its first run', async () => {
   const { ask, scheduler, fireRuns } = automations(NOW, [
     agent({ automationSchedule: rule(), schedulerOn: true }),
   ]);
@@ -195,14 +195,14 @@ test('a rule takes over again from a window that was cancelled after its first r
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T12:00'));
 });
 
-test('a window may have 500 runs', async () => {
+test('a one-time window may have 500 runs', async () => {
   const { ask, runs } = automations(NOW, [agent()]);
   const schedule = { ...window, frequencyMinutes: 1, endsAt: window.startsAt + 499 * MINUTE };
   await ask('save-temporary-automation', { agentId: 'a', schedule });
   expect(runs()).toHaveLength(500);
 });
 
-test('a rule is paused, resumed and cancelled', async () => {
+test('a recurring schedule is paused, resumed and cancelled', async () => {
   const { ask, stored, scheduler } = automations(NOW, [agent({ automationSchedule: rule() })]);
   const mutate = (action: string, expectedRevision?: number, scheduleId = 'recurring-a') =>
     ask('mutate-automation-schedule', { agentId: 'a', scheduleId, action, expectedRevision } as never);
@@ -230,7 +230,7 @@ test('an agent whose schedule was cancelled is not paused', async () => {
   expect(stored()?.pausedAt ?? null).toBeNull();
 });
 
-test('the catalogue holds what a weekly agent does, and changes with it', async () => {
+test('the catalogue contains the schedule of a weekly agent, and changes with it', async () => {
   const { ask, scheduler } = automations(NOW, [
     agent({ postFreqHrs: 168, personaName: '', platform: 'twitter-dm' }),
     agent({ id: 'b', automationSchedule: rule({ enabled: false }) }),
@@ -264,7 +264,7 @@ test('the catalogue holds what a weekly agent does, and changes with it', async 
   expect((await read('b'))?.items.map(({ agentId }) => agentId)).toEqual(['b']);
 });
 
-test('who is switched on runs, also when the rule had been paused by itself', async () => {
+test('an agent that is switched on runs, even if its schedule had been paused separately', async () => {
   const { ask, stored } = automations(NOW, [agent({ automationSchedule: rule({ enabled: false }) })]);
   expect(await ask('start-scheduler', 'a')).toEqual({ ok: true });
   expect(stored()).toMatchObject({
@@ -274,7 +274,7 @@ test('who is switched on runs, also when the rule had been paused by itself', as
   });
 });
 
-test('automation is switched on and off, and started anew with a run at once', async () => {
+test('automation is switched on and off, and restarted with an immediate run', async () => {
   const { ask, stored, host, enqueueAgentRun } = automations(NOW, [
     agent({ automationSchedule: rule(), postFreqHrs: 1, approvalMode: 'manual' }),
   ]);
@@ -301,7 +301,7 @@ test('automation is switched on and off, and started anew with a run at once', a
 });
 
 test.each([true, false])(
-  'after a sleep the user decides about the agents that came due; run now: %s',
+  'after a sleep the user decides about the agents that are due; run now: %s',
   async (runNow) => {
     const due = { postFreqHrs: 1, schedulerOn: true, nextRunAt: at('2027-01-08T03:00') };
     const { ask, store, withdraw, stopRun, enqueueAgentRun } = automations(NOW, [
@@ -322,7 +322,7 @@ test.each([true, false])(
   },
 );
 
-test('whoever pauses a schedule ends the run that it has begun', async () => {
+test('pausing a schedule also ends a run that it has started', async () => {
   const { ask, stopRun, fireRuns, enqueueAgentRun } = automations(NOW, [
     agent({ automationSchedule: rule(), schedulerOn: true }),
     agent({ id: 'b' }),
@@ -344,7 +344,7 @@ test('whoever pauses a schedule ends the run that it has begun', async () => {
   expect(stopRun.mock.calls).toEqual([['a'], ['b']]);
 });
 
-test('while runs are paused for the session nobody is started whose first run would not come', async () => {
+test('while runs are paused for the session no agent can be started, since it would not run', async () => {
   const { ask, pause, stored } = automations(NOW, [agent({ automationSchedule: rule() })]);
   pause.paused = true;
   const answer = await ask('start-automation-now', 'a');
