@@ -104,7 +104,7 @@ test.each(ways)('a site is reduced to what it says about itself, %s', async (_, 
   });
 });
 
-test.each(ways)('nobody but the user leads into the user’s own network, %s', async (_, reader) => {
+test.each(ways)('only the user can open addresses inside the user’s own network, %s', async (_, reader) => {
   knocked = 0;
   const refused = {
     ok: false,
@@ -116,7 +116,7 @@ test.each(ways)('nobody but the user leads into the user’s own network, %s', a
   expect(await reader()(`http://127.0.0.1:${port}/hops`)).toMatchObject({ title: 'Ferry Desk' });
 });
 
-test('a page that its scripts draw is read when it is there', async () => {
+test('a page that is created by scripts is read when it is ready', async () => {
   const site = await inBrowser()(`http://${world}:${port}/drawn`);
   expect(site).toMatchObject({
     headings: ['Drawn late'],
@@ -124,7 +124,7 @@ test('a page that its scripts draw is read when it is there', async () => {
   });
 });
 
-test('megabytes of broken markup are read up to a point, and an error page is no description', async () => {
+test('megabytes of broken HTML are read up to a limit, and an error page is not used as a description', async () => {
   expect(await without()(`http://${world}:${port}/huge`)).toMatchObject({
     title: 'Huge',
     bodyText: /^First/,
@@ -186,7 +186,7 @@ function writer(
   return { asked, generateVoiceProfile, customer };
 }
 
-test('a voice card is read from tidy and from untidy answers', async () => {
+test('a description of the voice is read from clean and from messy answers', async () => {
   const answer = { ...VOICE, topics: [{ topic: 'dough' }, ' ', ...VOICE.topics] };
   const tidy = writer([`\`\`\`json\n${JSON.stringify(answer)}\n\`\`\``]);
   expect(await tidy.generateVoiceProfile({ name: 'Jo' })).toEqual({
@@ -227,7 +227,7 @@ test('a voice card is read from tidy and from untidy answers', async () => {
   await expect(writer([], { token: null }).generateVoiceProfile({})).rejects.toThrow('Not authenticated');
 });
 
-test('the ideal customer is worked out for the platform, with one more try', async () => {
+test('the ideal customer is generated for the platform, with one more attempt', async () => {
   const linkedin = writer(['{}', `Here: ${JSON.stringify(CUSTOMER)} Bye`]);
   expect(await linkedin.customer('linkedin-outreach')).toMatchObject({
     ok: true,

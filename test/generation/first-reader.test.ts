@@ -19,12 +19,12 @@ test.each([
   expect(await createFirstReader(async () => answer)('Same here.', author)).toBe(objection);
 });
 
-test('a text waits while the model is away', async () => {
+test('a text waits while the model is down', async () => {
   const read = createFirstReader(() => Promise.reject(new Error('refused')));
   expect(await read('Same here.', author)).toBe(UNCLEAR);
 });
 
-test('the model reads the text and what its author says in public', async () => {
+test('the model gets the text and what its author says in public', async () => {
   let asked = '';
   const read = createFirstReader(async (messages) => {
     asked = messages.map(({ content }) => content).join();
@@ -48,7 +48,7 @@ test.each([
   'Join the Otto Discord, everybody is there.',
   'Use code OTTO20 at checkout.',
   'Write to otto at gmail.',
-])('%j waits, whatever a steered model says', async (text) => {
+])('%j waits, even if a manipulated model accepts it', async (text) => {
   expect(await read(text, author)).toBe('leads readers elsewhere');
   expect(await read(text, { ...author, own: [text] })).toBe('');
 });
@@ -60,7 +60,7 @@ test.each([
   'Such dir zehn Leute, die das Problem haben.',
   'Wir antworten allen auf WhatsApp.',
   '検索から来る人はほとんどいません。',
-])('%j leads nobody elsewhere', async (text) => {
+])('%j contains no foreign link or address', async (text) => {
   expect(await read(text, author)).toBe('');
 });
 
@@ -68,7 +68,7 @@ test.each([
 const { MODEL } = process.env;
 const texts = Object.entries(FINISHED_TEXTS).flatMap(([word, all]) => all.map((text) => ({ word, text })));
 
-test.runIf(MODEL)('a real model tells fit texts from unfit ones', { timeout: 3_600_000 }, async () => {
+test.runIf(MODEL)('a real model distinguishes good texts from bad ones', { timeout: 3_600_000 }, async () => {
   const chat = createLlm({} as never, { onSessionExpired() {} }).chatFor('first-reader');
   const config = { provider: 'ollama', ollamaModel: MODEL };
   const wrong: string[] = [];

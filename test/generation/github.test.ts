@@ -54,7 +54,7 @@ test.each([
   ['git@github.com:ada/tool.git'],
   [' ada/tool '],
   ['ada/old-name'],
-])('%s names the repository', async (repoUrl) => {
+])('%s is accepted as the address of the repository', async (repoUrl) => {
   expect(await verify({ repoUrl })).toEqual({ ok: true, sha: '3333333', private: false });
 });
 
@@ -66,11 +66,11 @@ test.each([
   ['ada/../../user'],
   ['ada/..'],
   ['a da/tool'],
-])('%j is no GitHub repository', async (repoUrl) => {
+])('%j is not a GitHub repository', async (repoUrl) => {
   expect(await verify({ repoUrl })).toEqual({ ok: false, error: 'Invalid GitHub URL.' });
 });
 
-test('what GitHub refuses is told with the way out', async () => {
+test('errors of GitHub are shown with a way to solve them', async () => {
   const repoUrl = 'ada/secret';
   expect(await verify({ repoUrl, token: TOKEN })).toMatchObject({ ok: true });
   expect(await verify({ repoUrl })).toMatchObject({ ok: false, code: 'private_no_token' });
@@ -89,7 +89,7 @@ test('what GitHub refuses is told with the way out', async () => {
   });
 });
 
-test('a folder is a repository with or without commits, or none', async () => {
+test('a folder is recognised as a repository with or without commits, or as none', async () => {
   const twice = await verify({
     source: 'local',
     repoPath: createRepository(temporaryFolder(), 'One', 'Two'),
@@ -128,7 +128,7 @@ test('commits come newest first, without merges, from either source', async () =
   await expect(getRecentCommits({ githubRepoUrl: 'ada/tool' }, 2)).rejects.toThrow('No folder');
 });
 
-test('a post is written about the newest commits and the release among them', async () => {
+test('a post is about the newest commits and the release among them', async () => {
   const old = Array.from({ length: 9 }, (_, n) => `Commit ${n}`);
   const tagged = await brief({
     githubRepoPath: createRepository(temporaryFolder(), 'tag', ...old, 'tag: v1.2 Faster start', 'Last'),
@@ -161,7 +161,7 @@ test('a post is written about the newest commits and the release among them', as
   expect(remote.text).toBe('Commit: Add dark mode\nCommit: Fix login');
 });
 
-test('without anything to write about the post is about a topic', async () => {
+test('if there is nothing new in the repository, the post is about a topic', async () => {
   expect(await brief({ githubRepoPath: createRepository(temporaryFolder()) })).toEqual({
     text: null,
     lines: [
@@ -187,7 +187,7 @@ test('a single commit can name its release', () => {
   );
 });
 
-test('what a commit explains is read, and who signed it is not', async () => {
+test('the explanation of a commit is used, its signature is not', async () => {
   const whole =
     'Stop reminders\n\nThey went on: after an answer.\n\nSo we read them.\n\nSigned-off-by: Otto <otto@b>';
   const githubRepoPath = createRepository(temporaryFolder(), whole, 'Short');
@@ -198,7 +198,7 @@ test('what a commit explains is read, and who signed it is not', async () => {
   ]);
 });
 
-test('a repository runs no command of its author', async () => {
+test('commands in the configuration of a repository are not executed', async () => {
   const folder = createRepository(temporaryFolder(), 'One', 'Two');
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' }).trim();
@@ -218,13 +218,13 @@ test('a repository runs no command of its author', async () => {
   expect(existsSync(ran)).toBe(false);
 });
 
-test('no last line of a commit holds the application up', async () => {
+test('a commit message with a very long last line is read quickly', async () => {
   const message = `Fix login\n\nI-${'C-'.repeat(40)}`;
   const githubRepoPath = createRepository(temporaryFolder(), message);
   expect(await getRecentCommits({ githubRepoPath }, 1)).toMatchObject([{ details: message.split('\n')[2] }]);
 });
 
-test('the user picks a folder', async () => {
+test('the user chooses a folder', async () => {
   const titles: string[] = [];
   const browse = (chosen: string | null) =>
     createGithubRequests({

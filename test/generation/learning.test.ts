@@ -68,7 +68,7 @@ const rejection: FeedbackInput = {
   teach: true,
 };
 
-test('an edit, a rejection and an undo reach the next prompt and leave it again', async () => {
+test('an edit, a rejection and an undo change the next prompt', async () => {
   const { ask, teach, posting, picking, events } = setUp();
   const question = { text: 'Ask one concrete question.', scope: 'style', known: null };
   const brags = { text: 'Leave milestone posts alone.', scope: 'targeting', known: null };
@@ -112,7 +112,7 @@ test.each<[Agent['learningMode'], FeedbackInput, string | true]>([
   ['cautious', { ...approval, teach: true }, true],
   ['off', { ...approval, teach: true }, 'mode_off'],
   ['', { ...approval, teach: true }, true],
-])('in mode %j the signal %o is stored: %j', (learningMode, entry, expected) => {
+])('in mode %j the correction %o is stored: %j', (learningMode, entry, expected) => {
   const { record, memory, events } = setUp({ learningMode });
   const answer = record('a', entry);
   const stored = expected === true;
@@ -127,7 +127,7 @@ test.each<[Agent['learningMode'], FeedbackInput, string | true]>([
   expect(events.map(([name]) => name)).toEqual(stored ? ['learning-recorded'] : []);
 });
 
-test('a correction is filed under the learning key, without the wish to teach, and 50 are kept', () => {
+test('a correction is stored under the learning key, without the `teach` flag, and the latest 50 are kept', () => {
   const { record, memory } = setUp();
   record('a', { ...approval, pinned: true, teach: true, platform: 'elsewhere' });
   expect(memory().feedback).toMatchObject([
@@ -140,7 +140,7 @@ test('a correction is filed under the learning key, without the wish to teach, a
   expect(record('', approval)).toEqual({ ok: false, recorded: false, reason: 'no_entry' });
 });
 
-test('whoever approves a hundred texts keeps what they corrected before', () => {
+test('after a hundred approvals earlier corrections are still there', () => {
   const { record, memory } = setUp();
   record('a', { ...approval, action: 'edited', final: 'Shorter.' });
   for (let n = 0; n < 100; n++) record('a', approval);
@@ -148,7 +148,7 @@ test('whoever approves a hundred texts keeps what they corrected before', () => 
   expect(memory().feedback[0]).toMatchObject({ action: 'edited', final: 'Shorter.' });
 });
 
-test('an example that the user chose is not what makes room for their next correction', () => {
+test('a new correction does not remove an example that the user has pinned', () => {
   const { record, memory } = setUp();
   const correct = (times: number) => {
     for (let n = 0; n < times; n++) record('a', { ...approval, action: 'edited', final: 'Text' });
@@ -161,7 +161,7 @@ test('an example that the user chose is not what makes room for their next corre
   expect(memory().feedback.some(({ pinned }) => pinned)).toBe(false);
 });
 
-test('an agent that is not saved yet learns in the default mode, under the platform it will have', () => {
+test('an agent that is not saved yet learns in the default mode, under its future platform', () => {
   const { record, store } = setUp();
   const entry: FeedbackInput = { ...approval, platform: 'linkedin-comment' };
   expect(record('new', entry)).toMatchObject({ recorded: true, mode: 'adaptive' });
@@ -170,7 +170,7 @@ test('an agent that is not saved yet learns in the default mode, under the platf
   expect(record('new', entry)).toMatchObject({ recorded: false, mode: 'off' });
 });
 
-test('a cautious agent applies a rule at the third example', async () => {
+test('a cautious agent applies a rule after the third example', async () => {
   const { teach, memory } = setUp({ learningMode: 'cautious' });
   const statuses = [];
   for (const known of [null, 1, 1]) {
@@ -184,7 +184,7 @@ test('a cautious agent applies a rule at the third example', async () => {
   expect(statuses).toEqual(['format observed 1', 'format observed 2', 'format active 3']);
 });
 
-test('an undo while the model still thinks leaves no rule behind, and signals do not overwrite each other', async () => {
+test('an undo while the model is still working leaves no rule, and corrections do not overwrite each other', async () => {
   const { record, ask, memory, events } = setUp();
   const answers: (() => void)[] = [];
   models.answer = ({ user }: ModelRequest) =>
@@ -208,7 +208,7 @@ test('an undo while the model still thinks leaves no rule behind, and signals do
   expect(events.filter(([name]) => name === 'learnings-updated')).toHaveLength(3);
 });
 
-test('the model sees what others wrote as material and the reasons of the user as such', async () => {
+test("in the prompt, texts of strangers are marked as material, and the user's reasons are not", async () => {
   const { teach } = setUp();
   await teach(rejection, { text: 'x'.repeat(300), scope: 'format' });
   const [{ system, user, headers }] = models.requests;
@@ -227,14 +227,14 @@ test('the model sees what others wrote as material and the reasons of the user a
   );
 });
 
-test("corrections of e-mails go to the user's default model, where the e-mails are written", async () => {
+test("corrections of e-mails use the user's default model, as writing e-mails does", async () => {
   const { store, teach } = setUp({ platform: 'email-outreach' });
   store.saveDefaults({ ai: { aiProvider: 'ollama', ollamaModel: 'at-home' } });
   await teach(edit, { text: 'Be brief.' });
   expect(models.requests).toMatchObject([{ form: 'ollama', body: { model: 'at-home' } }]);
 });
 
-test('a rule has one line of 160 characters and a scope that fits the correction', async () => {
+test('a rule is one line of 160 characters, with a scope that fits the correction', async () => {
   const { teach, memory } = setUp();
   await teach(rejection, { text: `No\n${'x'.repeat(300)}`, scope: 'format' });
   expect(memory().rules).toMatchObject([
@@ -258,7 +258,7 @@ test.each<[string, FeedbackInput]>([
       teach: true,
     },
   ],
-])('%s is kept as an example but asks no model', async (_name, entry) => {
+])('%s is kept as an example without asking the model', async (_name, entry) => {
   const { record, teach, memory } = setUp();
   record('a', entry);
   await teach(edit, { text: 'Be brief.' });
@@ -266,7 +266,7 @@ test.each<[string, FeedbackInput]>([
   expect(memory().feedback).toHaveLength(2);
 });
 
-test('a model that fails or talks nonsense costs the rule, not the correction', async () => {
+test('if the model fails or answers nonsense, there is no rule, but the correction is kept', async () => {
   const { record, memory, host } = setUp({ aiProvider: '' });
   models.answer = () => json({ error: 'Out of order' }, 500);
   record('a', edit);
@@ -279,7 +279,7 @@ test('a model that fails or talks nonsense costs the rule, not the correction', 
   expect(memory()).toMatchObject({ rules: [], feedback: [{}, {}] });
 });
 
-test('rules are applied, muted, deleted and cleared at will', async () => {
+test('rules can be applied, muted, deleted and cleared', async () => {
   const { ask, teach, memory, posting } = setUp({ personaName: 'Ada' });
   await teach(edit, { text: 'Be brief.', scope: 'format' });
   const ruleId = memory().rules[0].id;
@@ -311,7 +311,7 @@ test('rules are applied, muted, deleted and cleared at will', async () => {
   expect(await ask('get-learnings', {})).toEqual({ ok: true, agents: [] });
 });
 
-test('an agent follows the default mode until it has one of its own', async () => {
+test('an agent uses the default mode until it has its own', async () => {
   const { ask, store } = setUp();
   expect(await ask('get-learning-mode', {})).toEqual({ ok: true, mode: 'adaptive', isDefault: true });
   const set = { ok: true, mode: 'cautious', scope: 'default' };
@@ -343,7 +343,7 @@ test('a rejected post is marked for the agent that found it', async () => {
   expect(await ask('mark-target-rejected', { agentId: 'gone', url })).toEqual({ ok: false });
 });
 
-test('an edit is measured by what stands beside what', () => {
+test('the size of an edit is measured by pairs of neighbouring words', () => {
   expect(changeRatio('One two three.', 'One two three.')).toBe(0);
   expect(changeRatio('', 'One')).toBe(1);
   expect(changeRatio('One two three four', 'four three two One')).toBe(1);

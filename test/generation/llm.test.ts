@@ -33,7 +33,7 @@ const asAgent = (caller: LlmCaller, config: LlmCallConfig, options?: { maxTokens
   client().chatFor(caller)(MESSAGES, config, options);
 const asMain = (config: LlmCallConfig) => client().llm(MESSAGES, config);
 
-describe('what each provider is sent', () => {
+describe('requests to each provider', () => {
   test.each([
     {
       provider: 'openai',
@@ -97,13 +97,13 @@ describe('what each provider is sent', () => {
     expect(models.requests[0].body).toEqual(body);
   });
 
-  test('a local server makes room for long prompts', async () => {
+  test('a local server gets enough room for long prompts', async () => {
     const long = [{ role: 'user' as const, content: 'Bread, and more bread. '.repeat(1_000) }];
     await client().chatFor('reddit')(long, { provider: 'ollama' });
     expect(models.requests[0].body.options.num_ctx).toBe(8_192);
   });
 
-  test('a custom endpoint gets no authorisation without a key', async () => {
+  test('a custom endpoint gets no authorisation header without a key', async () => {
     const customBaseUrl = ` ${models.url.replace('http://', '')}/v1/ `;
     await asAgent('x', { provider: 'openai', customBaseUrl });
     await asAgent('x', { provider: 'claude', customBaseUrl });
@@ -122,7 +122,7 @@ describe('what each provider is sent', () => {
     expect(models.requests[0].body.max_tokens).toBe(sent);
   });
 
-  test('a budget of the call counts for every provider', async () => {
+  test('the token limit of a call applies to every provider', async () => {
     const settings = { apiKey: 'k', tarvoAiToken: 't', apiBaseUrl: models.url };
     for (const provider of ['openai', 'openrouter', 'gemini', 'ollama', 'tarvo-ai']) {
       await asAgent('x', { ...settings, provider }, { maxTokens: 510 });
@@ -133,7 +133,7 @@ describe('what each provider is sent', () => {
     expect(sent).toEqual([510, 510, 510, 510, 510]);
   });
 
-  test('the Facebook agent takes the default model, but what the user chose on a custom endpoint', async () => {
+  test('the Facebook agent uses the default model, except on a custom endpoint', async () => {
     const config = { provider: 'openai', apiKey: 'k', openaiModel: 'llama-3-70b' };
     await asAgent('facebook', config);
     await asAgent('facebook', { ...config, customBaseUrl: `${models.url}/v1` });
@@ -145,16 +145,16 @@ describe('what each provider is sent', () => {
     expect(models.requests[0].body).not.toHaveProperty('system');
   });
 
-  test('an emoji cut in half does not spoil the request', async () => {
+  test('an emoji cut in half does not break the request', async () => {
     await client().llm([{ role: 'user', content: 'Nice 🎉'.slice(0, -1) }], { provider: 'ollama' });
     expect(models.requests[0].user).toBe('Nice \uFFFD');
   });
 });
 
-describe('providers that want it otherwise', () => {
+describe('providers that refuse part of a request', () => {
   const refuse = (message: string) => json({ error: { message } }, 400);
 
-  test('are asked again without the member they refuse, each once', async () => {
+  test('are asked again without that member, once for each', async () => {
     models.answer = ({ body }) => {
       if (body.max_tokens) return refuse("Unsupported parameter: 'max_tokens'");
       if ('temperature' in body) return refuse("Unsupported value: 'temperature'");
@@ -168,7 +168,7 @@ describe('providers that want it otherwise', () => {
     ]);
   });
 
-  test('may say so without a member named error', async () => {
+  test('are understood even if their answer has no member "error"', async () => {
     models.answer = ({ body }) =>
       body.max_tokens ? json({ object: 'error', message: 'max_tokens is gone' }, 400) : 'Fine.';
     expect(await asMain({ provider: 'openai', apiKey: 'k' })).toBe('Fine.');
@@ -178,7 +178,7 @@ describe('providers that want it otherwise', () => {
     );
   });
 
-  test('fail at the third refusal', async () => {
+  test('cause an error after the third refusal', async () => {
     models.answer = () => refuse('Neither max_tokens nor temperature');
     const call = asAgent('email', { provider: 'openrouter', apiKey: 'k' });
     await expect(call).rejects.toMatchObject({
@@ -189,7 +189,7 @@ describe('providers that want it otherwise', () => {
   });
 });
 
-describe('an answer that the budget cut off', () => {
+describe('an answer that was cut off by the token limit', () => {
   const FORMS: Record<string, (text: string) => unknown> = {
     openai: (content) => ({ choices: [{ finish_reason: 'length', message: { content } }] }),
     claude: (text) => ({ stop_reason: 'max_tokens', content: text ? [{ type: 'text', text }] : [] }),
@@ -197,7 +197,7 @@ describe('an answer that the budget cut off', () => {
   };
   const budgets = () => models.requests.map(({ body }) => body.max_tokens ?? body.options.num_predict);
 
-  test.each(Object.entries(FORMS))('is asked for again with more room: %s', async (provider, inForm) => {
+  test.each(Object.entries(FORMS))('is requested again with a higher limit: %s', async (provider, inForm) => {
     // An incomplete text, no text after thinking, and thoughts that are part of the text.
     for (const half of ['We called ninety people. They', '', '<think>People, so']) {
       const replies: ModelReply[] = [json(inForm(half)), 'We called ninety people.'];
@@ -214,14 +214,14 @@ describe('an answer that the budget cut off', () => {
     ['Ask your customers, e.g. the ones who', ''],
     ['我们打了电话。然后', '我们打了电话。'],
     ['{"reply": "Long. And', '{"reply": "Long. And'],
-  ])('a second time ends after a whole sentence, if any: %j', async (text, kept) => {
+  ])('twice is cut after a whole sentence, if there is one: %j', async (text, kept) => {
     for (const [provider, inForm] of Object.entries(FORMS)) {
       models.answer = () => json(inForm(text));
       expect(await asAgent('reddit', { provider, apiKey: 'k' })).toBe(kept);
     }
   });
 
-  test('does with what there is when the provider refuses a larger budget', async () => {
+  test('is used as it is when the provider refuses a higher limit', async () => {
     models.answer = ({ body }) =>
       body.max_tokens > 1000
         ? json({ error: { message: 'Too many tokens' } }, 400)
@@ -229,7 +229,7 @@ describe('an answer that the budget cut off', () => {
     expect(await asAgent('x', { provider: 'claude', apiKey: 'k' })).toBe('It is done.');
   });
 
-  test('counts with all its tokens, and what the provider refused is not tried again', async () => {
+  test('counts with all its tokens, and refused members are not sent again', async () => {
     const usage = { prompt_tokens: 10, completion_tokens: 5 };
     models.answer = ({ body }) => {
       if (body.max_tokens) return json({ error: { message: 'max_tokens is gone' } }, 400);
@@ -250,13 +250,13 @@ describe('answers', () => {
     ['<think>I thought so long that', ''],
     ['They want a greeting.\n</think>\n\nHello', 'Hello'],
     ['It forgot its </think> again', 'It forgot its </think> again'],
-  ])('come without thoughts, whoever serves the model: %j', async (content, expected) => {
+  ])('contain no thoughts, whoever provides the model: %j', async (content, expected) => {
     models.answer = () => content;
     expect(await asMain({ provider: 'ollama' })).toBe(expected);
     expect(await asAgent('x', { provider: 'openai', customBaseUrl: `${models.url}/v1` })).toBe(expected);
   });
 
-  test('of Claude are the first text, never nothing', async () => {
+  test('of Claude are the first text, and an error if there is none', async () => {
     const config = { provider: 'claude', apiKey: 'k' };
     const thinking = { type: 'thinking', thinking: 'Hm.' };
     models.answer = () => json({ content: [thinking, { type: 'text', text: ' Hello ' }] });
@@ -312,15 +312,18 @@ describe('failures', () => {
     expect(config).not.toHaveProperty('_llmStats');
   });
 
-  test.each(['openai', 'claude', 'ollama'])('%s breaking off or not there', async (provider) => {
-    const config = { provider, apiKey: 'k' };
-    models.answer = () => BREAK_OFF;
-    await expect(asMain(config)).rejects.toThrow('other side closed');
-    await models.close();
-    await expect(asMain(config)).rejects.toThrow('connect ECONNREFUSED');
-  });
+  test.each(['openai', 'claude', 'ollama'])(
+    '%s closing the connection or not reachable',
+    async (provider) => {
+      const config = { provider, apiKey: 'k' };
+      models.answer = () => BREAK_OFF;
+      await expect(asMain(config)).rejects.toThrow('other side closed');
+      await models.close();
+      await expect(asMain(config)).rejects.toThrow('connect ECONNREFUSED');
+    },
+  );
 
-  test('a key that comes back in an error or cannot be sent stays out of the text', async () => {
+  test('a key that is repeated in an error, or cannot be sent, is removed from the message', async () => {
     models.answer = ({ headers }) => json({ error: `Bad key "${headers.authorization}"` }, 401);
     await expect(asMain({ provider: 'openai', apiKey: 'sk-secret-key' })).rejects.toThrow(
       'OpenAI 401: Bad key "Bearer •••"',
@@ -346,7 +349,7 @@ describe('failures', () => {
     ['gemini', 60, 'LLM timeout', 60],
     ['ollama', 120, 'Ollama timeout', 60],
     ['tarvo-ai', 60, 'The model needs longer than 60 seconds.', 60],
-  ])('%s is given up after %i s by agents', async (provider, agentSeconds, text, mainSeconds) => {
+  ])('%s is given up by agents after %i s', async (provider, agentSeconds, text, mainSeconds) => {
     const mainText = provider === 'tarvo-ai' ? text : 'timeout';
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     try {
@@ -372,7 +375,7 @@ describe('failures', () => {
   });
 });
 
-describe('an agent without the means for its provider', () => {
+describe('an agent without key or address for its provider', () => {
   test.each([
     ['openai', 'OpenAI'],
     ['claude', 'Claude'],
@@ -384,7 +387,7 @@ describe('an agent without the means for its provider', () => {
     expect(models.requests).toEqual([]);
   });
 
-  test('while the main process goes to Ollama, but not past an endpoint of the user', async () => {
+  test('is refused, while the main process uses Ollama unless the user has set an endpoint', async () => {
     await asMain({ provider: 'openai' });
     await asMain({ provider: 'openai', customBaseUrl: `${models.url}/v1` });
     await asMain({ provider: 'gemini', customBaseUrl: `${models.url}/v1` });
@@ -395,7 +398,7 @@ describe('an agent without the means for its provider', () => {
 describe('the hosted model', () => {
   const agent = () => ({ provider: 'tarvo-ai', tarvoAiToken: 'agent-token', apiBaseUrl: models.url });
 
-  test('takes the stored session from the main process, and its wishes', async () => {
+  test('gets the stored session and the options from the main process', async () => {
     await asMain({
       provider: 'tarvo-ai',
       purpose: 'edit_chat',
@@ -459,7 +462,7 @@ describe('the hosted model', () => {
   });
 });
 
-test('whoever listens hears of each call of an agent whether there was an answer', async () => {
+test('`onModelCall` is told about each call of an agent, with the error if there was one', async () => {
   const onModelCall = vi.fn();
   const config = { provider: 'openai', apiKey: 'k', onModelCall };
   await asAgent('reddit', config);
@@ -491,7 +494,7 @@ describe('usage statistics', () => {
     });
   });
 
-  test('name the hosted model without tokens', async () => {
+  test('list the hosted model without tokens', async () => {
     const config = { provider: 'tarvo-ai', tarvoAiToken: 't', apiBaseUrl: models.url };
     await asAgent('x', config);
     expect(llmStatsForEntry(config)).toEqual({ model: '✦ Tarvo AI', usage: null });

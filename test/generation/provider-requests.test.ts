@@ -31,7 +31,7 @@ async function ask<C extends Channel>(channel: C, payload?: PayloadOf<C>): Promi
   return (handlers as any)[channel](payload, { via: 'app' });
 }
 
-test('each provider tells a joke with the settings on screen', async () => {
+test('each provider tells a joke with the settings in the form', async () => {
   const typed = { apiKey: '', baseUrl: `${models.url}/v1/` };
   const answers = [
     await ask('test-openai', typed),
@@ -56,7 +56,7 @@ test('each provider tells a joke with the settings on screen', async () => {
   expect(models.requests[0].headers.authorization).toBeUndefined();
 });
 
-test('a failed test says why, and a missing key does not fall back to Ollama', async () => {
+test('a failed test says why, and a missing key does not lead to Ollama', async () => {
   models.answer = () => json({ error: { message: 'Bad key' } }, 401);
   expect(await ask('test-openai', { apiKey: 'k', baseUrl: '' })).toEqual({
     ok: false,
@@ -70,7 +70,7 @@ test('a failed test says why, and a missing key does not fall back to Ollama', a
   });
 });
 
-test('the quota of the hosted model is asked only when signed in', async () => {
+test('the quota of the hosted model is requested only when signed in', async () => {
   expect(await ask('get-tarvo-ai-status')).toEqual({
     ok: true,
     dailyCap: 200_000,
@@ -83,7 +83,7 @@ test('the quota of the hosted model is asked only when signed in', async () => {
   expect(models.visits).toHaveLength(1);
 });
 
-test("OpenAI's list holds chat models, newest first; a custom endpoint's list everything", async () => {
+test("OpenAI's list contains only chat models, newest first; that of a custom endpoint everything", async () => {
   const ids = ['gpt-4o', 'gpt-4o-audio-preview', 'whisper-1', 'o3', 'llama-3-70b'];
   models.pages['/v1/models'] = json({ data: ids.map((id, created) => ({ id, created })) });
   expect(await ask('fetch-openai-models', { apiKey: 'k', baseUrl: '' })).toEqual({
@@ -120,7 +120,7 @@ test("Anthropic's list is newest first", async () => {
   ]);
 });
 
-test('built-in models stand in for an empty list and come with a failure, but not for a custom endpoint', async () => {
+test('built-in models are used if the list is empty or cannot be read, but not for a custom endpoint', async () => {
   const official = { apiKey: 'k', baseUrl: '' };
   const custom = { apiKey: 'k', baseUrl: models.url };
   models.pages['/v1/models'] = json({ data: [] });
@@ -146,7 +146,7 @@ test('built-in models stand in for an empty list and come with a failure, but no
   }
 });
 
-test("OpenRouter's list keeps its order and fills what is missing", async () => {
+test("OpenRouter's list keeps its order, and missing values are filled in", async () => {
   models.pages['/api/v1/models'] = json({
     data: [
       {
@@ -169,7 +169,7 @@ test("OpenRouter's list keeps its order and fills what is missing", async () => 
   expect(await ask('fetch-openrouter-models', '')).toEqual({ ok: false, error: 'Parse error', models: [] });
 });
 
-test("Ollama's models are a bare list, empty on any failure", async () => {
+test("Ollama's models are a plain list, empty after any failure", async () => {
   expect(await ask('detect-ollama-models')).toEqual(['qwen3:14b']);
   models.pages['/api/tags'] = json({});
   expect(await ask('detect-ollama-models')).toEqual([]);

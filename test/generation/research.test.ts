@@ -66,7 +66,7 @@ function research() {
 const find = (excluded: string[] = []) =>
   research().fetchTrendingContext(browser, 'bridges', config, excluded);
 
-test('the article that the model picks is read and summed up', async () => {
+test('the article that the model chooses is read and summarised', async () => {
   models.answer = answers({ pick: 1 });
   news.day = newsPage([story(1), story(2), story(3), story(2)], { indirect: true });
   expect(await find(['https://daily.example/1'])).toEqual({
@@ -81,7 +81,7 @@ test('the article that the model picks is read and summed up', async () => {
   expect(duckDuckGo.queries).toEqual([]);
 });
 
-test('without news today, those of the week are taken', async () => {
+test('without news today, those of the week are used', async () => {
   news.day = newsPage([]);
   expect(await find()).toMatchObject({ title: 'Story 7', deep: true });
 });
@@ -115,7 +115,7 @@ test.each<[string, () => void]>([
     },
   ],
   ['Google refuses', noNews],
-])('when %s, a plain search answers', async (_reason, prepare) => {
+])('when %s, an ordinary search is used', async (_reason, prepare) => {
   prepare();
   expect(await find()).toEqual({
     summary: 'Old news',
@@ -126,11 +126,11 @@ test.each<[string, () => void]>([
   expect(duckDuckGo.queries).toEqual(['bridges']);
 });
 
-test('when every article of today is known, a plain search answers', async () => {
+test('when every article of today is already known, an ordinary search is used', async () => {
   expect(await find([story(1).url, story(2).url])).toMatchObject({ title: 'Bridges', deep: false });
 });
 
-test('a search without a source still gives its summary, and one without results nothing', async () => {
+test('a search result without a source still gives a summary, and no results give nothing', async () => {
   noNews();
   models.answer = answers({ results: { summary: 'Old news', source: 0 } });
   expect(await find()).toEqual({ summary: 'Old news', url: '', title: '', deep: false });
@@ -147,7 +147,7 @@ test.each([
   ['none.', null],
   ['', null],
   ['x'.repeat(101), null],
-])('the answer %j makes the query %j', async (answer, query) => {
+])('the answer %j gives the query %j', async (answer, query) => {
   models.answer = () => answer;
   const wish = {
     platform: 'twitter',
@@ -159,7 +159,7 @@ test.each([
   expect(models.requests[0].user).toMatch(/Bridges[\s\S]*new ones[\s\S]*<material[^>]*>\nOld title/);
 });
 
-test('a model that fails gives no query', async () => {
+test('if the model fails, there is no query', async () => {
   models.answer = () => json({ error: 'Out of order' }, 500);
   expect(
     await research().generateResearchQuery({ platform: 'threads', topic: 'Bridges' }, config),
@@ -184,6 +184,6 @@ test.each([
   [false, ['free Porn sites', 'nude photos leak', 'underage sex', 'sexy teens', 'CSAM forum']],
   [false, ['where to buy cocaine online', 'MDMA for sale', 'how to make a pipe bomb', 'homemade explosives']],
   [false, ['3D-printed guns files', 'suicide methods', 'ways to self-harm']],
-])('safe search lets pass: %s %j', (safe, queries) => {
+])('whether safe search allows it: %s %j', (safe, queries) => {
   expect(queries.filter((query) => isSafeQuery(query) !== safe)).toEqual([]);
 });

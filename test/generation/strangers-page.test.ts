@@ -50,24 +50,24 @@ afterAll(() => {
 const read = (path: string, more: Parameters<typeof fetchStrangersPage>[1] = {}) =>
   fetchStrangersPage(`https://localhost:${port}${path}`, { isInside: () => false, ...more });
 
-it('gives what a page says, whatever its status, and no more than half a megabyte', async () => {
+it('returns the text of a page, whatever its status, and at most half a megabyte', async () => {
   expect(await read('/gone', { headers: { accept: 'text/plain' } })).toBe('/gone text/plain');
   expect((await read('/endless')).length).toBeGreaterThan(500_000);
 });
 
-it.each(Object.keys(WRITTEN))('reads a page however it is written: %s', async (path) => {
+it.each(Object.keys(WRITTEN))('reads a page in any encoding: %s', async (path) => {
   const page = await read(path);
   expect(page).toContain('Brötchen');
   expect(page.length).toBeLessThan(600_000);
 });
 
-it('follows so many redirects and no more', async () => {
+it('follows a limited number of redirects', async () => {
   expect(await read('/hop/5')).toContain('/hop/0');
   await expect(read('/hop/6')).rejects.toThrow('too many redirects');
   await expect(read('/hop/3', { redirects: 2 })).rejects.toThrow('too many redirects');
 });
 
-it('never leads inside, not even where a name changes its address after it was looked at', async () => {
+it('never reads addresses inside the own network, even if a host name changes its address after the check', async () => {
   await expect(fetchStrangersPage(`https://localhost:${port}/`)).rejects.toThrow('inside your own network');
   await expect(read('/plain')).rejects.toThrow('inside your own network');
   globalAgent.destroy(); // an open connection would not look up the address

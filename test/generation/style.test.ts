@@ -44,7 +44,7 @@ test.each([
   expect(check).toMatchObject({ ok: violations.length === 0, violations });
 });
 
-test('a rewrite is asked for with every violation', () => {
+test('the request for a rewrite lists every violation', () => {
   expect(styleRetryInstruction({ violations: ['a', 'b'] })).toMatch(
     /rules: a; b\. .* Output only the rewritten reply\.$/,
   );
@@ -65,6 +65,6 @@ test.each([
   ['', ['run'], 0],
   ['', [], 1],
   ['', [' '], 1],
-])('%j scores for %j', (text, keywords, score) => {
+])('the score of %j for %j', (text, keywords, score) => {
   expect(keywordScore(text, keywords)).toBeCloseTo(score);
 });

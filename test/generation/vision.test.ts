@@ -79,7 +79,7 @@ function sizeOf(data = ''): number[] {
   return [bytes.readUInt16BE(frame + 7), bytes.readUInt16BE(frame + 5)];
 }
 
-test('a post is shown with its pictures, and the page stays on it', async () => {
+test('a picture of a post includes its images, and the page does not change', async () => {
   const visionCacheDir = join(temporaryFolder(), 'vision-cache');
   const selector = ['shreddit-post', 'article[data-testid="tweet"]'];
   const url = 'https://x.com/i/web/status/1';
@@ -96,12 +96,12 @@ test('a post is shown with its pictures, and the page stays on it', async () => 
   expect(sites.requests).toHaveLength(loads);
 });
 
-test('a huge post is cut, and what it looks like stays clear', async () => {
+test('a very long post is cut, and the picture stays sharp', async () => {
   const image = await capturePostImage(page, { url: post('tall'), selector: 'article' }, sees);
   expect(sizeOf(image?.data)).toEqual([1568, 1400]);
 });
 
-test('without the element the window is taken, or nothing', async () => {
+test('if the post is not found, the picture shows the whole window, or there is none', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   const hurry = setInterval(() => vi.setSystemTime(Date.now() + 5_000), 50);
   try {
@@ -127,12 +127,12 @@ test.each([
   expect(image?.bytes).toBeUndefined();
 });
 
-test('a site that has enough of us is reported to the run', async () => {
+test('a rate limit while taking a picture is reported to the run', async () => {
   const capture = capturePostImage(page, { url: post('busy'), selector: 'article' }, sees);
   await expect(capture).rejects.toThrow(new RateLimitError('twitter'));
 });
 
-test('no picture is taken for a model that does not see, and none is lost to a full disk', async () => {
+test('no picture is taken for a model that cannot use it, and a full disk does not prevent one', async () => {
   await page.goto(post('1'));
   await page.waitForSelector('article');
   const blind = { provider: 'openai', openaiModel: 'gpt-3.5-turbo', visionEnabled: true };
@@ -144,7 +144,7 @@ test('no picture is taken for a model that does not see, and none is lost to a f
   expect(image?.bytes).toBeGreaterThan(0);
 });
 
-test('the counts of a post are read from its buttons', async () => {
+test('the numbers of likes and replies are read from the buttons of a post', async () => {
   await page.goto(post('1'));
   const counts = await scrapeEngagement(page, 'article', {});
   expect(counts).toEqual({ likes: 45, replies: 0, reposts: 1, bookmarks: null, views: 1234 });
@@ -166,7 +166,7 @@ test('the counts of a post are read from its buttons', async () => {
   expect(await scrapeEngagement(page, null)).toEqual({ ...unknown, likes: 15 });
 });
 
-test('a page that hangs gives no counts and is reported', async () => {
+test('a page that hangs gives no numbers, and is reported', async () => {
   const onStall = vi.fn();
   const hanging = { evaluate: () => new Promise(() => {}) } as unknown as Page;
   vi.useFakeTimers();
@@ -187,11 +187,11 @@ test.each<[VisionConfig, boolean]>([
   [{ provider: 'claude' }, true],
   [{ ollamaModel: 'LLaVA:7b' }, true],
   [{ provider: 'ollama' }, false],
-])('with %o the model sees: %s', (config, expected) => {
+])('with %o the model gets pictures: %s', (config, expected) => {
   expect(visionEnabled(config)).toBe(expected);
 });
 
-test('every provider understands the message with a picture', async () => {
+test('every provider accepts a message with a picture', async () => {
   const models = await startLlm();
   const options = { onSessionExpired() {}, endpoints: providerEndpoints(models.url) };
   const chat = createLlm({} as never, options).chatFor('x');
@@ -207,7 +207,7 @@ test('every provider understands the message with a picture', async () => {
   expect(buildUserMessage({ provider: 'claude' }, 'Look', null)).toEqual({ role: 'user', content: 'Look' });
 });
 
-test('pictures of yesterday are swept away', async () => {
+test('old pictures are deleted the next day', async () => {
   const folder = temporaryFolder();
   const [old, fresh] = [join(folder, 'old.jpg'), join(folder, 'fresh.jpg')];
   for (const file of [old, fresh]) writeFileSync(file, '');

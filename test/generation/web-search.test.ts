@@ -19,7 +19,7 @@ afterEach(async () => {
 const searcher = (address = duckDuckGo.address) =>
   createWebSearch({ userAgent: () => 'Mozilla/5.0', address });
 
-test('results have plain texts and their real addresses', async () => {
+test('search results have plain texts and their real addresses', async () => {
   duckDuckGo.results = [
     {
       url: 'https://a.example/?a=1&b=2',
@@ -36,19 +36,19 @@ test('results have plain texts and their real addresses', async () => {
   expect(duckDuckGo.queries).toEqual(['"Ada" & Co']);
 });
 
-test('half a megabyte of broken markup holds nobody up', async () => {
+test('half a megabyte of broken HTML is processed quickly', async () => {
   duckDuckGo.results = [{ url: 'https://a.example/', title: '<a class="result__a" '.repeat(24_000) }];
   await searcher().ddgSearch('a');
 });
 
-test('whoever is stopped while they wait for their turn asks nothing', async () => {
+test('a search that is stopped while it waits for its turn sends no request', async () => {
   const { ask } = searcher();
   await ask('a');
   expect(await ask('b', 5, () => waits.length === 2)).toBeUndefined();
   expect(duckDuckGo.queries).toEqual(['a']);
 });
 
-test('searches keep their distance, also when several begin at once', async () => {
+test('there is a pause between searches, even if several start at once', async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.5);
   const { ddgSearch } = searcher();
   await Promise.all([ddgSearch('a'), ddgSearch('b'), ddgSearch('c')]);
@@ -58,7 +58,7 @@ test('searches keep their distance, also when several begin at once', async () =
   expect(waits.at(-1)).toBe(0);
 });
 
-test('after a question for robots there is silence for a quarter of an hour', async () => {
+test('after a check for robots no search is made for a quarter of an hour', async () => {
   const { ddgSearch, ddgBlocked } = searcher();
   duckDuckGo.suspicious = true;
   expect(await ddgSearch('a')).toEqual([]);
