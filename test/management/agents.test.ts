@@ -13,7 +13,7 @@ import { apiFor } from './api.ts';
 const agent = (platform: string, more: object = {}) =>
   ({ id: 'a', platform, onboardingComplete: true, ...more }) as Agent;
 
-test('programs can change as much as they always could', () => {
+test('other programs can still change all settings that they could change before', () => {
   expect(MCP_AGENT_FIELDS).toHaveLength(101);
 });
 
@@ -50,7 +50,7 @@ test.each<[string, object | null, string]>([
     { postFreqHrs: 48 },
     'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.',
   ],
-])('%s does not take %j', (platform, patch, error) => {
+])('%s does not accept %j', (platform, patch, error) => {
   expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: false, error });
 });
 
@@ -65,11 +65,11 @@ test.each<[string, object, object]>([
   ['', { watchOwnPostReplies: true }, { watchOwnPostReplies: true }],
   ['reddit-post', { approvalMode: 'auto', postFreqHrs: 168 }, { approvalMode: 'auto', postFreqHrs: 168 }],
   ['reddit-reply', { subreddits: ['r/SaaS', ' '] }, { subreddits: ['SaaS'] }],
-])('%s takes %j', (platform, patch, stored) => {
+])('%s accepts %j', (platform, patch, stored) => {
   expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: true, patch: stored });
 });
 
-test('the key of a model does not follow an address that a program names', () => {
+test('the key of a model is not sent to an address that another program sets', () => {
   const own = agent('reddit-reply', {
     apiKey: 'secret',
     customBaseUrl: 'https://models.northwind.example/v1',
@@ -118,7 +118,7 @@ test.each<[string, Section, unknown, string]>([
     { linkedinDiscoverySources: ['posts'] },
     'Unsupported LinkedIn discoverySources: posts',
   ],
-])('in words, %s does not take %s %j', (platform, section, changes, error) => {
+])('in words, %s does not accept %s %j', (platform, section, changes, error) => {
   expect(() => mapSemanticChanges(section, agent(platform), changes)).toThrow(new Error(error));
 });
 
@@ -141,7 +141,7 @@ test.each<[Agent, Section, object, object]>([
   [agent('email-outreach'), 'limits', { dailyLimit: 12 }, { dailyDraftGoal: 12 }],
   [agent('reddit-reply'), 'limits', { dailyLimit: 12 }, { commentLimitPerDay: 12 }],
   [agent('reddit-reply'), 'identity', { platformHandle: '@u/ada ' }, { redditUsername: 'ada' }],
-])('words become the settings of %o', (one, section, changes, patch) => {
+])('words are converted to the settings of %o', (one, section, changes, patch) => {
   const mapped = mapSemanticChanges(section, one, changes);
   expect(mapped.patch).toEqual(patch);
   expect(mapped.mappings).toEqual({ [Object.keys(changes)[0]]: Object.keys(patch)[0] });
@@ -191,7 +191,7 @@ test.each<[Agent, object]>([
     },
   ],
   [agent(''), { agent: { platform: 'twitter' }, effectiveBehavior: { style: { tone: 'dry-witty' } } }],
-])('a program hears what %o really does', (one, context) => {
+])('another program gets the effective behaviour of %o', (one, context) => {
   const defaults = { loadDefaults: () => ({ xSuppression: [{}] }) as never };
   expect(buildEditContext(defaults, one)).toMatchObject(context);
 });
@@ -225,7 +225,7 @@ const WANTED: Record<string, object> = {
 };
 
 test.each(Object.keys(SKILLS))(
-  'a program creates, changes and inspects an agent of the kind %s',
+  'another program creates, changes and reads an agent of the kind %s',
   async (platform) => {
     const { ask, store } = await apiFor([]);
     store.saveDefaults({ ai: { aiProvider: 'openai', apiKey: 'secret' } });
@@ -282,12 +282,12 @@ test.each<[object, string]>([
     { platform: 'linkedin-outreach', searchTerms: ['a'], ...OUTREACH, discoverySources: ['posts'] },
     'LinkedIn discoverySources may only contain topics, people, or connections',
   ],
-])('nothing is created from %j', (wrong, error) => {
+])('no agent is created from %j', (wrong, error) => {
   const input = { platform: 'twitter-post', topics: ['bread'], ...PERSON, ...wrong };
   expect(() => buildAgentConfig(input)).toThrow(new Error(error));
 });
 
-test('accounts are understood as people paste them, and plain words win', () => {
+test('accounts are accepted as people paste them, and plain words take precedence', () => {
   const handleOf = (platform: string, platformHandle: string, more: object = {}) =>
     buildAgentConfig({ ...PERSON, ...WANTED[platform], platform, platformHandle, ...more });
   expect(handleOf('twitter-reply', 'https://x.com/Ada_Bakes?s=20').twitterHandle).toBe('ada_bakes');
@@ -301,7 +301,7 @@ test('accounts are understood as people paste them, and plain words win', () => 
   });
 });
 
-test('a business is described in plain words', () => {
+test('a business can be described in plain words', () => {
   const business = { businessName: 'Northwind', businessDescription: PERSON.productDesc, ...OUTREACH };
   expect(buildBusinessProfile(business)).toMatchObject({
     platform: 'email-outreach',
@@ -315,7 +315,7 @@ test('a business is described in plain words', () => {
   );
 });
 
-test('of two programs that saw the same agent, the second has to look again', async () => {
+test('if two programs read the same agent, the second one to change it has to read it again', async () => {
   const { ask, store, changed } = await apiFor([agent('reddit-reply', { apiKey: 'secret' })]);
   const [{ configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
   const edit = (postFreqHrs: number) =>
@@ -347,7 +347,7 @@ test('of two programs that saw the same agent, the second has to look again', as
   expect(flat.error).toBe('Unsupported agent field(s): expectedRevision');
 });
 
-test('what an agent does not take is not said to be changed', async () => {
+test('settings that an agent does not have are not reported as changed', async () => {
   const { ask } = await apiFor([agent('reddit-post'), agent('instagram-dm', { id: 'ig' })]);
   const patch = { approvalMode: 'auto', postFreqHrs: 168, replyTone: 'dry' };
   expect(await ask('PATCH', '/agents/a', patch)).toMatchObject({ ok: true, changed: ['replyTone'] });
@@ -359,7 +359,7 @@ test('what an agent does not take is not said to be changed', async () => {
   expect(await ask('POST', '/agents/a/semantic/limits', again)).toMatchObject({ changed: [], mappings: {} });
 });
 
-test('topics and search words go where the agent reads them', async () => {
+test('topics and search words are stored where the agent reads them', async () => {
   const { ask } = await apiFor([
     agent('twitter-dm'),
     agent('instagram-dm', { id: 'ig', instagramDiscoveryTerms: ['ovens'] }),
@@ -390,7 +390,7 @@ test('topics and search words go where the agent reads them', async () => {
   });
 });
 
-test('whom an agent writes to is worked out anew when a program describes them', async () => {
+test('the ideal customer is generated again when another program changes the description', async () => {
   const { ask, company } = await apiFor([agent('twitter-dm', { productUrl: 'northwind.example' })]);
   const [{ configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
   const changes = { audience: 'Owners of small cafés in Bavaria', searchTerms: ['rye'] };
@@ -402,7 +402,7 @@ test('whom an agent writes to is worked out anew when a program describes them',
   expect(company.generateIcpProfile).toHaveBeenCalled();
 });
 
-test('an agent whose set-up is not finished can be read, and that is all', async () => {
+test('an agent whose set-up is not finished can only be read', async () => {
   const { ask } = await apiFor([
     agent('reddit-reply', { isDraft: true, onboardingComplete: false }),
     agent('email-outreach', { id: 'profile' }),
@@ -423,7 +423,7 @@ test('an agent whose set-up is not finished can be read, and that is all', async
   expect(await ask('GET', '/agents/nobody')).toMatchObject({ status: 404, error: 'Agent not found' });
 });
 
-test('a schedule is switched by true and false alone', async () => {
+test('a schedule is switched only by true and false', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { schedulerOn: true })]);
   const [{ id }] = host.store.loadAgents();
   expect(await ask('POST', `/agents/${id}/scheduler`, { on: 'true' })).toMatchObject({
@@ -433,7 +433,7 @@ test('a schedule is switched by true and false alone', async () => {
   expect(host.store.loadAgents()).toMatchObject([{ schedulerOn: true }]);
 });
 
-test('a program that lets an agent publish unread leaves a trace', async () => {
+test('an entry in the log is made when another program lets an agent publish without review', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
   const warned = (agentId: string) =>
     expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining({ level: 'warn', agentId }));
@@ -443,7 +443,7 @@ test('a program that lets an agent publish unread leaves a trace', async () => {
   warned((await ask('POST', '/agents', input)).agent.id);
 });
 
-test('no detour leads to an agent without its key, whose user would enter it anew for a strange address', async () => {
+test("other programs can never remove an agent's key and set a foreign address, not even in several steps", async () => {
   const { ask, store } = await apiFor([agent('reddit-reply', { aiProvider: 'openai', apiKey: 'secret' })]);
   for (const customBaseUrl of ['127.0.0.1:1234', '']) {
     expect(await ask('PATCH', '/agents/a', { customBaseUrl })).toMatchObject({ ok: true });
@@ -454,7 +454,7 @@ test('no detour leads to an agent without its key, whose user would enter it ane
   }
 });
 
-test('what an agent did is unknown while its file cannot be read', async () => {
+test("if the state file cannot be read, today's actions are unknown", async () => {
   const { ask, store } = await apiFor([agent('reddit-reply'), agent('reddit-reply', { id: 'b' })]);
   const file = store.getStateFile('a', 'reddit-reply');
   mkdirSync(dirname(file), { recursive: true });
@@ -469,7 +469,7 @@ test.each([
   ['reddit-post', 'post', 'post', 'redditPostCount', 'postCount'],
   ['instagram', 'comment', 'comment', 'commentCount', 'commentCount'],
 ])(
-  'a program reads what an agent of the kind %s wrote today, and how much',
+  'another program reads what an agent of the kind %s wrote today, and how much',
   async (kind, type, text, stored, told) => {
     const { ask, store } = await apiFor([agent(kind)]);
     const file = store.getStateFile('a', kind);

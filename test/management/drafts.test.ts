@@ -43,7 +43,7 @@ async function drafts(agents: Agent[], waiting: Record<string, PendingDraft[]> =
 
 const linkedIn = (more: Partial<Agent> = {}) => replier('p', { platform: 'linkedin-post', ...more });
 
-test('an edit changes what it names, also among the versions of a post, and the window hears of it', async () => {
+test('an edit changes only what it names, also among the versions of a post, and the window is told', async () => {
   const { api, sent, recordFeedback, changed } = await drafts([REDDIT], {
     r: [
       draft('1', {
@@ -106,14 +106,14 @@ test.each<[Partial<PendingDraft>, object, string]>([
     { flairName: 'Show' },
     'No selectable flair was found during subreddit research. Refresh the Reddit Post research first.',
   ],
-])('of a draft that is %j the edit %j changes nothing', async (more, edit, error) => {
+])('for a draft with %j the edit %j changes nothing', async (more, edit, error) => {
   const { api, store, events, changed } = await drafts([REDDIT], { r: [draft('1', more)] });
   expect(await api('PATCH', '/agents/r/backlog/pending/1', edit)).toEqual({ status: 400, ok: false, error });
   expect(store.loadPendingBacklog().r).toEqual([draft('1', more)]);
   expect([events, changed]).toEqual([[], []]);
 });
 
-test('what is not there cannot be changed or decided', async () => {
+test('a missing draft cannot be changed or decided', async () => {
   const { api } = await drafts([linkedIn(), replier('s', { platform: 'linkedin-post', isDraft: true })], {
     gone: [draft('1')],
     s: [draft('1')],
@@ -141,7 +141,7 @@ test('what is not there cannot be changed or decided', async () => {
   expect(await api('PATCH', '/agents/s/backlog/pending/1', at)).toMatchObject({ item: { content: 'New' } });
 });
 
-test('an approved draft waits for the time that was named, or for the next free one', async () => {
+test('an approved draft waits for the given time, or for the next free one', async () => {
   const { api, store, sent, recordFeedback } = await drafts([linkedIn()], {
     p: [draft('1', { options: ['Text 1', 'Other'], selectedOption: 0 }), draft('2'), draft('3')],
   });
@@ -186,7 +186,7 @@ test('an approved draft waits for the time that was named, or for the next free 
   );
 });
 
-test('what the user does while the login is looked at counts, and two approvals plan a draft once', async () => {
+test('changes of the user during the login check are respected, and two approvals plan a draft once', async () => {
   const { api, ask, store, site, login } = await drafts([linkedIn()], {
     p: [draft('1'), draft('2'), draft('3'), draft('4')],
   });
@@ -218,7 +218,7 @@ test('what the user does while the login is looked at counts, and two approvals 
   expect(store.loadPendingBacklog().p).toEqual([draft('4')]);
 });
 
-test('whoever plans a text hears at once what will keep it here at its time', async () => {
+test('when a text is planned, the answer says what will prevent it from being published', async () => {
   const { api, store, pause, book } = await drafts([linkedIn({ linkedinHandle: 'ada' })]);
   const later = Date.now() + 3 * 86_400_000;
   store.saveScheduledBacklog({ p: [{ ...draft('1'), agentId: 'p', scheduledAt: later, status: 'failed' }] });
@@ -240,7 +240,7 @@ test('whoever plans a text hears at once what will keep it here at its time', as
   expect(await moved()).toMatch(/^Automatic runs are paused/);
 });
 
-test('a post that its community would not take is not planned', async () => {
+test('a post that its subreddit would refuse cannot be planned', async () => {
   const context = {
     subreddit: 'SaaS',
     title: 'Pots',
@@ -256,7 +256,7 @@ test('a post that its community would not take is not planned', async () => {
   expect(store.loadPendingBacklog().r.map(({ id }) => id)).toEqual(['1']);
 });
 
-test('a draft is published at once, and once', async () => {
+test('a draft is published at once, and only once', async () => {
   const { api, store, site, sent } = await drafts([linkedIn({ postLimitPerDay: 1 })], {
     p: [draft('1'), draft('2'), draft('3', { content: ' ' })],
   });
@@ -293,7 +293,7 @@ test('a draft is published at once, and once', async () => {
   expect(sent('scheduled-item-posted')).toHaveLength(1);
 });
 
-test('where the user has answered by hand, nothing was published', async () => {
+test('if the user has already answered, nothing is published', async () => {
   const { host } = backlogOf();
   const item = draft('1');
   const { ask } = await serve(host, {
@@ -308,7 +308,7 @@ test('where the user has answered by hand, nothing was published', async () => {
   });
 });
 
-test('a program has as many drafts written as it asks for, or hands in its own', async () => {
+test('another program can request several drafts, or add its own', async () => {
   const { api, store, sent } = await drafts([linkedIn({ topics: ['pots'] }), replier()], {
     p: [draft('old')],
   });
@@ -349,7 +349,7 @@ test('a program has as many drafts written as it asks for, or hands in its own',
   expect(await save({ drafts: [{ content: 5 }] })).toMatchObject({ error: '"content" must be a text.' });
 });
 
-test('what waits for its time can be rewritten, moved, tried again and taken off, until it goes out', async () => {
+test('a planned text can be edited, moved, tried again and removed until it is published', async () => {
   const item = { ...draft('1'), agentId: 'p', scheduledAt: 9e12 };
   const { api, store } = await drafts([linkedIn()], { p: [draft('1')] });
   const save = (more: object) => store.saveScheduledBacklog({ p: [{ ...item, ...more }] });

@@ -71,7 +71,7 @@ async function addMailbox({ ask }: Desk, { host, ports, password }: MailServer):
   return saved.id;
 }
 
-test('a mailbox can be looked after without its password', async () => {
+test('a mailbox can be managed without its password', async () => {
   const desk = await emails();
   const { api } = desk;
   const id = await addMailbox(desk, mail());
@@ -115,7 +115,7 @@ test('a mailbox can be looked after without its password', async () => {
     expect(JSON.stringify([listed, await api('GET', '/email/accounts')])).not.toContain(secret);
 });
 
-test('a named draft goes out as it was last written, approved or not, and once', async () => {
+test('a given draft is sent with its latest text, approved or not, and only once', async () => {
   const desk = await emails();
   const { api, draft, db } = desk;
   await addMailbox(desk, mail());
@@ -144,7 +144,7 @@ test('a named draft goes out as it was last written, approved or not, and once',
   expect(await send([id])).toMatchObject({ status: 400, error: 'Nothing queued to send: Draft is sent' });
 });
 
-test('one draft can be rewritten, given another address, planned and skipped', async () => {
+test('a single draft can be edited, get another address, be planned and be skipped', async () => {
   const { api, draft, db, events } = await emails();
   const { id } = draft('bo@pots.example');
   const path = `/outreach/email/${id}`;
@@ -204,7 +204,7 @@ test('one draft can be rewritten, given another address, planned and skipped', a
   });
 });
 
-test('the first campaign brings its business profile along, and a failed one leaves nothing behind', async () => {
+test('the first campaign also creates its business profile, and a failed one creates nothing', async () => {
   const { api, store, events } = await emails([]);
   const create = (body: object) => api('POST', '/email/campaigns', body);
   for (const [body, error] of [
@@ -251,7 +251,7 @@ test('the first campaign brings its business profile along, and a failed one lea
   });
 });
 
-test('people that a program brings along can be read back page by page', async () => {
+test('people that another program added can be read page by page', async () => {
   const { api } = await emails();
   const people = ['Bo', 'Cy', 'Di'].map((name) => ({ name, email: `${name.toLowerCase()}@pots.example` }));
   const push = { businessProfileId: 'a', people, campaign: CAMPAIGN };

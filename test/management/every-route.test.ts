@@ -68,7 +68,7 @@ async function served() {
   return { store, services, changed, all, port, token };
 }
 
-test.each(ROUTES)('%s answers nobody but programs of the user', async (name) => {
+test.each(ROUTES)('%s answers only programs of the user', async (name) => {
   const { store, services, changed, all, port, token } = await served();
   const before = store.loadAgents();
   const { method } = find(all, name);
@@ -128,7 +128,7 @@ const NONSENSE: unknown[] = [
 
 const shown = (body: Input) => JSON.stringify(body).slice(0, 200);
 
-test.each(ROUTES)('%s has a sentence for every nonsense', async (name) => {
+test.each(ROUTES)('%s returns a clear message for any invalid input', async (name) => {
   const { all } = application();
   const route = find(all, name);
   const tell = async (body: Input, agentId: string) => {
@@ -166,7 +166,7 @@ const EDITS = [
   'POST /v1/agents/:id/scheduler',
 ];
 
-test.each(EDITS)('%s changes nothing of an agent that has changed since the program saw it', async (name) => {
+test.each(EDITS)('%s does not change an agent that has changed since the program read it', async (name) => {
   const { store, services, changed, all, port, token } = await served();
   const before = store.loadAgents();
   const body = { patch: { replyTone: 'dry' }, changes: { tone: 'dry' }, topics: ['a'], on: true };

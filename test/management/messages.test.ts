@@ -11,7 +11,7 @@ async function messages(...agents: Parameters<typeof writer>[]) {
   return { ...messaging, recordFeedback, api };
 }
 
-test('the queue tells what may be done with each message, and what each agent may still send today', async () => {
+test('the queue says what can be done with each message, and what each agent may still send today', async () => {
   const { api, outreach, draft } = await messages(
     ['b', { platform: 'reddit-dm' }],
     ['new', { isDraft: true }],
@@ -61,7 +61,7 @@ test('the queue tells what may be done with each message, and what each agent ma
   });
 });
 
-test('an agent is told of with its newest messages, what became of them and what it may still send', async () => {
+test('the details of an agent contain its newest messages, their results and what it may still send', async () => {
   const { api, outreach, draft } = await messages();
   const ids = draft(['bo', 'cy', 'di', 'ed', 'flo', 'gil']);
   outreach.setStatus(ids[5], 'sent');
@@ -70,7 +70,7 @@ test('an agent is told of with its newest messages, what became of them and what
   expect(agent.outreachSummary).toMatchObject({ total: 6, pendingReview: 5, sent: 1, sendCap: 25 });
 });
 
-test('whatever a program rewrites needs another approval, and teaches the agent nothing', async () => {
+test('a message that another program edits needs a new approval, and the agent does not learn from it', async () => {
   const { api, outreach, draft, sent, recordFeedback } = await messages(['b']);
   const [one, two, out] = draft(['bo', 'cy', 'di']);
   const [strange] = draft(['ed'], { agentId: 'b' });
@@ -124,7 +124,7 @@ test('whatever a program rewrites needs another approval, and teaches the agent 
   expect([one, two].map((id) => outreach.getMessage(id)?.draft)).toEqual(['Hi Bo.', 'Hi Cy.']);
 });
 
-test('only what is named and approved goes out, and once', async () => {
+test('only messages that are listed and approved are sent, and only once', async () => {
   const { api, draft, site, status, progress, outreach } = await messages(['b']);
   const [one, two, three] = draft(['bo', 'cy', 'di']);
   const [strange] = draft(['ed'], { agentId: 'b' });

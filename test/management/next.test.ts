@@ -6,7 +6,7 @@ test.each([
   [true, 'The agent does not run by itself. What was approved waits until it is started again.'],
   [false, 'The agent does not run by itself. What was approved goes out at its time all the same.'],
 ])(
-  'whoever stops an agent hears what becomes of its approved texts (it ran by itself: %s)',
+  'when an agent is stopped, the answer says what happens to its approved texts (it was on: %s)',
   async (schedulerOn, next) => {
     const { engine: service, host } = engine({ agents: [agent('a', { schedulerOn })] });
     const { ask } = await serve(host, service.handlers, { engine: service });
@@ -17,7 +17,7 @@ test.each([
   },
 );
 
-test('whoever starts a run hears how far it is, and where its result will be', async () => {
+test('when a run is started, the answers say how far it is, and where its result will be', async () => {
   const { engine: service, host } = engine({ agents: [agent('a')] });
   const { ask } = await serve(host, service.handlers, { engine: service });
   const { next } = await ask('POST', '/agents/a/run');

@@ -49,7 +49,7 @@ async function server() {
   return { api, file, token, changed, ask };
 }
 
-test('only who knows the token is heard, and only on this computer', async () => {
+test('only requests with the token are answered, and only from this computer', async () => {
   const { ask, token } = await server();
   expect((await ask('GET', '/v1/status')).status).toBe(200);
   for (const authorization of [
@@ -71,7 +71,7 @@ test('only who knows the token is heard, and only on this computer', async () =>
   });
 });
 
-test('whoever switches it off and on gives out a new token, in a file that nobody else can read', async () => {
+test('switching the API off and on creates a new token, in a file that nobody else can read', async () => {
   const { api, ask, file, token } = await server();
   expect(isClosedToOthers(file)).toBe(true);
   api.stop();
@@ -81,7 +81,7 @@ test('whoever switches it off and on gives out a new token, in a file that nobod
   expect(JSON.parse(readFileSync(file, 'utf8')).token).not.toBe(token);
 });
 
-test('paths and bodies reach their route as they were sent', async () => {
+test('paths and bodies reach their route unchanged', async () => {
   const { ask, changed } = await server();
   const section = '/v1/agents/a%2Fb/semantic/style';
   expect((await ask('POST', section, { body: '{"changes":{"tone":"dry"}}' })).answer).toEqual({
@@ -107,12 +107,12 @@ test.each([
   expect(changed).toEqual([]);
 });
 
-test('no answer holds a key or a password', async () => {
+test('no answer contains a key or a password', async () => {
   const { ask } = await server();
   expect((await ask('GET', '/v1/secrets')).answer).toEqual({ accounts: [{ secretEnc: 'd', port: 465 }] });
 });
 
-test('of several texts each is edited or sent by itself, and none that was not named', async () => {
+test('several texts are edited or sent individually, and only those that are listed', async () => {
   const edit = (item: { messageId?: unknown }) =>
     item.messageId === 2 ? { ok: false, error: 'Already sent' } : { ok: true };
   expect(await bulkEdit({ agentId: 'a', edits: [{ messageId: 1 }, { messageId: 2 }, {}] }, edit)).toEqual({
@@ -141,7 +141,7 @@ test('of several texts each is edited or sent by itself, and none that was not n
   });
 });
 
-test('whoever lets programs in finds them let in after the next start, and out when they say so', async () => {
+test('access for other programs stays on after a restart, until the user switches it off', async () => {
   const { host, store } = testHost();
   const file = join(store.dataDir, 'mcp.json');
   const begin = async () => {
