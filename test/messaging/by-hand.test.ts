@@ -23,7 +23,7 @@ function byHand() {
   };
 }
 
-test('a message that the user pastes and sends is entered as he sent it', async () => {
+test('a message that the user pastes and sends is recorded with the sent text', async () => {
   const { open, send, draft, copied, outreach, recordFeedback, isHeld } = byHand();
   const [mila] = draft(['mila']);
   expect(await open(mila)).toEqual({ ok: true });
@@ -35,7 +35,7 @@ test('a message that the user pastes and sends is entered as he sent it', async 
   expect(recordFeedback).toHaveBeenCalledWith('a', expect.objectContaining({ action: 'edited' }));
 });
 
-test('whom another agent has written to gets a second message by hand alone', async () => {
+test('a person to whom another agent has written gets a second message only by hand', async () => {
   const { ask, open, draft, outreach } = byHand();
   const [mila] = draft(['mila']);
   outreach.setStatus(draft(['mila'], { agentId: 'b' })[0], 'sent');
@@ -53,7 +53,7 @@ test('two clicks open one conversation', async () => {
   expect(copied).toEqual(['Hello mila.']);
 });
 
-test('other drafts do not take the page away from the user, his own and the queue do', async () => {
+test('changing other drafts does not close the conversation, while finishing its own draft or sending does', async () => {
   const { open, ask, draft, isHeld, progress, status } = byHand();
   const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
   await open(mila);
@@ -67,7 +67,7 @@ test('other drafts do not take the page away from the user, his own and the queu
   expect(status(pia)).toBe('sent');
 });
 
-test('nobody opens a conversation on a page into which a message is being typed', async () => {
+test('a conversation cannot be opened on a page in which a message is being typed', async () => {
   const { open, ask, draft, site, messenger, progress } = byHand();
   const openComposer = vi.spyOn(messenger, 'openComposer');
   const [mila, otto] = draft(['mila', 'otto']);
@@ -83,7 +83,7 @@ test('nobody opens a conversation on a page into which a message is being typed'
   expect(openComposer).not.toHaveBeenCalled();
 });
 
-test('who is not to be contacted is not opened, and a page that fails is given back', async () => {
+test('a person on the do-not-contact list is not opened, and a page that fails is released', async () => {
   const { open, draft, store, messenger, isHeld } = byHand();
   const [mila, otto] = draft(['mila', 'otto']);
   store.saveDefaults({ ...store.loadDefaults(), xSuppression: [{ handle: 'mila' }] } as never);

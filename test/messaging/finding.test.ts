@@ -24,7 +24,7 @@ test.each([
   expect(searches).toHaveBeenCalledWith(agentId, { prospectsOverride });
 });
 
-test('a search that has no room for what it finds is not begun', async () => {
+test('a search does not start if there is no room for its results', async () => {
   const { ask, searches, module } = finder();
   module.outreach = { fullQueue: ({ id }: Agent) => (id === 'l' ? '10 drafts wait.' : undefined) } as never;
   const error = '10 drafts wait.';
@@ -33,7 +33,7 @@ test('a search that has no room for what it finds is not begun', async () => {
   expect(await ask('find-prospects-now', { agentId: 'x' })).toEqual({ ok: true });
 });
 
-test('a search that cannot begin says so', async () => {
+test('a search that cannot start says so', async () => {
   const { ask, pause, engine, lines } = messagingOf(agents);
   expect(await ask('find-prospects-now', { agentId: 'nobody' })).toEqual({
     ok: false,

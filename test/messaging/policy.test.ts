@@ -23,7 +23,7 @@ test.each([
     'Draft changed after approval. Review and approve it again.',
   ],
   [{ ...message, status: 'skipped' as const }, {}, 'Draft is already skipped'],
-])('a draft at its turn: %o with %o', (asked, options, reason) => {
+])('a draft when its turn comes: %o with %o', (asked, options, reason) => {
   expect(queuedDraftDecision(asked, options)).toEqual(
     reason ? { allowed: false, reason } : { allowed: true },
   );
@@ -34,6 +34,9 @@ test.each([
   ['instagram-dm', '@Ada.Makes', null, false],
   ['instagram-dm', 'not a handle', 'not a handle', false],
   ['twitter-dm', undefined, null, true],
-] as const)('a %s agent of %s and a draft for %s', (platform, instagramHandle, account_key, matches) => {
-  expect(instagramDraftAccountMatches({ platform, instagramHandle }, { account_key })).toBe(matches);
-});
+] as const)(
+  'a %s agent with the account %s and a draft for %s',
+  (platform, instagramHandle, account_key, matches) => {
+    expect(instagramDraftAccountMatches({ platform, instagramHandle }, { account_key })).toBe(matches);
+  },
+);

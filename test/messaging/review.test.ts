@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { messagingOf, writer } from './setup.ts';
 
-test('each message that is approved teaches, however many there are', async () => {
+test('the agent learns from each approved message, however many there are', async () => {
   const { ask, draft, recordFeedback } = messagingOf([writer()]);
   const messageIds = draft(Array.from({ length: 25 }, (_, place) => `person${place}`));
   await ask('outreach-approve', { agentId: 'a', messageIds });
   await vi.waitFor(() => expect(recordFeedback).toHaveBeenCalledTimes(25));
 });
 
-test('a draft is signed off, changed and taken back, each with its reason', async () => {
+test('a draft is approved, changed and withdrawn, and a refusal gives its reason', async () => {
   const { ask, draft, status, sent, recordFeedback } = messagingOf([writer(), writer('b')]);
   const [mila, otto] = draft(['mila', 'otto']);
   const [foreign] = draft(['pia'], { agentId: 'b' });
@@ -51,7 +51,7 @@ test('a draft is signed off, changed and taken back, each with its reason', asyn
   expect((await ask('get-outreach-queue', {})).messages).toMatchObject([{ id: foreign }]);
 });
 
-test('the queue tells how far the agent has come with people on X', async () => {
+test('the queue shows how far the agent has come with people on X', async () => {
   const { ask, draft, outreach, messenger } = messagingOf([writer('a', { followQualifiedProspects: true })]);
   const [messageId] = draft(['mila']);
   outreach.setFollowWait(messageId);
@@ -80,7 +80,7 @@ test.each([
     { platform: 'linkedin-outreach' as const, dailyOutreachGoal: 8 },
     { goal: 8, candidatePool: { usable: 0 } },
   ],
-])('an agent with %o stands at %o', async (settings, standing) => {
+])('the statistics of an agent with %o are %o', async (settings, standing) => {
   const { ask, draft, outreach } = messagingOf([writer('a', settings)]);
   outreach.setStatus(draft(['mila'])[0], 'sent');
   expect(await ask('outreach-stats', { agentId: 'a' })).toMatchObject({
@@ -93,7 +93,7 @@ test.each([
   expect(nobody).not.toHaveProperty('remainingSends');
 });
 
-test('a LinkedIn agent stands at what it has sent itself, and not at what others of its account have', async () => {
+test('the statistics of a LinkedIn agent count only its own messages, not those of others on its account', async () => {
   const onLinkedIn = { platform: 'linkedin-outreach', linkedinHandle: 'Ada Lovelace' } as const;
   const { ask, draft, outreach } = messagingOf([writer('a', onLinkedIn), writer('b', onLinkedIn)]);
   const { platform } = onLinkedIn;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { PERSON_GONE, SendError } from '../../src/sites/sites.ts';
 import { messagingOf, writer } from './setup.ts';
 
-test('approved messages go out one after the other, the oldest first, and once', async () => {
+test('approved messages are sent one after another, the oldest first, and only once', async () => {
   const { ask, draft, site, progress, status, messenger } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds: messageIds.slice(0, 2) });
@@ -19,7 +19,7 @@ test('approved messages go out one after the other, the oldest first, and once',
   });
 });
 
-test('what the user changes meanwhile decides at the turn of each message', async () => {
+test('changes that the user makes meanwhile apply when the turn of a message comes', async () => {
   const { ask, draft, site, progress, outreach, store } = messagingOf([writer(), writer('b')]);
   const people = ['mila', 'otto', 'pia', 'rik', 'sam', 'tom'];
   const messageIds = draft(people);
@@ -57,7 +57,7 @@ test('what the user changes meanwhile decides at the turn of each message', asyn
   expect(outreach.getMessage(rik)).toMatchObject({ status: 'approved', last_error: null });
 });
 
-test('who is listed while the message to him is being typed gets nothing', async () => {
+test('a person who is added to the do-not-contact list while the message is being typed gets nothing', async () => {
   const { ask, draft, site, progress, store, status } = messagingOf();
   const [messageId] = draft(['mila']);
   site.beforeSending = () =>
@@ -68,7 +68,7 @@ test('who is listed while the message to him is being typed gets nothing', async
   expect(status(messageId)).toBe('pending_review');
 });
 
-test('a page that is lost once the message has left makes no second one', async () => {
+test('if the page is lost after a message was sent, it is not sent again', async () => {
   const { ask, draft, site, progress, outreach } = messagingOf();
   const [messageId] = draft(['mila']);
   site.afterSending = () => {
@@ -83,7 +83,7 @@ test('a page that is lost once the message has left makes no second one', async 
   expect(await ask('outreach-send-now', { agentId: 'a', messageId })).toMatchObject({ ok: false });
 });
 
-test('what the site refuses is a draft again, as it was', async () => {
+test('a message that the site refuses becomes an unchanged draft again', async () => {
   const { ask, draft, site, progress, outreach, lines } = messagingOf();
   const [messageId, next] = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds: [messageId, next] });
@@ -101,7 +101,7 @@ test('what the site refuses is a draft again, as it was', async () => {
   expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: 'X rests. Draft kept.' });
 });
 
-test('a message to somebody who is gone leaves the queue', async () => {
+test('a message to a person whose account is gone leaves the queue', async () => {
   const { ask, draft, site, progress, status, outreach } = messagingOf();
   const messageIds = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -115,7 +115,7 @@ test('a message to somebody who is gone leaves the queue', async () => {
   expect(outreach.waitingForUser('a')).toBe(0);
 });
 
-test('a day has room for so many messages, and other agents go on', async () => {
+test('after the daily limit is reached, other agents continue', async () => {
   const { ask, draft, progress, outreach, lines, sent } = messagingOf([
     writer('a', { dailyProspectGoal: 1 }),
     writer('b'),
@@ -141,7 +141,7 @@ test('a day has room for so many messages, and other agents go on', async () => 
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
 });
 
-test('a page that opens while messages go out hears of them', async () => {
+test('a page that opens while messages are being sent is told about them', async () => {
   const { ask, draft, site, progress, sent, tellSends } = messagingOf();
   const messageIds = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -164,7 +164,7 @@ test('a page that opens while messages go out hears of them', async () => {
   ]);
 });
 
-test('the user stops while a message is typed, and sends others at once', async () => {
+test('the user stops while a message is being typed, and sends others at once', async () => {
   const { ask, draft, site, progress, outreach } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -192,7 +192,7 @@ test('the user stops while a message is typed, and sends others at once', async 
   await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
 });
 
-test('a message that the user writes in lets the others pass, and goes out with the new words', async () => {
+test('a message that the user is editing waits while others are sent, and is then sent with the new text', async () => {
   const { ask, draft, site, progress, engine, outreach, sent } = messagingOf();
   const messageIds = draft(['mila', 'otto']);
   const [messageId] = messageIds;
@@ -246,7 +246,7 @@ test.each<[string, string, (its: ReturnType<typeof messagingOf>, isOver?: boolea
     AGENT_PAUSED,
     ({ engine }, isOver) => (isOver ? engine.startAgentScheduler('a') : engine.stopAgentScheduler('a')),
   ],
-])('whoever %s keeps every message that no key has sent yet', async (_what, why, stop) => {
+])('if the user %s, all messages that were not sent yet are kept', async (_what, why, stop) => {
   const its = messagingOf([writer('a', { schedulerOn: true, scheduleFreqHrs: 24 })]);
   const { ask, draft, site, progress, outreach } = its;
   const messageIds = draft(['mila', 'otto', 'pia']);
@@ -265,7 +265,7 @@ test.each<[string, string, (its: ReturnType<typeof messagingOf>, isOver?: boolea
   expect(site.received).toHaveLength(3);
 });
 
-test('one message of a paused agent goes out when the user asks for it, and none that he asked for before', async () => {
+test('a single message of a paused agent is sent when the user asks for it, but not earlier requests', async () => {
   const { ask, draft, site, progress, engine } = messagingOf([writer('a', { schedulerOn: true })]);
   const [mila, otto] = draft(['mila', 'otto']);
   engine.stopAgentScheduler('a');
@@ -282,7 +282,7 @@ test('one message of a paused agent goes out when the user asks for it, and none
   expect(site.received).toEqual(['mila: Hello mila.']);
 });
 
-test('all agents of an account share its day, with what the user sends by hand', async () => {
+test('all agents of an account share its daily limit, including messages that the user sends by hand', async () => {
   const { ask, draft, progress, site } = messagingOf([
     writer('a', { twitterHandle: '@Ada' }),
     writer('b', { dailyProspectGoal: 3 }),
@@ -304,7 +304,7 @@ test('all agents of an account share its day, with what the user sends by hand',
   expect(await ask('outreach-stats', { agentId: 'b' })).toMatchObject({ sentToday: 4, remainingSends: 0 });
 });
 
-test('after two messages that nobody saw arrive only those leave that the user asks for', async () => {
+test('after two unconfirmed messages only those are sent that the user asks for', async () => {
   const { ask, draft, progress, site } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia', 'rik']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -324,7 +324,7 @@ test('after two messages that nobody saw arrive only those leave that the user a
   await vi.waitFor(async () => expect(await progress()).toContain('pia sent'));
 });
 
-test('while runs are paused nothing waits for ever', async () => {
+test('while runs are paused no message waits forever', async () => {
   const { ask, draft, progress, pause } = messagingOf();
   const [messageId] = draft(['mila']);
   pause.isPaused = true;
@@ -337,7 +337,7 @@ test('while runs are paused nothing waits for ever', async () => {
   await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
 });
 
-test('whoever is logged out sends nothing, and hears it once', async () => {
+test('without a login nothing is sent, and the user is told once', async () => {
   const { ask, draft, site, progress, lines } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -348,7 +348,7 @@ test('whoever is logged out sends nothing, and hears it once', async () => {
   expect(site.received).toEqual([]);
 });
 
-test('an agent whose account is not the one logged in holds up nobody else', async () => {
+test('an agent whose account is not logged in does not block others', async () => {
   const { ask, draft, progress, messenger } = messagingOf([writer(), writer('b')]);
   const { send } = messenger;
   messenger.send = async (work, message, outgoing) => {
@@ -362,7 +362,7 @@ test('an agent whose account is not the one logged in holds up nobody else', asy
   expect(await progress()).toEqual(['mila X is logged in as "otto".', 'pia sent']);
 });
 
-test('nobody hears from an agent that was deleted while it was typing', async () => {
+test('no message is sent by an agent that was deleted while it was typing', async () => {
   const { ask, draft, site, progress, store } = messagingOf([writer(), writer('b')]);
   const [messageId] = draft(['mila']);
   site.beforeSending = () => store.saveAgents([writer('b')]);
@@ -371,7 +371,7 @@ test('nobody hears from an agent that was deleted while it was typing', async ()
   expect(site.received).toEqual([]);
 });
 
-test('a page that hangs is given up, and what it does later sends nothing', async () => {
+test('a page that hangs is given up, and sends nothing if it continues later', async () => {
   const { ask, draft, site, sent, browser, status } = messagingOf();
   const later = globalThis.setTimeout;
   const patience = 5 * 60_000;
@@ -394,7 +394,7 @@ test('a page that hangs is given up, and what it does later sends nothing', asyn
   expect(status(mila)).toBe('pending_review');
 });
 
-test('a page that did not load is tried again by itself, and not for ever', async () => {
+test('a page that did not load is tried again automatically, but not forever', async () => {
   const { ask, draft, site, sent, outreach, goOn } = messagingOf();
   const messageIds = draft(['mila', 'otto']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
@@ -434,7 +434,7 @@ test('a page that did not load is tried again by itself, and not for ever', asyn
   });
 });
 
-test('after a restart goes out what was still to be sent, once runs may go on', async () => {
+test('after a restart the remaining messages are sent, once runs are allowed', async () => {
   const { draft, site, progress, outreach, pause, goOn, sent, tellSends } = messagingOf();
   const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
   outreach.setReviewed([mila, otto], 'approved');
@@ -454,7 +454,7 @@ test('after a restart goes out what was still to be sent, once runs may go on', 
   expect(outreach.wantedMessages()).toEqual([]);
 });
 
-test('what the user stops is wanted no longer, not even after a restart', async () => {
+test('messages that the user stops are not sent later, not even after a restart', async () => {
   const { ask, draft, site, outreach } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
