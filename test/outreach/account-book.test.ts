@@ -26,7 +26,7 @@ const reply = (target: string, more: Partial<Claim> = {}): Claim => ({
   ...more,
 });
 
-test('a post is answered once, whichever agent does it, and on every other account as before', () => {
+test('a post is answered once, whichever agent does it, and other accounts are not affected', () => {
   const { book } = temporaryBook();
   const first = reply('1');
   expect(book.take(first)).toBe(true);
@@ -56,7 +56,7 @@ test.each<[string, Partial<Claim>, boolean]>([
   expect(book.take(reply('3', more))).toBe(true);
 });
 
-test('a place rests as long as it has to, and what the site refused holds nobody up', () => {
+test('a target is blocked as long as necessary, and a refused text blocks nothing', () => {
   const { book, clock } = temporaryBook();
   const post = () => reply('r/saas', { kind: 'post', targetRest: WEEK });
   const id = book.release(post(), 'News') as number;
@@ -68,7 +68,7 @@ test('a place rests as long as it has to, and what the site refused holds nobody
   expect(book.holderOf(post())).toBeUndefined();
 });
 
-test('a draft that the site refused keeps its post, and the name that it was written under', () => {
+test('a draft that the site refused still reserves its post, and keeps its account', () => {
   const { book } = temporaryBook();
   const draft = reply('1');
   book.take(draft);
@@ -78,7 +78,7 @@ test('a draft that the site refused keeps its post, and the name that it was wri
   expect(book.release(draft, 'Hello')).toBeGreaterThan(0);
 });
 
-test('the day counts what left, seen or not, by agent and by account', () => {
+test('the daily count includes all sent texts, confirmed or not, by agent and by account', () => {
   const { book, clock } = temporaryBook();
   clock.now = new Date(2026, 1, 28, 23, 59).getTime();
   book.release(reply('0'), 'Late');
@@ -92,7 +92,7 @@ test('the day counts what left, seen or not, by agent and by account', () => {
   expect(book.sentToday({ agentId: '2' }, 'post')).toBe(0);
 });
 
-test('what was under way when the application ended may be out, with the words of that time', () => {
+test('a text that was being sent when the application ended may exist, with its original words', () => {
   const { book, open } = temporaryBook();
   const claim = reply('1');
   book.take(claim);
@@ -101,7 +101,7 @@ test('what was under way when the application ended may be out, with the words o
   expect(open().attemptAt(claim.draftId)).toMatchObject({ stage: 'unknown', text: 'Hello', at: NOON });
 });
 
-test('what was entered while the clock was a year ahead neither counts nor gives a rest until then', () => {
+test('entries from a time when the clock was a year ahead neither count nor cause a rest until then', () => {
   const { book, open, clock } = temporaryBook();
   const of = { site: 'twitter', account: 'shop' };
   clock.now = NOON + 365 * DAY;
@@ -118,7 +118,7 @@ test('what was entered while the clock was a year ahead neither counts nor gives
   ]);
 });
 
-test('two texts in a row that nobody saw arrive, or that look like those of a machine, give the account a rest', () => {
+test('after two texts in a row that were unconfirmed or looked like those of a machine, the account rests', () => {
   const { book, clock } = temporaryBook();
   const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string) => {
     clock.now += 60_000;
@@ -146,7 +146,7 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   expect(rests()).toBe(false);
 });
 
-test('what a site says to one agent holds for its account until that is over, also after a restart', () => {
+test('a limit that one agent meets applies to its account until it is over, also after a restart', () => {
   const { book, open, clock } = temporaryBook();
   const rests = (account: string, site = 'facebook', now = open()) =>
     now.restOf(site, account, ['limit'])?.until ?? 0;
@@ -173,7 +173,7 @@ test('a rest that began while the clock was a year ahead lasts no longer than an
   expect([until('limit'), until('unseen')]).toEqual([NOON + SITE_RESTS.twitter, NOON + 6 * HOUR]);
 });
 
-test('replies that X accounts sent with an earlier version go on counting', () => {
+test('replies that X accounts sent with an earlier version still count', () => {
   const folder = temporaryFolder();
   const db = new DatabaseSync(join(folder, 'outreach.db'));
   db.exec(`
@@ -192,7 +192,7 @@ test('replies that X accounts sent with an earlier version go on counting', () =
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(2);
 });
 
-test('what an agent answered before there was a book is taken over once', () => {
+test('answers from before the common record are copied to it once', () => {
   const { book } = temporaryBook();
   const of = { site: 'twitter', account: 'shop', agentId: 'a' };
   const at = new Date(NOON - DAY).toISOString();
@@ -204,7 +204,7 @@ test('what an agent answered before there was a book is taken over once', () => 
   expect(book.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(0);
 });
 
-test('what an agent answered is taken over again when the book has lost a page', () => {
+test('answers are copied to the record again if part of it was lost', () => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   const folder = temporaryFolder();
   const file = join(folder, 'outreach.db');

@@ -5,7 +5,7 @@ import { at, temporaryOutreach } from './temporary.ts';
 /** A time in the computer's own time zone. */
 const local = (day: number, hour = 0, minute = 0) => new Date(2026, 2, day, hour, minute).getTime();
 
-test('pages are counted by day and in a rolling window', () => {
+test('pages are counted by day and within the last hours', () => {
   const { bumpDaily, getDaily, pagesInWindow, getDb } = temporaryOutreach();
   at(local(1, 23, 30));
   bumpDaily('a', { pages: 3, prospects: 1 });
@@ -28,18 +28,21 @@ test.each([
   { cap: 80, need: 25, visits: 55, freed: null },
   { cap: 10, need: 15, visits: 4, freed: 4 },
   { cap: 10, need: 15, visits: 0, freed: null },
-])('with $visits pages loaded, $need more under a limit of $cap fit when visit $freed has aged', (budget) => {
-  const { bumpDaily, pageBudgetFreeAt } = temporaryOutreach();
-  const start = local(1, 9);
-  for (let minute = 1; minute <= budget.visits; minute++) {
-    at(start + minute * MINUTE);
-    bumpDaily('a', { pages: 1 });
-  }
-  const freeAt = pageBudgetFreeAt('a', 3 * HOUR, budget.cap, budget.need);
-  expect(freeAt && Date.parse(freeAt)).toBe(budget.freed && start + budget.freed * MINUTE + 3 * HOUR);
-});
+])(
+  'with $visits pages loaded, $need more under a limit of $cap are possible when visit $freed is old enough',
+  (budget) => {
+    const { bumpDaily, pageBudgetFreeAt } = temporaryOutreach();
+    const start = local(1, 9);
+    for (let minute = 1; minute <= budget.visits; minute++) {
+      at(start + minute * MINUTE);
+      bumpDaily('a', { pages: 1 });
+    }
+    const freeAt = pageBudgetFreeAt('a', 3 * HOUR, budget.cap, budget.need);
+    expect(freeAt && Date.parse(freeAt)).toBe(budget.freed && start + budget.freed * MINUTE + 3 * HOUR);
+  },
+);
 
-test('the counters of the day begin at local midnight', () => {
+test('the daily counters start at local midnight', () => {
   const { insertDraft, setStatus, archiveResolved, stats, countCreatedToday } = temporaryOutreach();
   const draft = (handle: string) => insertDraft({ agentId: 'a', handle, draft: 'Hi' });
   at(local(1, 23, 59));
@@ -66,7 +69,7 @@ test('the counters of the day begin at local midnight', () => {
   expect(Object.values(stats('nobody')).every((value) => !value)).toBe(true);
 });
 
-test('research is read back while it is young enough', () => {
+test('research is reused while it is recent enough', () => {
   const { cacheGet, cacheSet, getDb } = temporaryOutreach();
   at(local(1));
   cacheSet('site:a', { text: 'old' });

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import { temporaryFolder, temporaryOutreach } from './temporary.ts';
 
-test('a new file is whole after the first operation, and opened once', () => {
+test('a new file is complete after the first operation, and opened only once', () => {
   const outreach = temporaryOutreach();
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
@@ -53,7 +53,7 @@ function oldFile(fill: string, agents?: object[]): string {
   return folder;
 }
 
-test('people and messages of the first version read as those of X', () => {
+test('people and messages of the first version belong to X', () => {
   const folder = oldFile(`
     INSERT INTO prospects (handle, profile_json, score) VALUES ('alice', '{"bio":"Potter"}', 80);
     INSERT INTO messages (agent_id, handle, draft, created_at)
@@ -68,7 +68,7 @@ test('people and messages of the first version read as those of X', () => {
   expect(indexes).toHaveLength(3);
 });
 
-test('what an earlier version sent today goes on counting, for any account where it names none', () => {
+test('texts that an earlier version sent today still count, for every account if they name none', () => {
   const sentAt = new Date().toISOString();
   const folder = oldFile(`
     INSERT INTO messages (agent_id, handle, draft, status, sent_at) VALUES
@@ -77,7 +77,7 @@ test('what an earlier version sent today goes on counting, for any account where
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'message')).toBe(1);
 });
 
-test('failed sends go back to review once in the life of a file', () => {
+test('failed messages go back to review, once per file', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = oldFile(`
     ALTER TABLE messages ADD COLUMN last_error TEXT;
@@ -119,7 +119,7 @@ const INSTAGRAM_ROWS = `
     ('gone', 'instagram:bob', 'queued', 70),
     ('x', 'instagram:dan', 'low_score', 10);`;
 
-test('Instagram people are scoped by the account and the agent that wrote to them', () => {
+test('Instagram people are stored per account and per agent that wrote to them', () => {
   const folder = oldFile(INSTAGRAM_ROWS, [
     { id: 'agent-1', platform: 'instagram-dm', instagramHandle: '@Shop' },
     { id: 'x', platform: 'twitter-dm', instagramHandle: 'shop' },
@@ -148,14 +148,14 @@ test('Instagram people are scoped by the account and the agent that wrote to the
   ]);
 });
 
-test('without an agent store only messages that name their account are scoped', () => {
+test('without a list of agents, only messages that name their account are converted', () => {
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
   expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
 });
 
-test('LinkedIn people of earlier versions are known by every writing of their address', () => {
+test('LinkedIn people of earlier versions are recognised with any spelling of their address', () => {
   const folder = oldFile(`
     INSERT INTO prospects (handle, display_name, profile_json) VALUES
       ('linkedin:ann%2c-phd', 'Ann', '{}'), ('linkedin:o%27neil', NULL, '{}'), ('linkedin:jane', 'Jane', '{}');
@@ -180,7 +180,7 @@ test('LinkedIn people of earlier versions are known by every writing of their ad
   expect(outreach.skipQueuedForHandle('josé', on)).toBe(1);
 });
 
-test('people of earlier versions who shared a row belong to the site that was read last', () => {
+test('people of earlier versions who shared a row are assigned to the site that was read last', () => {
   const folder = oldFile(`
     ALTER TABLE prospects ADD COLUMN platform TEXT NOT NULL DEFAULT 'twitter-dm';
     ALTER TABLE messages ADD COLUMN platform TEXT NOT NULL DEFAULT 'twitter-dm';
@@ -199,7 +199,7 @@ test('people of earlier versions who shared a row belong to the site that was re
   ]);
 });
 
-test('a damaged file costs only the people in the damaged place', () => {
+test('a damaged file loses only the people in the damaged place', () => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   const folder = temporaryFolder();
   const before = openOutreach(folder);
@@ -224,7 +224,7 @@ test('a damaged file costs only the people in the damaged place', () => {
   expect(after.getDb().get('PRAGMA integrity_check')).toMatchObject({ integrity_check: 'ok' });
 });
 
-test('a failed change of older data is reported and tried again before the next one', () => {
+test('a failed change of older data is reported, and tried again before the next one', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const folder = oldFile(`
     ALTER TABLE messages ADD COLUMN last_error TEXT;

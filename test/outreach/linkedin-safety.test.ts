@@ -41,7 +41,7 @@ const MESSAGE = 'direct_message';
 const events = (count: number, actionType: LinkedInAction, when: number, agentId = 'a') =>
   Array.from({ length: count }, () => ({ at: iso(when), actionType, agentId }));
 
-test('a new agent starts low, and rises to its own numbers within the ceilings', () => {
+test('a new agent starts with low limits, which rise to its own settings within the maximum', () => {
   at(NOON);
   const { safety } = account();
   const caps = (day: number, agent: LinkedInAgent = {}) =>
@@ -151,13 +151,13 @@ test.each<[string, object, Parameters<ReturnType<typeof account>['refusal']>, st
     "This agent's rolling invitation limit reached (20/7 days)",
     'invitations',
   ],
-])('nothing more goes out after %s', (_, stored, attempt, reason, gate) => {
+])('nothing more is sent after %s', (_, stored, attempt, reason, gate) => {
   at(NOON);
   const { refusal } = account({ date: '2026-03-10', ...stored });
   expect(refusal(...attempt)).toEqual([reason, gate]);
 });
 
-test('what is sent counts for its agent, for the account and for the week, and a day ends at midnight', () => {
+test('sent messages count for the agent, the account and the week, and a day ends at midnight', () => {
   at(NOON);
   const { safety, send, refusal } = account();
   send(INVITE, 'a', 8);
@@ -217,7 +217,7 @@ test.each([
   ['checkpoint', [6, 24, 72, 72]],
   ['HTTP 429', [0.5, 2, 6, 6]],
   ['Weekly limit reached', [6, 24, 24]],
-])('"%s" stops the account for %j hours, one pause after the other', (reason, hours) => {
+])('"%s" stops the account for %j hours, one pause after another', (reason, hours) => {
   const { safety } = account();
   const lasted = (day: number) => {
     at(NOON + day * DAY);
@@ -231,7 +231,7 @@ test.each([
   expect(lasted((hours.length - 1) * 4 + 16), 'after the user resumed').toBe(hours[1]);
 });
 
-test('a pause stops everything until it is over, a limit of invitations only those', () => {
+test('a pause stops everything until it is over, a limit for invitations only those', () => {
   at(NOON);
   const { safety, refusal, folder } = account();
   safety().pause('LinkedIn asks for a security verification');
@@ -262,7 +262,7 @@ test.each([
   ['Error 429: weekly limit', 'throttle'],
   ['You reached the INVITATION LIMIT', 'volume'],
   ['', 'challenge'],
-])('"%s" is a pause of the class %s', (reason, wanted) => {
+])('"%s" causes a pause of the class %s', (reason, wanted) => {
   expect(classifyPause(reason)).toBe(wanted);
   const { pausedReason } = account()
     .safety()
@@ -271,7 +271,7 @@ test.each([
 });
 
 test.each(['{"sendsToday": 3, "pageVi', '', '[]', '{"pageVisits": {}}'])(
-  'a file that holds %j counts as everything used up today, and is kept',
+  'a file that contains %j counts as if all limits of today were used up, and is kept',
   (content) => {
     at(NOON);
     const { safety, refusal, folder, file } = account({});
@@ -292,7 +292,7 @@ test.each([
   ['an hour, back over midnight', new Date(2026, 2, 11, 0, 30), new Date(2026, 2, 10, 23, 30)],
   ['three days', new Date(2026, 2, 11, 12), new Date(2026, 2, 8, 12)],
   ['a year', new Date(2027, 2, 11, 12), new Date(2026, 2, 11, 12)],
-])('a clock that is set back by %s frees nothing, and stops nobody for ever', (_, before, after) => {
+])('a clock that is set back by %s allows nothing extra, and blocks nobody forever', (_, before, after) => {
   const { safety, send, refusal } = account();
   at(before);
   send(MESSAGE, 'a', 10);
@@ -311,7 +311,7 @@ test.each([
   expect(safety().checkResearch({}).ok).toBe(true);
 });
 
-test('files of earlier versions are read, and what nobody needs leaves them', () => {
+test('files of earlier versions are read, and unused members removed', () => {
   at(NOON);
   const { safety, file } = account({
     date: '2026-03-09',

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { DAY } from '../../src/shared/shared.ts';
 import { at, temporaryFolder, temporaryOutreach } from './temporary.ts';
 
-test('an agent has one open draft to a person, and may write again once it is resolved', () => {
+test('an agent has only one open draft per person, and may write another once that is resolved', () => {
   const { insertDraft, setStatus } = temporaryOutreach();
   const first = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
   expect(() => insertDraft({ agentId: 'a', handle: '@ALICE', draft: 'Again' })).toThrow(/UNIQUE/);
@@ -15,7 +15,7 @@ test('an agent has one open draft to a person, and may write again once it is re
   expect(() => setStatus(first, 'lost' as 'sent')).toThrow(/CHECK/);
 });
 
-test('the review queue tells everything about a draft and its recipient', () => {
+test('the review queue contains everything about a draft and its recipient', () => {
   const { insertDraft, upsertProspect, listMessages, getMessage } = temporaryOutreach();
   at('2026-03-01T10:00:00.000Z');
   const person = { handle: 'Alice', platform: 'instagram-dm', accountKey: '@Shop', agentId: 'a' };
@@ -72,7 +72,7 @@ test('the review queue tells everything about a draft and its recipient', () => 
   expect(listMessages()).toMatchObject([{ displayName: 'bob', dmOpen: null, prospect: {} }, { id }]);
 });
 
-test('a draft shows without what can no longer be read of its recipient, and hides no other', () => {
+test('if the data of a recipient is damaged, the draft is shown without it, and so are all others', () => {
   const folder = temporaryFolder();
   const { insertDraft, upsertProspect, listMessages } = temporaryOutreach(folder);
   for (const handle of ['alice', 'bob']) {
@@ -88,7 +88,7 @@ test('a draft shows without what can no longer be read of its recipient, and hid
   ]);
 });
 
-test('open drafts are shown however many resolved messages are newer', () => {
+test('open drafts are shown even if there are many newer resolved messages', () => {
   const { insertDraft, setStatus, listMessages, getDb } = temporaryOutreach();
   const open = insertDraft({ agentId: 'a', handle: 'first', draft: 'Hi' });
   getDb().transaction(() => {
@@ -104,7 +104,7 @@ test('open drafts are shown however many resolved messages are newer', () => {
   expect(listMessages(null, [])).toHaveLength(206);
 });
 
-test('a sent message keeps what is known of it and clears what no longer counts', () => {
+test('a sent message keeps known facts, and outdated ones are removed', () => {
   const { insertDraft, setStatus, setFollowWait, getMessage, setLastError } = temporaryOutreach();
   at('2026-03-01T10:00:00.000Z');
   const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
@@ -127,7 +127,7 @@ test('a sent message keeps what is known of it and clears what no longer counts'
   expect(setStatus(id + 1, 'sent')).toBe(0);
 });
 
-test('whatever may have reached a person counts for its account, once, until the site refuses it', () => {
+test('a message that may have been received counts once for its account, until the site refuses it', () => {
   const outreach = temporaryOutreach();
   const { insertDraft, enterSending, enterDoubt, setStatus, accountBook } = outreach;
   const sent = {
@@ -165,7 +165,7 @@ test('whatever may have reached a person counts for its account, once, until the
   });
 });
 
-test('a redraft must be reviewed again', () => {
+test('a rewritten draft must be reviewed again', () => {
   const { insertDraft, setStatus, replaceDraftContext, updateDraft, getMessage } = temporaryOutreach();
   const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
   setStatus(id, 'approved');
@@ -187,7 +187,7 @@ test('a redraft must be reviewed again', () => {
   });
 });
 
-test('a wait for a follow-back is due after a day and begins only once', () => {
+test('the wait for a follow-back is checked after a day, and starts only once', () => {
   const outreach = temporaryOutreach();
   const { insertDraft, setFollowWait, clearFollowWait, listDueFollowBacks, getMessage, setStatus } = outreach;
   const start = Date.parse('2026-03-01T10:00:00.000Z');

@@ -8,7 +8,7 @@ const LIMITS = { account: '@Shop', agentId: 'a', run: 4, hour: 5, day: 8 };
 const INSTAGRAM: PageBudgetOptions = { site: 'instagram', ...LIMITS };
 const X: PageBudgetOptions = { site: 'x', ...LIMITS };
 
-test('a run takes pages up to its own ceiling, and leaves those that are kept for later', () => {
+test('a run loads pages up to its own limit, and keeps some for later steps', () => {
   const pages = temporaryOutreach().pageBudget(INSTAGRAM);
   expect(pages.take(2, 2)).toBeNull();
   expect(pages.take(1, 2)).toEqual({ limit: 'run', used: 2, most: 4 });
@@ -18,7 +18,7 @@ test('a run takes pages up to its own ceiling, and leaves those that are kept fo
   expect(pages.look()).toEqual({ limit: 'run', used: 4, most: 4 });
 });
 
-test('the agents of an Instagram account share its hour and its day, also after a restart', () => {
+test('the agents of an Instagram account share its hourly and daily limit, also after a restart', () => {
   const folder = temporaryFolder();
   /** Another agent, after another start of the application. */
   const take = (count: number, more = {}) => {
@@ -38,7 +38,7 @@ test('the agents of an Instagram account share its hour and its day, also after 
   expect(take(4)).toBeNull();
 });
 
-test('an agent leaves pages of the day to the others of its account', () => {
+test('an agent leaves part of the daily pages to the others of its account', () => {
   const { pageBudget } = temporaryOutreach();
   const next = (agentId: string, more = {}) =>
     pageBudget({ ...INSTAGRAM, agentId, run: 99, hour: 80, day: 40, peers: 1, ...more } as PageBudgetOptions);
@@ -59,7 +59,7 @@ test.each([
   ['an hour, back over midnight', new Date(2026, 2, 2, 0, 30), new Date(2026, 2, 1, 23, 30)],
   ['a year', new Date(2027, 2, 2, 12), new Date(2026, 2, 2, 12)],
 ])(
-  'a clock that is set back by %s frees nothing, and keeps no account waiting for ever',
+  'a clock that is set back by %s allows nothing extra, and blocks no account forever',
   (_how, before, after) => {
     const outreach = temporaryOutreach();
     for (const site of [INSTAGRAM, X]) {
@@ -76,7 +76,7 @@ test.each([
   },
 );
 
-test('what cannot be read counts as used up for the day', () => {
+test('if the counters cannot be read, the daily limit counts as used up', () => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
   const missing = openOutreach(join(temporaryFolder(), 'nowhere'));

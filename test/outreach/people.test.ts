@@ -24,11 +24,11 @@ test.each([
     'instagram:shop::agent-7_b::alice',
   ],
   ['instagram-dm', '@Alice', '@Shop', undefined, 'instagram:alice'],
-])('on %s, %s is kept as one person', (platform, handle, account, agent, expected) => {
+])('on %s, %s is stored as one person', (platform, handle, account, agent, expected) => {
   expect(storageHandle(platform, handle, account, agent)).toBe(expected);
 });
 
-test('a LinkedIn person is the same however the accents in the address are written', () => {
+test('a LinkedIn person is the same however the accents in the address are encoded', () => {
   const writings = ['José-Diaz', 'jos%C3%A9-diaz', 'JOS%C3%89-DIAZ', 'jose\u0301-diaz', 'jose%CC%81-diaz'];
   const keys = writings.map((slug) => storageHandle('linkedin-outreach', slug));
   expect(new Set(keys)).toEqual(new Set(['linkedin:jos%c3%a9-diaz']));
@@ -38,14 +38,14 @@ test('a LinkedIn person is the same however the accents in the address are writt
   );
 });
 
-test('the public handle is read back from the storage handle', () => {
+test('the public handle is derived from the stored one', () => {
   expect(publicHandle('instagram:shop::agent-7_b::alice', 'instagram-dm')).toBe('alice');
   expect(publicHandle('instagram:alice', 'instagram-dm')).toBe('alice');
   expect(publicHandle('linkedin:jane-doe', 'linkedin-outreach')).toBe('jane-doe');
   expect(publicHandle('Alice', 'reddit-dm')).toBe('Alice');
 });
 
-test('later research replaces the profile and keeps what it does not tell', () => {
+test('newer research replaces the profile, but keeps facts that it does not contain', () => {
   const { upsertProspect, getProspect } = temporaryOutreach();
   at('2026-03-01T10:00:00.000Z');
   const profile = { bio: 'one', profileUrl: 'https://x.com/alice' };
@@ -67,7 +67,7 @@ test('later research replaces the profile and keeps what it does not tell', () =
   expect(getProspect('alice', 'twitter-dm')).toMatchObject({ score: 0, dm_open: 1, profile_json: '{}' });
 });
 
-test('what is known of somebody on X is not told of the Reddit user of the same name', () => {
+test('facts about a person on X are not used for a Reddit user with the same name', () => {
   const { upsertProspect, getProspect, insertDraft, listMessages } = temporaryOutreach();
   const people = [
     { agentId: 'x', platform: 'twitter-dm', handle: 'alice', score: 80, scoreReasoning: 'Sells pots' },
@@ -83,7 +83,7 @@ test('what is known of somebody on X is not told of the Reddit user of the same 
   }
 });
 
-test('an agent is told whom it, or another agent, has written to', () => {
+test('an agent is told to whom it, or another agent, has written', () => {
   const outreach = temporaryOutreach();
   const { insertDraft, setStatus, hasContacted, findCrossAgentContact, archiveResolved } = outreach;
   const skipped = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
@@ -104,7 +104,7 @@ test('an agent is told whom it, or another agent, has written to', () => {
   expect(findCrossAgentContact('alice', 'r')).toMatchObject({ agent_id: 'a', status: 'sent' });
 });
 
-test('Instagram agents share what was sent from their account, and nothing from another', () => {
+test('Instagram agents share what was sent from their account, and nothing from others', () => {
   const { insertDraft, setStatus, findCrossAgentContact, findCrossAgentSent, hasContacted } =
     temporaryOutreach();
   const draft = (agentId: string, accountKey: string) =>
@@ -131,7 +131,7 @@ test('Instagram agents share what was sent from their account, and nothing from 
   expect(hasContacted('c', 'alice', 'instagram-dm', 'elsewhere')).toBe(false);
 });
 
-test('the latest verdict on a person counts, and only "suppressed" can be taken back', () => {
+test('the latest verdict about a person counts, and only "suppressed" can be withdrawn', () => {
   const { markEvaluated, wasEvaluated, forgetSuppressedEvaluation, getDb } = temporaryOutreach();
   at('2026-03-01T10:00:00.000Z');
   markEvaluated('a', 'alice', 'low_score', 20);

@@ -13,7 +13,7 @@ function start(...args: string[]) {
   return child;
 }
 
-test('a kill in the middle of a write loses nothing finished and leaves nothing half done', async () => {
+test('a kill in the middle of a write loses no finished change and leaves no unfinished one', async () => {
   const folder = temporaryFolder();
   let sends = 0;
   for (let kill = 0; kill < 3; kill++) {
@@ -41,7 +41,7 @@ test('a kill in the middle of a write loses nothing finished and leaves nothing 
 });
 
 test.each(['instagram', 'x'])(
-  'agents that load %s pages at once never pass what the account has left',
+  'agents that load %s pages at once never exceed the limit of the account',
   async (site) => {
     const folder = temporaryFolder();
     temporaryOutreach(folder).getDb();
@@ -51,7 +51,7 @@ test.each(['instagram', 'x'])(
   },
 );
 
-test('posts reserved from several sides at once go to one owner each', async () => {
+test('posts that several agents reserve at the same time get one owner each', async () => {
   const folder = temporaryFolder();
   temporaryOutreach(folder).xRelationships();
   const owners = ['one', 'two', 'three'].map((owner) => text(start('reserve', folder, owner).stdout));

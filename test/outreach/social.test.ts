@@ -12,7 +12,7 @@ test.each<[ConversationState, object]>([
   ['outbound_exists', { allowed: false, reason: 'founder_already_messaged' }],
   ['direction_ambiguous', { allowed: false, reason: 'conversation_direction_unknown' }],
   ['dm_unavailable', { allowed: false, reason: 'dm_unavailable' }],
-])('a conversation in state %s decides on a first message', (state, answer) => {
+])('a conversation in state %s decides whether a first message is allowed', (state, answer) => {
   const { social } = temporaryOutreach();
   const relationship = social.setConversation({ ...JANE, state });
   expect(social.checkRelationship({ ...JANE, identity: 'jane' })).toEqual({ ...answer, relationship });
@@ -36,7 +36,7 @@ test('a person who cannot be messaged may be tried again after a while', () => {
   expect(social.checkRelationship(JANE)).toMatchObject({ allowed: true, actionType: 'direct_message' });
 });
 
-test('a message just sent keeps the address and the time of the last answer', () => {
+test('after a message was sent, the address and the time of the last answer are kept', () => {
   const { social, getDb } = temporaryOutreach();
   at('2026-03-01T00:00:00.000Z');
   const conversationUrl = 'https://www.instagram.com/direct/t/1/';
@@ -74,7 +74,7 @@ test('a message just sent keeps the address and the time of the last answer', ()
   });
 });
 
-test('what an account has used up is counted for all its agents or for one', () => {
+test('the use of an account is counted for all its agents or for one', () => {
   const { social } = temporaryOutreach();
   const since = '2026-03-02T00:00:00.000Z';
   const visit = (agentId: string, happenedAt: string, more = {}) =>

@@ -6,7 +6,7 @@ import { at, temporaryOutreach } from './temporary.ts';
 const POST = 'https://www.reddit.com/r/pottery/comments/1/';
 const SHARE = 'https://www.reddit.com/r/pottery/s/x';
 
-test('a thread asked for again keeps what was not said anew, and is forgotten after 90 days', () => {
+test('a thread that is requested again keeps its note and title, and is forgotten after 90 days', () => {
   const { recordThreadSource, listRecentThreads, bumpThreadFound, patchThreadSource } = temporaryOutreach();
   at('2026-01-01T00:00:00.000Z');
   recordThreadSource({ agentId: 'a', url: POST, note: 'Kilns', requested: 5 });
@@ -44,7 +44,7 @@ test('a share link leads to its thread, known or not', () => {
   expect(lookupThreadByShare('a', SHARE)).toBe(POST);
 });
 
-test('the pool of LinkedIn people grows without losing how far each has come', () => {
+test('new LinkedIn people are added without changing the state of known ones', () => {
   const outreach = temporaryOutreach();
   const { saveLinkedInCandidates, updateLinkedInCandidate, getLinkedInCandidate } = outreach;
   const jose = { key: 'jos%c3%a9', profileUrl: 'https://www.linkedin.com/in/jos%C3%A9/' };
@@ -114,7 +114,7 @@ test('the most promising people come first', () => {
   expect([0, 500, 1].map((limit) => keys('discovered', limit).length)).toEqual([20, 100, 1]);
 });
 
-test('stale research and interrupted runs give people back to the search', () => {
+test('people with outdated research, or from an interrupted run, are searched for again', () => {
   const outreach = temporaryOutreach();
   const { saveLinkedInCandidates, updateLinkedInCandidate, refreshStaleLinkedInCandidates } = outreach;
   at('2026-03-01T00:00:00.000Z');

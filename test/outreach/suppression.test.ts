@@ -25,7 +25,7 @@ test.each([
   ['https://notlinkedin.com/in/jane-doe', undefined],
   ['https://www.linkedin.com/in/', undefined],
   ['https://www.linkedin.com/in/%E0%A4%A/', undefined],
-])('%s names the LinkedIn person %s', (text, slug) => {
+])('%s is read as the LinkedIn person %s', (text, slug) => {
   expect(parseProfileUrl(text)).toBe(slug);
 });
 
@@ -44,11 +44,11 @@ test.each([
   ['not-a-handle', null],
   ['@@alice', null],
   ['a'.repeat(16), null],
-])('%s names the X person %s', (text, handle) => {
+])('%s is read as the X person %s', (text, handle) => {
   expect(parseXHandle(text)).toBe(handle);
 });
 
-test('listed people are found in any writing', () => {
+test('people on the list are recognised in any spelling', () => {
   const list = [{ slug: 'José-Diaz' }, 'jane', { name: 'no slug' }, null, 7];
   expect(suppressedSlugs(list)).toEqual(['josé-diaz', 'jane']);
   for (const slug of ['josé-diaz', 'JOS%C3%89-Diaz', 'jose%cc%81-diaz', 'Jane']) {
@@ -133,7 +133,7 @@ test('adding LinkedIn people withdraws the drafts to them', async () => {
   });
 });
 
-test('adding X people withdraws X drafts alone, and a removal lets X agents find them again', async () => {
+test('adding X people withdraws only X drafts, and after a removal X agents can find them again', async () => {
   const { outreach, host, ask } = temporaryService({ xSuppression: 'broken' as never });
   expect(await ask('get-x-suppression', undefined)).toEqual({ ok: true, entries: [] });
   const onX = outreach.insertDraft({ agentId: 'x1', handle: 'alice', draft: 'Hi' });
@@ -167,7 +167,7 @@ test('adding X people withdraws X drafts alone, and a removal lets X agents find
   expect(outreach.getMessage(onX)?.status).toBe('skipped');
 });
 
-test('an unreadable paste changes nothing, and a broken database never undoes the list', async () => {
+test('unreadable input changes nothing, and a damaged database does not affect the list', async () => {
   const { host, kept, ask } = temporaryService();
   expect(await ask('add-linkedin-suppression', { input: 'jane, ' })).toEqual({
     ok: false,

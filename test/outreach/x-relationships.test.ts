@@ -17,7 +17,7 @@ type Store = ReturnType<typeof temporaryStore>['x'];
 const begin = (x: Store, handle: string, more = {}) =>
   x.start({ account: '@Shop', handle, agentId: 'a', follow: true, ...more });
 
-test('an account begins three relationships a day, with people it can name', () => {
+test('an account starts three relationships a day, with people whose handles are valid', () => {
   const { x, clock } = temporaryStore();
   for (const handle of ['shop', 'a'.repeat(16), 'not-a-handle', '@@ann', ''])
     expect(begin(x, handle)).toBeNull();
@@ -46,7 +46,7 @@ test('an account begins three relationships a day, with people it can name', () 
   expect(begin(x, 'eve')).toMatchObject({ state: 'qualified' });
 });
 
-test('an account has 21 relationships under way at most, paused ones among them', () => {
+test('an account has at most 21 active relationships, including paused ones', () => {
   const { x } = temporaryStore();
   for (let i = 0; i < 21; i++) begin(x, `p${i}`, { legacy: true });
   x.pause('shop', 'p0', true);
@@ -55,7 +55,7 @@ test('an account has 21 relationships under way at most, paused ones among them'
   expect(begin(x, 'ann')).toMatchObject({ state: 'qualified' });
 });
 
-test('members that are no columns stay until they are replaced', () => {
+test('extra members without a column are kept until they are replaced', () => {
   const { x } = temporaryStore();
   begin(x, 'ann');
   x.update('shop', 'ann', { reply: { status: 'queued' }, note: 1 });
@@ -74,7 +74,7 @@ test('members that are no columns stay until they are replaced', () => {
   expect(x.update('shop', 'nobody', {})).toBeNull();
 });
 
-test('the seven days end with a look that was made after them, however long that takes', () => {
+test('the seven days end with the first check after them, however late that is', () => {
   const { x, clock, outreach } = temporaryStore();
   const messageId = outreach.insertDraft({
     agentId: 'a',
@@ -105,7 +105,7 @@ test('the seven days end with a look that was made after them, however long that
   );
 });
 
-test('those whose seven days run are looked at first, two at a time', () => {
+test('relationships that expire after seven days are checked first, two at a time', () => {
   const { x, clock } = temporaryStore();
   for (const handle of ['zoe', 'amy', 'new']) begin(x, handle);
   for (const handle of ['late', 'soon']) begin(x, handle, { legacy: true, startedAt: NOON - 2 * DAY });
@@ -117,7 +117,7 @@ test('those whose seven days run are looked at first, two at a time', () => {
   expect(asked).toEqual(['soon', 'late', 'amy', 'new', 'zoe']);
 });
 
-test('a write to X is not begun twice while it may have taken effect', () => {
+test('an action on X is not started twice while it may have worked', () => {
   const { x, clock } = temporaryStore();
   const record = begin(x, 'ann');
   if (!record) throw new Error('not begun');
@@ -144,7 +144,7 @@ test('a write to X is not begun twice while it may have taken effect', () => {
   ]);
 });
 
-test('a person is ready once everything is seen from the right account', () => {
+test('a person is ready once everything was confirmed with the right account', () => {
   const { x, clock } = temporaryStore();
   const record = begin(x, 'ann');
   if (!record) throw new Error('not begun');
@@ -190,7 +190,7 @@ test('pages are counted from midnight in UTC', () => {
   expect(x.charge('shop', 25)).toBe(false);
 });
 
-test('an account is dispatched once an hour', () => {
+test('an account is checked once an hour', () => {
   const { x, clock } = temporaryStore();
   expect(x.claimDispatch('no account')).toBe(false);
   expect(x.claimDispatch('@Shop')).toBe(true);
@@ -204,7 +204,7 @@ test('an account is dispatched once an hour', () => {
   expect(x.claimDispatch('shop')).toBe(true);
 });
 
-test('drafts that waited for a follow-back before are taken over once', () => {
+test('drafts that already waited for a follow-back are migrated once', () => {
   const { outreach, x } = temporaryStore();
   const draft = (agentId: string, handle: string) => {
     const id = outreach.insertDraft({ agentId, handle, draft: 'Hi' });
