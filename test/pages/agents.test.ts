@@ -28,7 +28,7 @@ const half = agent('half', { personaName: '', platform: 'facebook', isDraft: tru
 const profile = agent('mail', { platform: 'email-outreach', isOutreachProfile: true });
 
 describe('a card', () => {
-  test('counts the day against what the agent may do', async () => {
+  test("compares today's count with the agent's limit", async () => {
     const today = (platform: string, counts: object, limits: object = {}) =>
       agent(platform, { platform, ...limits, state: { date: '2026-03-05', log: [], ...counts } } as never);
     const at = (day: number) => ({ lastActionAt: new Date(2026, 2, day, 9, 30, 5).toISOString() });
@@ -57,7 +57,7 @@ describe('a card', () => {
     ]);
   });
 
-  test('tells why the last run did nothing, until one does something', async () => {
+  test('says why the last run did nothing, until one does something', async () => {
     const idle = agent('idle', { schedulerOn: true, idleReason: '10 drafts wait for review.' });
     await open([idle]);
     const note = () =>
@@ -73,7 +73,7 @@ describe('a card', () => {
     expect(await note()).toBeUndefined();
   });
 
-  test('says who the agent is, in words that stay words', async () => {
+  test('shows who the agent is, with names as plain text', async () => {
     const name = `"<b>Ada's</b>" & co`;
     const fields = { personaName: name, linkedinHandle: '@<i>ada', webResearchEnabled: true } as const;
     await open([agent('a', { ...fields, platform: 'linkedin-post' }), maya, half, profile]);
@@ -87,7 +87,7 @@ describe('a card', () => {
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
 
-  test('says in one word what the agent is at, and the sidebar says the same', async () => {
+  test("shows the agent's state in one word, like the sidebar", async () => {
     const now = 1_000_000;
     await open([maya], { clock: now });
     const tell = (status: object) => main.send('agent-status', { agentId: 'maya', ...status });
@@ -124,7 +124,7 @@ describe('a card', () => {
     await reads('Off', 'Every 4 hours once started');
   });
 
-  test('of an agent that is logged out says so until the user has logged in', async () => {
+  test('shows a missing login until the user has logged in', async () => {
     // All agents on a site share its login, but an agent that is off does not need one.
     const agents = [maya, agent('leo', { schedulerOn: true }), agent('off')];
     await open(agents, { answers: { getAgents: agents } });
@@ -159,7 +159,7 @@ describe('a card', () => {
     expect(await main.texts('.toast')).not.toContain('Superseded.');
   });
 
-  test('of one agent is all that an event about it touches', async () => {
+  test('is the only one that changes after an event about its agent', async () => {
     await open([maya, scout]);
     await main.page.evaluate(() => {
       const touched = new Set<string | undefined>();
@@ -185,7 +185,7 @@ describe('a card', () => {
 });
 
 describe('the groups', () => {
-  test('are narrowed by a filter that outlives the page, and counted in full', async () => {
+  test('are limited by a filter that is remembered, while the counts include all agents', async () => {
     await open([maya, half]);
     await main.click('[role=tab]::-p-text(Human in loop)');
     await main.reads('#agents-filter-empty', 'No agents in this view.');
@@ -195,7 +195,7 @@ describe('the groups', () => {
     expect(await main.texts('[role=tab] .count')).toEqual(['2', '1', '1']);
   });
 
-  test('widen for an agent to which the sidebar leads', async () => {
+  test('show an agent that was chosen in the sidebar despite the filter', async () => {
     await open([maya, scout], { storage: { session: { 'tarvo-agent-view-filter': 'human' } }, clock: 0 });
     expect(await shown('.agent-card')).toEqual(['agent-card-scout']);
     await main.click('.agent-row::-p-text(Maya)');
@@ -217,7 +217,7 @@ describe('the groups', () => {
 });
 
 describe('the menu of a card', () => {
-  test('switches between posting and review, and the keyboard moves along', async () => {
+  test('switches between posting and review, and can be used with the keyboard', async () => {
     await open([maya, scout], {
       answers: {
         applyAgentPatch: { ok: false, error: 'Agent not found' },
@@ -237,7 +237,7 @@ describe('the menu of a card', () => {
     });
   });
 
-  test('offers no such choice to agents that must ask first', async () => {
+  test('does not offer this choice for agents that always need review', async () => {
     await open([agent('dm', { platform: 'twitter-dm' })]);
     await main.click('#overflow-menu-dm button');
     expect(await main.texts('.menu [role=menuitem]')).toEqual([
@@ -251,7 +251,7 @@ describe('the menu of a card', () => {
     expect(await main.called('openOnboarding')).toEqual(['dm']);
   });
 
-  test('says so when what an agent has learned cannot be read', async () => {
+  test("says so when the agent's lessons cannot be read", async () => {
     await open([maya], {
       answers: {
         getLearningMode: { ok: true, mode: 'adaptive' },
@@ -265,7 +265,7 @@ describe('the menu of a card', () => {
     await main.reads('#learnings-list h2', 'Nothing learned yet.');
   });
 
-  test('does not say that a rule is applied when that could not be stored', async () => {
+  test('does not show a rule as applied if that could not be stored', async () => {
     const own = { id: 'r', platform: 'twitter', text: 'No emoji', muted: false, evidence: [] };
     const rule: LearnedRule = { ...own, scope: 'style', status: 'observed', source: 'edit' };
     const learned = { agentId: 'maya', agentName: 'Maya', platform: 'twitter', feedbackCount: 1 } as const;
@@ -281,7 +281,7 @@ describe('the menu of a card', () => {
     await main.reads('.toast', 'The disk is full.');
   });
 
-  test('makes a copy and points at it', async () => {
+  test('creates a copy and highlights it', async () => {
     const copy = agent('copy', { personaName: 'Maya (copy)', approvalMode: 'manual' });
     await open([maya], { answers: { duplicateAgent: { ok: false }, getAgents: [maya, copy] } });
     await choose('maya', 'Duplicate');
@@ -293,7 +293,7 @@ describe('the menu of a card', () => {
     await main.reads('.toast', /^Duplicated — set to manual approval/);
   });
 
-  test('deletes an agent only after a yes', async () => {
+  test('deletes an agent only after a confirmation', async () => {
     await open([maya, scout], {
       answers: { deleteAgent: () => Promise.reject(new Error('The disk is full.')) },
     });
@@ -332,7 +332,7 @@ test('a run that writes to people can be stopped once', async () => {
   await main.reads(button, 'Find prospects');
 });
 
-test('an agent that found nothing says so and can be tried again', async () => {
+test('an agent that found nothing says so and can be started again', async () => {
   const paused = { ...maya, healthPausedAt: 5, healthReason: 'Reddit could not read any posts.' };
   await open([paused, { ...paused, id: 'on', schedulerOn: true }], {
     answers: { runNow: { ok: false, error: 'Runs are paused.' }, getAgents: [paused] },
@@ -352,7 +352,7 @@ test('an agent that found nothing says so and can be tried again', async () => {
   await main.gone('.banner');
 });
 
-test('why a run broke off stands on the card until the next one begins', async () => {
+test('the reason why a run ended early is shown on the card until the next run', async () => {
   await open([maya], { answers: { runNow: { ok: true } } });
   const tell = (running: boolean) => main.send('agent-status', { agentId: 'maya', running });
   const fail = (msg: string) => main.send('log', { level: 'error', msg, agentId: 'maya', ts: 1 });
@@ -369,7 +369,7 @@ test('why a run broke off stands on the card until the next one begins', async (
   expect(await main.texts('.banner')).toEqual([]);
 });
 
-test('counts begin again at midnight', async () => {
+test('counters are reset at midnight', async () => {
   const midnight = new Date(2026, 2, 6).getTime();
   await open([maya], { clock: midnight - 30_000, answers: { getAgents: [scout] } });
   await main.pass(29_000);

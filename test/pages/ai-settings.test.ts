@@ -140,7 +140,7 @@ describe('a provider that answers can be saved', () => {
   });
 });
 
-test('saving tries out what has not been tried out as it stands', async () => {
+test('saving tests settings that were not tested in their current form', async () => {
   let answer = (_: typeof joke) => {};
   await open({
     testGemini: () => new Promise((resolve) => (answer = resolve)),
@@ -180,14 +180,14 @@ test('a failed test says why, and nothing is saved', async () => {
   expect(main.count('setDefaultAi')).toBe(0);
 });
 
-describe('what is stored', () => {
+describe('the stored provider', () => {
   const store = async (stored: DefaultAiSettings) => {
     main.answers.getDefaultAi = stored;
     await main.click('#ai-settings-modal footer .button::-p-text(Cancel)');
     await reopen();
   };
 
-  test('is named', async () => {
+  test('is shown by name', async () => {
     await open();
     expect(await main.has('.ai-settings > p:nth-of-type(2)')).toBe(false);
     for (const [stored, label] of [
@@ -205,7 +205,7 @@ describe('what is stored', () => {
     }
   });
 
-  test('its key is masked, and can be revealed, copied and replaced', async () => {
+  test('has a masked key, which can be revealed, copied and replaced', async () => {
     await open();
     const shown = () => main.value(`${fields('openai')} ${KEY}`);
     const keep = (apiKey: string) => store({ aiProvider: 'openai', apiKey, openaiModel: 'gpt-4o' });
@@ -239,7 +239,7 @@ describe('what is stored', () => {
     expect(await canPress('openai')).toEqual(['Fetch models', 'Test connection']);
   });
 
-  test('can be cleared after a question; a refusal is told, and the modal closes', async () => {
+  test('can be cleared after a question, and a refusal is shown', async () => {
     await open({
       getDefaultAi: { aiProvider: 'openai', apiKey: 'k' },
       clearDefaultAi: { ok: false, error: 'The disk is full.' },
@@ -259,7 +259,7 @@ describe('the list of models', () => {
     await main.page.locator(`${fields(provider)} ${SEARCH}`).fill(text);
   };
 
-  test('offers what was typed as the id of a model that no list names', async () => {
+  test('accepts a typed id that is not in the list', async () => {
     const models = [
       { id: 'gpt-4o', name: 'GPT-4o' },
       { id: 'o4-mini', name: '<i>Mini</i>' },
@@ -286,7 +286,7 @@ describe('the list of models', () => {
     );
   });
 
-  test('of OpenRouter tells sizes and prices; without it an id is typed', async () => {
+  test('of OpenRouter shows sizes and prices, and without it an id can be typed', async () => {
     const models = Array.from({ length: 90 }, (_, index) => ({
       id: `maker/model-${index}`,
       name: `Model ${index}`,
@@ -314,7 +314,7 @@ describe('the list of models', () => {
   });
 });
 
-test('it opens above another modal when the page is asked for it', async () => {
+test('the settings open above another dialog when the page is asked for it', async () => {
   await open({ getTarvoAiStatus: { ok: true, dailyCap: 200_000, usedToday: 0, model: 'any' } });
   await main.reads(
     `${card('tarvo-ai')} .hint`,

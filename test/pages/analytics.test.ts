@@ -79,7 +79,7 @@ test('in the smallest window the table scrolls, not the page', async () => {
   });
 });
 
-test('figures, charts and actions tell whom the agents reached', async () => {
+test('numbers, charts and actions show whom the agents reached', async () => {
   await open({
     getAnalyticsSummary: summary(
       { unique_people: 1234, public_people: 7, public_actions: 9, comments: 5, replies: 4, content: 2 },
@@ -191,7 +191,7 @@ describe('an empty period', () => {
   });
 });
 
-test('what cannot be read is not said to be nothing', async () => {
+test('data that cannot be read is not shown as "none"', async () => {
   const broken = () => Promise.reject(new Error('The record is broken'));
   await open({ getAnalyticsSummary: broken, getAnalyticsActions: broken });
   await main.reads('#runs-dashboard .notice p', 'What your agents did could not be read.');
@@ -203,7 +203,7 @@ test('what cannot be read is not said to be nothing', async () => {
   await main.reads('.activity tbody tr', /Maya/);
 });
 
-test('of periods chosen in a row the last one shows, whatever is answered last', async () => {
+test('if several periods are chosen quickly, the last one is shown, whichever answer comes last', async () => {
   const answers = new Map<string | undefined, () => void>();
   const people = { '30d': 30, '7d': 7 } as Record<string, number>;
   const getAnalyticsSummary: Answers['getAnalyticsSummary'] = ({ range = '24h' }) =>
@@ -231,7 +231,7 @@ test('of periods chosen in a row the last one shows, whatever is answered last',
   );
 });
 
-test('a burst of actions gives one reading, and only while the tab shows', async () => {
+test('many actions at once cause only one update, and only while the tab is visible', async () => {
   await open({ getAnalyticsSummary: summary({ content: 1 }) }, { clock: 0 });
   await main.called('getAnalyticsSummary');
   const act = (type: string) => main.send('action', { agentId: 'maya', type, query: '' } as never);
@@ -256,7 +256,7 @@ describe('the export', () => {
     main.page.select(`.export .field:nth-of-type(${FIELDS.indexOf(field) + 1}) select`, value);
   const SAVE = '#analytics-export-modal .primary';
 
-  test('sends what was chosen, and stays open until the file is there', async () => {
+  test('uses the chosen options, and stays open until the file is saved', async () => {
     await open({
       getAnalyticsExportCount: { count: 1200 },
       exportAnalyticsCsv: { ok: false, canceled: true },

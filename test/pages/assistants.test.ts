@@ -7,7 +7,7 @@ afterAll(() => pages.close());
 
 const commands = { claude: 'claude mcp add tarvo -- connector', codex: 'codex mcp add tarvo -- connector' };
 
-test('an assistant is connected, and the page shows what the server says', async () => {
+test('an assistant is connected, and the page shows the state of the server', async () => {
   let port = 0;
   let isStuck = true;
   const main = await pages.open('main', {

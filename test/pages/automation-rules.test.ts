@@ -13,7 +13,7 @@ import { DAY, type LiveAgent, MINUTE, type TemporaryWindow } from '../../src/sha
 import { agent } from './agents.ts';
 import { rule, window } from './schedules.ts';
 
-test('frequencies and days in words', () => {
+test('intervals and days are shown in words', () => {
   expect([1, 0.33 * 60, 60, 90, 120, 1440].map(frequencyLabel)).toEqual([
     'every 1 min',
     'every 20 min',

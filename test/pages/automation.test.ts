@@ -107,7 +107,7 @@ describe('the button of the row', () => {
     await main.called('getAgents');
   });
 
-  test('says why it was refused, and works on the latest schedule the next time', async () => {
+  test('says why a change was refused, and uses the latest schedule the next time', async () => {
     const refused = { ok: false, error: REVISED } as const;
     await open({ automationSchedule: rule({ enabled: false }) }, [], { mutateAutomationSchedule: refused });
     known.agent.automationSchedule = rule({ enabled: false, revision: 8 });
@@ -121,7 +121,7 @@ describe('the button of the row', () => {
   });
 });
 
-test('the row follows one-time runs as they pass', async () => {
+test('the row is updated when one-time runs are over', async () => {
   await open({}, [window('one', { nextRunAt: NOW + 20 * MINUTE })]);
   await row('Scheduled');
   await main.reads('#next-run-maya', /one-time run in 20 min$/);
@@ -130,7 +130,7 @@ test('the row follows one-time runs as they pass', async () => {
   await row('Off');
 });
 
-test('the menu runs an agent once, and says when that cannot be', async () => {
+test('the menu runs an agent once, and says when that is not possible', async () => {
   await open({}, [], { runNow: { ok: false, reason: 'session_automation_paused' } as never });
   await main.click('#auto-menu-maya button');
   await main.click('#auto-menu-maya [role=menuitem]::-p-text(Run once now)');
@@ -140,7 +140,7 @@ test('the menu runs an agent once, and says when that cannot be', async () => {
 });
 
 describe('the editor', () => {
-  test('gives an agent weekday mornings, from the keyboard alone', async () => {
+  test('creates a schedule for weekday mornings, with the keyboard only', async () => {
     await open({ postFreqHrs: 4 });
     const { keyboard } = main.page;
     const press = async (...keys: Parameters<typeof keyboard.press>[0][]) => {
@@ -183,7 +183,7 @@ describe('the editor', () => {
     );
   });
 
-  test('what is still missing is no time and no pace', async () => {
+  test('does not accept an incomplete time or interval', async () => {
     await open();
     await openEditor();
     await fill('endTime', '');
@@ -194,7 +194,7 @@ describe('the editor', () => {
     await preview('Daily Complete the schedule');
   });
 
-  test('a rule that changed elsewhere is loaded again before it is saved', async () => {
+  test('loads a schedule that changed elsewhere again before it is saved', async () => {
     await open({ schedulerOn: true, automationSchedule: rule() });
     await openEditor();
     main.answers.saveRecurringAutomation = { ok: false, error: REVISED };
@@ -211,7 +211,7 @@ describe('the editor', () => {
     await main.gone(modal);
   });
 
-  test('one-time runs are counted, and only what fits can be chosen', async () => {
+  test('shows the number of one-time runs, and only intervals that fit can be chosen', async () => {
     await open();
     await openEditor();
     await press('One-time run');
@@ -238,7 +238,7 @@ describe('the editor', () => {
     await main.page.waitForSelector(`${submit}:enabled`);
   });
 
-  test('a window that lies behind is refused, since nothing would come of it', async () => {
+  test('refuses a window in the past', async () => {
     await open();
     await openEditor();
     await press('One-time run');
@@ -249,7 +249,7 @@ describe('the editor', () => {
     expect(main.count('saveTemporaryAutomation')).toBe(0);
   });
 
-  test('a doubled submit makes one window, which starts when it is saved', async () => {
+  test('creates only one window after a double click, which starts when it is saved', async () => {
     let answer = () => {};
     const held = new Promise<void>((resolve) => (answer = resolve));
     const save = () => held.then(() => ({ ok: true }) as never);
@@ -270,7 +270,7 @@ describe('the editor', () => {
     ]);
   });
 
-  test('a window that is edited keeps its identity; a refusal keeps what was typed', async () => {
+  test('keeps the id of an edited window, and the input after a refusal', async () => {
     const [startsAt, endsAt] = [NOW + 60 * MINUTE, NOW + 150 * MINUTE];
     const one = window('one', { startsAt, endsAt, frequencyMinutes: 45, revision: 2, nextRunAt: startsAt });
     const error = 'This window would create more than 500 runs; shorten it or reduce the frequency';
@@ -304,7 +304,7 @@ describe('the editor', () => {
     expect([scheduleId, expectedRevision]).toEqual(['one', 5]);
   });
 
-  test('what is scheduled can be paused, and cancelled after a question', async () => {
+  test('can pause a schedule, and cancel it after a question', async () => {
     const one = window('one', { nextRunAt: NOW + MINUTE });
     await open({ automationSchedule: rule() }, [one]);
     await openEditor();

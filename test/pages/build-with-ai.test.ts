@@ -79,7 +79,7 @@ async function toReview(skill?: string) {
 }
 
 describe('the company', () => {
-  test('need not have a site, and one that cannot be read is not taken for another', async () => {
+  test('needs no site, and a site that cannot be read is not mixed up with another', async () => {
     await open({
       scrapeProductSite: (url) => (url === 'a.example' ? site : { ok: false, error: 'HTTP 500' }),
     });
@@ -111,7 +111,7 @@ describe('the company', () => {
     });
   });
 
-  test('of the last agent is offered, and forgotten with another address', async () => {
+  test('of the last agent is suggested, and forgotten when another address is entered', async () => {
     const company = {
       personaName: 'Ada',
       personaBio: 'Bakes',
@@ -157,7 +157,7 @@ describe('the company', () => {
 });
 
 describe('the conversation', () => {
-  test('is not thrown away without a question', async () => {
+  test('is not discarded without a question', async () => {
     await open();
     await toChat();
     await say('ada');
@@ -171,7 +171,7 @@ describe('the conversation', () => {
     await page.called('openDashboard');
   });
 
-  test('waits for a slow model, also while one looks at an earlier step, and asks it again', async () => {
+  test('waits for a slow model, even while the user looks at an earlier step, and can ask again', async () => {
     const late = Promise.withResolvers<{ ok: false; error: string }>();
     await open({ agentBuilderChat: () => late.promise });
     await toSkill();
@@ -188,7 +188,7 @@ describe('the conversation', () => {
     expect(page.count('agentBuilderChat')).toBe(2);
   });
 
-  test('that leads nowhere keeps nobody', async () => {
+  test('can be skipped when the model does not answer', async () => {
     await open({ agentBuilderChat: () => ({ ...asks, reply: '' }) });
     await toChat();
     await page.reads('.bubble', /^⚠ The model had nothing to say/);
@@ -203,7 +203,7 @@ describe('the conversation', () => {
     await page.reads('.flagged h3', 'Subreddits');
   });
 
-  test('goes on for another skill, without the agent of the first', async () => {
+  test('starts again for another skill, without the agent of the first', async () => {
     await open();
     await toChat();
     await say('ada');
@@ -223,7 +223,7 @@ describe('the conversation', () => {
     await page.reads('[data-show="platform"]', 'Meta · Threads - Reply');
   });
 
-  test('goes on for another company, without anything of the first', async () => {
+  test('starts again for another company, without anything of the first', async () => {
     const whom = (address = '') => `People who have long been waiting for ${address}`;
     await open({
       scrapeProductSite: (address) => ({ ...site, url: `https://${address}/` }),
@@ -267,7 +267,7 @@ describe('the conversation', () => {
   });
 });
 
-test('a voice that cannot be made is tried again, or done without', async () => {
+test('a voice that cannot be generated can be tried again or skipped', async () => {
   await open({ generatePersona: () => Promise.reject(new Error('Sign in first')) });
   await toChat();
   await say('ada');
@@ -291,7 +291,7 @@ test('a voice that cannot be made is tried again, or done without', async () => 
   expect(page.count('generatePersona')).toBe(2);
 });
 
-test('what the conversation left to the review is asked for there, and may be left out', async () => {
+test('settings that are still missing after the conversation are requested in the review, and some can be left out', async () => {
   const draft = { ...DRAFT, twitterHandle: 'ada', githubEnabled: true };
   await open({
     agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(draft)),
@@ -305,7 +305,7 @@ test('what the conversation left to the review is asked for there, and may be le
   await shows('#btn-open-browser');
 });
 
-test('what is tried out on the review and given up again is not stored', async () => {
+test('changes that are tested in the review and then cancelled are not stored', async () => {
   const draft = { ...DRAFT, keywords: ['late invoices'], facebookHandle: 'Northwind' };
   await open({
     agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(draft)),
@@ -341,7 +341,7 @@ test('what is tried out on the review and given up again is not stored', async (
   await page.reads('[data-show="model"]', /^✦ Tarvo AI/);
 });
 
-test('who replies to people before they get a message is chosen among the agents of the account', async () => {
+test('the agent that replies to people first is chosen among the agents of the account', async () => {
   const replying = { platform: 'twitter-reply', onboardingComplete: true, twitterHandle: '@Ada' };
   const agents = ['one', 'two'].map((id) => ({ ...replying, id, personaName: id }));
   await open({
@@ -366,7 +366,7 @@ test('who replies to people before they get a message is chosen among the agents
   expect(wish).toMatchObject({ engage: true, follow: false, linkedAgentId: 'two' });
 });
 
-test('a customer of one word is too few, and the box for more opens', async () => {
+test('a customer described in one word is refused, and the field for more opens', async () => {
   const draft = { ...DRAFT, twitterHandle: 'ada', icpDescription: 'Designers' };
   await open({ agentBuilderChat: () => proposes(draft), generateIcpProfile: { ok: false, error: 'Down' } });
   await toReview('twitter-dm');
@@ -377,7 +377,7 @@ test('a customer of one word is too few, and the box for more opens', async () =
   await shows('#ob-dm-icp');
 });
 
-test('the address of a profile names the account', async () => {
+test('the address of a profile is accepted as the account', async () => {
   await open({ agentBuilderChat: () => proposes({ ...DRAFT, twitterHandle: '' }) });
   await toReview('twitter-reply');
   await page.click('[data-edit="account"]');
@@ -386,7 +386,7 @@ test('the address of a profile names the account', async () => {
   await page.reads('[data-show="account"]', '@ada');
 });
 
-test('a set-up that was left goes on where its agent is looked at', async () => {
+test('an interrupted set-up continues in the review of its agent', async () => {
   const model = {
     openaiModel: 'gpt-4o',
     openaiModelName: 'GPT-4o',
@@ -415,7 +415,7 @@ test('a set-up that was left goes on where its agent is looked at', async () => 
   await expect.poll(last).toMatchObject({ buildMode: 'manual' });
 });
 
-test('a set-up that was left before its voice came keeps what was agreed on', async () => {
+test('a set-up that was interrupted before its voice was generated keeps the agreed settings', async () => {
   const draft = { id: 'a', buildMode: 'ai', isDraft: true, aiProvider: 'tarvo-ai', isNew: false };
   const resume = async (agent: Partial<Agent>) => {
     page = await pages.open('onboarding', { answers: everything });
@@ -431,7 +431,7 @@ test('a set-up that was left before its voice came keeps what was agreed on', as
   expect(wish).toMatchObject({ productUrl: 'https://bread.example' });
 });
 
-test('whoever goes on by hand finds the model that the agent has already', async () => {
+test('a user who continues manually finds the model that the agent already has', async () => {
   await open();
   await toReview('linkedin-post');
   await page.click('#ai-back-review');
@@ -443,7 +443,7 @@ test('whoever goes on by hand finds the model that the agent has already', async
   await shows('#next-5:enabled');
 });
 
-test('the address of a product is there again, although nobody has looked at it yet', async () => {
+test("the product's address is shown again, even if it was not analysed yet", async () => {
   page = await pages.open('onboarding', { answers: everything });
   const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', twitterHandle: 'ada' };
   const whom = { productUrl: 'https://bread.example', icpDescription: 'People who bake at home on Sundays' };
@@ -464,7 +464,7 @@ test('the address of a product is there again, although nobody has looked at it 
   await shows('#btn-open-browser');
 });
 
-test('a look at another site is given up together with its address', async () => {
+test('if the analysis of another site is cancelled, its address is discarded too', async () => {
   const customers = (searchKeywords: string[]) => ({
     expandedDescription: `People who want ${searchKeywords}`,
     searchKeywords,
@@ -554,7 +554,7 @@ describe('the trial', () => {
     await page.click('#next-6:enabled');
   };
 
-  test('publishes what stands in the open editor, once, and shows what became of it', async () => {
+  test('publishes the text in the open editor, once, and shows the result', async () => {
     await toTrial();
     await page.click('#btn-edit');
     await replace('#trial-edit', '');
@@ -593,7 +593,7 @@ describe('the trial', () => {
     expect(lessons).toEqual(['edited', 'approved']);
   });
 
-  test('publishes nothing for whoever clicks "Approve" twice, also slowly', async () => {
+  test('publishes nothing after a double click on "Approve", not even a slow one', async () => {
     await toTrial();
     await shows('#btn-approve:enabled');
     await page.page.click('#btn-approve', { count: 2 });
@@ -604,7 +604,7 @@ describe('the trial', () => {
     expect(page.count('executeTrialRedditReply')).toBe(0);
   });
 
-  test('never shows a text under a post that it was not written for', async () => {
+  test('never shows a text below a post for which it was not written', async () => {
     const late = Promise.withResolvers<{ reply: string }>();
     await toTrial({ generateTrialRedditReply: () => late.promise });
     await page.reads('.said h3', 'First');
@@ -627,7 +627,7 @@ describe('the trial', () => {
     await page.reads('#trial-draft-text', 'For the second.');
   });
 
-  test('that is refused says so, and can be tried again', async () => {
+  test('says so when it is refused, and can be tried again', async () => {
     await toTrial({ executeTrialRedditReply: { ok: false, error: 'The thread is locked.' } });
     await page.click('#btn-approve');
     await page.click('#btn-execute-trial');
@@ -639,7 +639,7 @@ describe('the trial', () => {
     expect(again.trialSkipRedditIds, 'elsewhere').toEqual([thread('1', '').post.url]);
   });
 
-  test('leads on when nothing is found or written', async () => {
+  test('can be continued when nothing is found or written', async () => {
     await toTrial({
       findTrialRedditPost: { ok: false, error: 'No suitable post found.' },
       generateTrialRedditReply: () => Promise.reject(new Error('No answer today.')),
@@ -663,7 +663,7 @@ describe('the trial', () => {
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
   });
 
-  test('approves nothing that the site would not take', async () => {
+  test('does not approve a text that the site would refuse', async () => {
     const long = 'x'.repeat(403);
     await open({
       agentBuilderChat: ({ history }) =>
@@ -686,7 +686,7 @@ describe('the trial', () => {
     await shows('#btn-execute-trial');
   });
 
-  test('sends whoever has another account to where it stands', async () => {
+  test('leads to the account setting if another account is logged in', async () => {
     const error = 'Reddit is logged in as "eve", but this agent writes as "ada".';
     await toTrial({ findTrialRedditPost: { ok: false, error, code: 'other-account' } });
     await page.reads('#trial-finding-text', error);
@@ -708,7 +708,7 @@ describe('the trial', () => {
     await page.click('#next-6:enabled');
   };
 
-  test('keeps a message for which there is no other', async () => {
+  test('keeps the old message if no new one could be written', async () => {
     const message = { id: 7, agentId: 'new', handle: 'mila', draft: 'Who pays you late?' } as OutreachMessage;
     await toMessage({ ok: true, message });
     page.answers.regenTrialDm = { ok: false, error: 'No answer today.' };
@@ -719,7 +719,7 @@ describe('the trial', () => {
     await page.reads('#trial-done h2', 'Drafted a DM for u/mila');
   });
 
-  test('tells a search in vain from one that failed', async () => {
+  test('distinguishes a search without results from one that failed', async () => {
     await toMessage({ ok: false, error: 'Reddit does not answer.' });
     await page.reads('#trial-finding-text', 'Reddit does not answer.');
     page.answers.findTrialDmProspect = { ok: false, error: 'Nobody', reason: 'no_match' };
@@ -729,7 +729,7 @@ describe('the trial', () => {
     await shows('#ai-review-content');
   });
 
-  test('ends with terms that were changed meanwhile, which are read and accepted anew', async () => {
+  test('ends with the new terms if they were changed meanwhile, which must be read and accepted', async () => {
     await toTrial({
       findTrialRedditPost: { ok: false, error: 'No suitable post found.' },
       getTermsAcceptance: { ok: true, accepted: false, currentVersion: '2026-07-14' },
@@ -765,7 +765,7 @@ describe('the trial', () => {
     await shows('#btn-launch');
   });
 
-  test('can be left with a draft, approved or not, and takes an approval back', async () => {
+  test('can be left with a draft, approved or not, and an approval can be withdrawn', async () => {
     await toTrial();
     await page.click('#btn-approve:enabled');
     await page.click('#btn-unapprove');
@@ -789,7 +789,7 @@ describe('the trial', () => {
     expect(lessons, 'each text is a lesson once').toEqual(['approved', 'edited', 'approved']);
   });
 
-  test('shows what is decided on a small screen, however long the texts are', async () => {
+  test('shows its buttons on a small screen, however long the texts are', async () => {
     const { post } = thread('1', 'First');
     const long = 'Nobody knows when the money comes. '.repeat(40);
     const comments = [{ ...post.comments[0], text: long }];

@@ -34,7 +34,7 @@ test.each([
   expect(outreachDefaultAiLabel(stored as never)).toBe(label);
 });
 
-test('a profile needs a name and a description that says something', () => {
+test('a profile needs a name and a meaningful description', () => {
   const form = { ...profileForm(), businessName: 'Northwind' };
   expect(problemOf({ ...form, businessDescription: ` ${'x'.repeat(19)} ` })).not.toBe('');
   expect(problemOf({ ...form, businessDescription: 'x'.repeat(20) })).toBe('');
@@ -44,7 +44,7 @@ test('a profile needs a name and a description that says something', () => {
   });
 });
 
-test('a campaign notices what its e-mails would be written from now, and nothing else', () => {
+test('a campaign notices changes that would affect its e-mails, and no others', () => {
   const snapshot = agentContextSnapshot(profile);
   const drifts = (changes: Partial<LiveAgent>) => hasDrifted(snapshot, { ...profile, ...changes });
   expect(drifts({ productUrl: 'https://other.example', emailTone: 'dry' })).toBe(false);
@@ -79,7 +79,7 @@ const value = (field: string) => main.value(`#profile-${field}`);
 const error = `${modal} footer .error`;
 
 describe('a new profile', () => {
-  test('is read from the web site, looked over, and saved', async () => {
+  test('is read from the web site, reviewed, and saved', async () => {
     const agents: LiveAgent[] = [];
     await open(agents, {
       analyzeOutreachProfile: { ok: false, error: 'Could not read that website: site unavailable' },
@@ -157,7 +157,7 @@ describe('the profile', () => {
     await main.click(`[role=menuitem]:enabled::-p-text(${item})`);
   };
 
-  test('can go once no campaign needs it', async () => {
+  test('can be deleted once no campaign needs it', async () => {
     const agents = [profile];
     await open(agents, {
       listEmailCampaigns: { ok: true, campaigns: [campaign('c1')] },
@@ -181,7 +181,7 @@ describe('the profile', () => {
     expect(await main.called('deleteOutreachProfile')).toEqual(['profile']);
   });
 
-  test('is changed by talking, or by hand from there', async () => {
+  test('is changed in a chat, or manually from there', async () => {
     await open([profile]);
     await main.click('.profile-card button::-p-text(Edit)');
     await main.reads('#ai-edit-modal h2', /^Edit Business Profile/);

@@ -91,14 +91,14 @@ describe('each card of a campaign sends its own fields', () => {
     expect(save(card, changes)).toEqual(sent);
   });
 
-  test('a list says itself who gets the e-mails', () => {
+  test('a list defines its recipients itself', () => {
     expect(save('strategy', { ...filled, audience: '', sources: [] }, 'csv')).toMatchObject({
       listMeta: { contextBrief: null, personalize: true },
     });
   });
 });
 
-test('a sequence keeps what was agreed on in words, and its usual pauses', () => {
+test('a sequence keeps its texts, and has the default pauses', () => {
   const form = { hasSecond: false, secondWait: '', hasThird: true, thirdWait: '' };
   expect(sequenceSteps(form).map(({ waitDays }) => waitDays)).toEqual([0, 7]);
   const both = { hasSecond: true, secondWait: '', hasThird: true, thirdWait: '90' };
@@ -116,7 +116,7 @@ test('a sequence keeps what was agreed on in words, and its usual pauses', () =>
   });
 });
 
-test('a recommendation leaves alone what the user chose himself', () => {
+test('a recommendation does not change what the user has chosen', () => {
   const wizard = newWizard(profile);
   wizard.values.sources = ['hacker-news'];
   wizard.touched = new Set(['hacker-news', 'product-hunt']);
@@ -152,7 +152,7 @@ test.each([
   expect(contactQuality({ email_method, email: address, phone })).toBe(text);
 });
 
-test('what keeps e-mails back stands before how far a campaign has come with somebody', () => {
+test('the reason why e-mails are stopped is shown in place of the progress with a person', () => {
   const of = (campaign_status: 'no_email' | 'drafted', kind?: 'manual' | 'held', last_sent_at = '') =>
     standing({
       campaign_status,
@@ -184,7 +184,7 @@ test.each([
     '1. at once: hello\n2. after 2 days: again',
   ],
   ['unheard', { of: 1 }, '{"of":1}'],
-])('a proposed %s is told in words', (field, value, text) => {
+])('a proposed %s is described in words', (field, value, text) => {
   expect(valueText(field, value)).toBe(text);
 });
 
@@ -223,7 +223,7 @@ async function open(campaigns: CampaignOverview[], answers: Answers = {}) {
   await main.click('nav button::-p-text(Outreach)');
 }
 
-test('a planned e-mail leads from the calendar to the queue of its campaign', async () => {
+test('a planned e-mail in the calendar links to the queue of its campaign', async () => {
   const at = Date.now() + 60_000;
   const planned = {
     id: 'sched-email-a',
@@ -262,7 +262,7 @@ const openCampaign = async (view: string) => {
 };
 const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
 
-test('whoever works in a campaign is left alone while e-mails go out', async () => {
+test('a user who works in a campaign is not disturbed while e-mails are being sent', async () => {
   const campaigns = [
     campaign('c1', {
       goal: 'A call',
@@ -302,7 +302,7 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
   await main.page.waitForSelector('button:not(.primary)::-p-text(Save campaign)');
 });
 
-test('cards keep their places as long as they are seen', async () => {
+test('cards keep their positions as long as they are visible', async () => {
   const campaigns = [campaign('c1'), campaign('c2'), campaign('c3')];
   await open(campaigns);
   const cards = () => main.texts('.campaign-card h3');
@@ -326,14 +326,14 @@ test.each<[CampaignOutlook, RegExp]>([
     /^Has its 10 people of today\. Goes on Mar 6 at 2/,
   ],
   [{ kind: 'searching' }, /^Looks for people now/],
-])('a card says what its campaign is at: %j', async (outlook, text) => {
+])('a card says what its campaign is doing: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);
   await main.click('.campaign-card .open');
   await main.reads('.campaign-head .outlook', text);
 });
 
-test('the tab begins with its home, and a card opens without its buttons', async () => {
+test('the tab starts with its overview, and pressing a button on a card does not open the card', async () => {
   await open([campaign('c1', { failed: 1 }), campaign('c2', { source: 'csv' })]);
   await main.reads('.campaign-card .badge', 'Needs attention');
   await main.page.focus('.campaign-card footer button');
@@ -354,7 +354,7 @@ test('the tab begins with its home, and a card opens without its buttons', async
   await main.page.waitForSelector('.campaign-home');
 });
 
-test('whoever got an e-mail stands there with its text, and can be marked as having answered', async () => {
+test('people who got an e-mail are listed with its text, and can be marked as having answered', async () => {
   const person = {
     id: 'p1',
     name: 'Bo',
@@ -380,7 +380,7 @@ test('whoever got an e-mail stands there with its text, and can be marked as hav
   await main.reads('.toast', 'Sequence ended for bo@pots.example — 1 pending follow-up skipped');
 });
 
-test('follow-ups go on where the people stand, also when their e-mail has left the queue', async () => {
+test('follow-ups can be released in the list of people, even if their e-mail has left the queue', async () => {
   const replyProtection = { kind: 'held', reason: 'Automatic reply.', updated_at: '', message_id: 'm9' };
   const held = { id: 'p', name: 'Bob', campaign_status: 'drafted', replyProtection };
   await open([campaign('c1')], {
@@ -393,7 +393,7 @@ test('follow-ups go on where the people stand, also when their e-mail has left t
   expect(await main.called('releaseEmailReplyHold')).toEqual([{ messageId: 'm9' }]);
 });
 
-test('how an answer was understood can be corrected where its writer stands', async () => {
+test('the interpretation of an answer can be corrected in the list of people', async () => {
   const reason = 'Recipient replied, and may want no more email. Follow-ups stopped.';
   const answered = {
     id: 'p1',
@@ -420,7 +420,7 @@ test('how an answer was understood can be corrected where its writer stands', as
   expect(await main.called('releaseEmailReplyHold')).toEqual([{ messageId: 'm1', isNoReply: true }]);
 });
 
-test('a campaign that somebody else deletes leaves its workspace', async () => {
+test('the workspace of a campaign closes when it is deleted elsewhere', async () => {
   const campaigns = [campaign('c1')];
   await open(campaigns);
   await openCampaign('Schedule');
@@ -429,7 +429,7 @@ test('a campaign that somebody else deletes leaves its workspace', async () => {
   await main.reads('.campaign-home .notice h2', 'No campaigns yet.');
 });
 
-test('campaigns that cannot be read are not taken for none', async () => {
+test('campaigns that cannot be read are not shown as "none"', async () => {
   await open([], { listEmailCampaigns: { ok: false, error: 'Locked', campaigns: [] } });
   await main.reads('.campaign-home .notice p', 'The campaigns could not be read.');
   main.answers.listEmailCampaigns = { ok: true, campaigns: [campaign('c1')] };
@@ -437,7 +437,7 @@ test('campaigns that cannot be read are not taken for none', async () => {
   await main.page.waitForSelector('.campaign-card');
 });
 
-test('the model chooses new sources, and one step back undoes it', async () => {
+test('the model chooses new sources, and this can be undone', async () => {
   const settings = {
     sourceMode: 'organic' as const,
     icpDescription: 'Dentists with two chairs',
@@ -480,7 +480,7 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   expect(await main.value('#campaign-offer')).toBe('A trial');
 });
 
-test('a change that was talked about holds over what was typed before, for its own fields', async () => {
+test('a change from the chat replaces what was typed before, but only in its own fields', async () => {
   const campaigns = [campaign('c1', { goal: 'A call', settings: { sourceMode: 'organic' } })];
   await open(campaigns, {
     emailCampaignEditChat: { ok: true, reply: 'Like this?', patch: { goal: 'A visit' }, quickReplies: [] },
@@ -531,7 +531,7 @@ describe('a new campaign', () => {
     await main.page.type('#wizard-goal', 'A call');
   }
 
-  test('waits for the plan, and is launched once', async () => {
+  test('waits for the plan, and is created only once', async () => {
     const { promise, resolve } =
       Promise.withResolvers<Awaited<ReturnType<typeof tarvo.recommendEmailResearchPlan>>>();
     const campaigns: CampaignOverview[] = [];
@@ -578,7 +578,7 @@ describe('a new campaign', () => {
     });
   });
 
-  test('can be made without the model, but not without a mailbox', async () => {
+  test('can be created without the model, but not without a mailbox', async () => {
     await open([], {
       recommendEmailResearchPlan: { ok: false, error: 'No answer' },
       listEmailAccounts: { ok: true, accounts: [] },

@@ -45,7 +45,7 @@ const say = async (text: string) => {
 };
 const close = () => main.click('#ai-edit-modal .modal-close-btn');
 
-test('a change is looked at, taken, and made once', async () => {
+test('a change is shown, accepted, and applied once', async () => {
   const patch = {
     approvalMode: 'manual',
     reviewDraftCap: 5,
@@ -83,7 +83,7 @@ test('a change is looked at, taken, and made once', async () => {
   expect(await main.called('applyAgentPatch')).toEqual([{ agentId: 'maya', patch }]);
 });
 
-test('a conversation outlives its window, but not another agent', async () => {
+test('a conversation stays when its dialog is closed, but not for another agent', async () => {
   let answer = (_turn: ReturnType<typeof turn>) => {};
   await open({
     agentEditChat: () =>
@@ -144,7 +144,7 @@ test('schedules are shown and changed in the chat', async () => {
   expect(await main.called('applyAutomationChanges')).toEqual([{ operations }]);
 });
 
-test('a refusal leaves the conversation as it was, and chips answer in its place', async () => {
+test('an error does not change the conversation, and suggested answers are shown in place of an empty one', async () => {
   let isDown = true;
   await open({
     agentEditChat: () =>

@@ -8,7 +8,7 @@ import { initial } from './agents.ts';
 import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
-test('what waits for the user stands first, and each kind can be seen alone', () => {
+test('e-mails that wait for the user come first, and each kind can be shown alone', () => {
   const at = (hour: number) => `2026-03-05T0${hour}:00:00.000Z`;
   const all = [
     email('skipped', { status: 'skipped' }),
@@ -30,7 +30,7 @@ test.each([
   ['replied', 0, false],
   ['replied', 1, true],
   ['held', 0, true],
-] as const)('an address that is "%s" holds back step %d: %s', (kind, sequenceStep, blocked) => {
+] as const)('an address that is "%s" stops step %d: %s', (kind, sequenceStep, blocked) => {
   const replyProtection: ReplyProtection = { kind, reason: '', updated_at: '' };
   expect(isBlocked(email('a', { replyProtection, sequenceStep }))).toBe(blocked);
 });
@@ -46,7 +46,7 @@ test.each([
   expect(fmtEoDay(date, new Date(2026, 2, 5, 23, 30).getTime())).toBe(text);
 });
 
-test('twenty weeks of sending end with this week, also where the clocks change', () => {
+test('the chart of twenty weeks ends with this week, also when the clocks change', () => {
   const thursday = new Date(2026, 3, 2, 9).getTime();
   const cells = activityCells([{ day: '2026-04-01', first_touch: 2, follow_ups: 5 }], thursday);
   expect(cells).toHaveLength(140);
@@ -56,7 +56,7 @@ test('twenty weeks of sending end with this week, also where the clocks change',
   expect(cells.at(-4)).toMatchObject({ level: 4, first: 2, followUps: 5 });
 });
 
-test('a follow-up shows what came before it and what may follow', () => {
+test('a follow-up shows the previous steps and the next ones', () => {
   const last = email('a', { sequenceStep: 2, totalSteps: 4, parentSentAt: '2020-01-02T12:00:00Z' });
   expect(stepsOf(last).map(({ mark, text }) => `${mark} ${text}`)).toEqual([
     '✓ Initial sent',
@@ -119,8 +119,8 @@ const updated = () => main.send('outreach-email-updated', { agentId: 'profile' }
 const progress = (fields: object) =>
   main.send('outreach-email-progress', { agentId: 'profile', ...fields } as never);
 
-describe('who writes is left alone', () => {
-  test('while e-mails arrive, go out and change their place', async () => {
+describe('a user who is writing is not disturbed', () => {
+  test('while e-mails arrive, are sent and change their position', async () => {
     const emails = [email('a'), email('b', { createdAt: '2026-03-05T07:00:00.000Z' })];
     const { change } = await open(emails);
     await main.page.click(`${row('b')} .text`);
@@ -145,7 +145,7 @@ describe('who writes is left alone', () => {
     await main.reads(`${row('b')} .text`, 'Dear old Text b');
   });
 
-  test('and their text does not leave at its time before it is stored', async () => {
+  test('and the text is not sent at its planned time before it is stored', async () => {
     await open([email('b'), email('a', { status: 'approved', scheduledAt: '2030-01-01T00:00:00.000Z' })]);
     await main.click('.email-bar [role=tab]::-p-text(Planned)');
     await main.page.waitForSelector(`${current}${row('a')}`);
@@ -157,7 +157,7 @@ describe('who writes is left alone', () => {
     expect((await main.called('setTextOpen', 2))[1]).toEqual({ ...text, isOpen: false });
   });
 
-  test('a click into a text that is shown in short leads to the same place in its field', async () => {
+  test('a click into a shortened text puts the cursor at the same place in its field', async () => {
     await open([email('a'), email('b', { bodyText: 'One two\n\nthree four' })]);
     // The rows have their height only after they were drawn.
     await main.page.evaluate(
@@ -177,7 +177,7 @@ describe('who writes is left alone', () => {
   });
 });
 
-test('what is read stays open, and what is under the pointer stays there', async () => {
+test('the current e-mail stays open, and the one under the pointer does not move', async () => {
   const emails = [email('a'), email('b', { createdAt: '2026-03-05T07:00:00.000Z' })];
   const { change } = await open(emails);
   const arrives = async (id: string, hour: number) => {
@@ -209,8 +209,8 @@ test('what is read stays open, and what is under the pointer stays there', async
   await main.page.waitForSelector(`${current}${row('d')}`);
 });
 
-describe('what goes out is what stands on the page', () => {
-  test('so an edit is stored before its e-mail is approved, and a refusal ends that', async () => {
+describe('exactly the text on the page is sent', () => {
+  test('so an edit is stored before its e-mail is approved, and an error prevents the approval', async () => {
     await open([email('a'), email('b')], { updateEmailDraft: { ok: false, error: 'Draft not found' } });
     await main.page.type(body, ', one word more');
     await main.click(button('Approve'));
@@ -229,7 +229,7 @@ describe('what goes out is what stands on the page', () => {
     });
   });
 
-  test('approved ones are sent after a question, with what was typed into them', async () => {
+  test('all approved ones are sent after a question, with the typed changes', async () => {
     await open(
       [email('a', { status: 'approved' }), email('b', { status: 'approved', scheduledAt: '2030-01-01' })],
       {
@@ -244,7 +244,7 @@ describe('what goes out is what stands on the page', () => {
     expect(await main.called('updateEmailDraft')).toMatchObject([{ messageId: 'a', subject: 'Subject a!' }]);
   });
 
-  test('whoever sends more than the day allows hears how many leave, and what waits afterwards', async () => {
+  test('and if there are more than the daily limit, the question says how many will be sent', async () => {
     const box = mailbox('box', { remainingToday: 1 });
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
       listEmailAccounts: { ok: true, accounts: [box] },
@@ -260,7 +260,7 @@ describe('what goes out is what stands on the page', () => {
     await main.reads('.inbox-notice', /^Today's 10 are sent, 2 wait for you\./);
   });
 
-  test('or get a good hour each', async () => {
+  test('or each gets a suitable time', async () => {
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
       scheduleAllEmails: { ok: true, scheduled: 2, lastAt: Date.now() },
     });
@@ -270,7 +270,7 @@ describe('what goes out is what stands on the page', () => {
     expect(main.count('sendEmailAll')).toBe(0);
   });
 
-  test('a polished text is an edit like any other, with one way back', async () => {
+  test('an improved text is an edit like any other, and can be undone', async () => {
     await open([email('a')], { polishEmailDraft: { ok: true, bodyText: 'Short.' } });
     await main.click(button('Polish'));
     await main.click('.menu button::-p-text(Make it concise)');
@@ -288,8 +288,8 @@ describe('what goes out is what stands on the page', () => {
   });
 });
 
-describe('while e-mails go out', () => {
-  test('the page counts down by itself and reads nothing', async () => {
+describe('while e-mails are being sent', () => {
+  test('the page counts down alone and loads nothing', async () => {
     const start = Date.now();
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {}, start);
     await main.click(button('Send now'));
@@ -320,7 +320,7 @@ describe('while e-mails go out', () => {
     await main.page.waitForFunction(() => !document.querySelector('.sending-line'));
   });
 
-  test('they can be stopped, but not by a press that was meant for something else', async () => {
+  test('they can be stopped, but not by a click that was meant for something else', async () => {
     await open([email('a', { status: 'approved' })], { cancelEmailSends: { ok: true, dropped: 1 } });
     await progress({ phase: 'queued', messageId: 'a', remaining: 1 });
     await main.click('.sending-line button');
@@ -331,7 +331,7 @@ describe('while e-mails go out', () => {
     await main.reads(`${row('a')} .status`, 'Ready to send');
   });
 
-  test('one that is refused stays as it was', async () => {
+  test('one that is refused does not change', async () => {
     await open([email('a')], { sendEmailNow: { ok: false, error: 'Draft is sent' } });
     await main.click(button('Send now'));
     await main.reads('.toast', 'Draft is sent');
@@ -339,7 +339,7 @@ describe('while e-mails go out', () => {
   });
 });
 
-test('a search that brings nothing says why, where its drafts are awaited', async () => {
+test('a search without results says why, if the user is waiting for its drafts', async () => {
   await open([], { findEmailProspectsNow: { ok: true } });
   const notice = '.inbox-notice';
   const run = (running: boolean) => main.send('agent-status', { agentId: 'profile', running });
@@ -369,7 +369,7 @@ test('a search that brings nothing says why, where its drafts are awaited', asyn
   await isSilent();
 });
 
-test('an e-mail gets a time of its own, which has not passed', async () => {
+test('an e-mail gets a planned time, which cannot be in the past', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
     scheduleEmailSend: { ok: true, scheduledAt: '2030-05-06T09:00:00.000Z' },
@@ -400,7 +400,7 @@ test('an e-mail gets a time of its own, which has not passed', async () => {
   ]);
 });
 
-test('a wrong address is mended for every draft to the person', async () => {
+test('a wrong address is corrected in every draft to the person', async () => {
   await open([email('a')], { updateEmailRecipient: { ok: false, error: 'That address is suppressed' } });
   const pencil = `${current} .address button`;
   await main.click(pencil);
@@ -415,7 +415,7 @@ test('a wrong address is mended for every draft to the person', async () => {
   expect(await main.value(`${current} .address input`)).toBe('b@example.org');
 });
 
-test('all figures agree when there are more drafts than the page has read, and "Approve all" reaches each', async () => {
+test('all numbers agree if there are more drafts than the page has loaded, and "Approve all" includes every one', async () => {
   const all = Array.from({ length: 500 }, (_, i) => email(`n${i}`, { sequenceStep: i < 490 ? 0 : 1 }));
   await open([...all, email('planned', { status: 'approved', scheduledAt: '2030-01-01' })], {
     listEmailCampaigns: { ok: true, campaigns: [campaign('c1', { awaiting_review: 500 })] },
@@ -434,7 +434,7 @@ test('all figures agree when there are more drafts than the page has read, and "
   expect(messageIds).toHaveLength(500);
 });
 
-test('each list begins with its first draft, wherever the user was in another one', async () => {
+test('each list starts with its first draft, wherever the user was in another list', async () => {
   const of = (campaignId: string) => [
     email(`${campaignId}-first`, { campaignId }),
     email(`${campaignId}-next`, { campaignId, sequenceStep: 1 }),
@@ -454,7 +454,7 @@ test('each list begins with its first draft, wherever the user was in another on
   await main.page.waitForSelector(`${current}${row('c2-first')}`);
 });
 
-test('what cannot be read is not taken for nothing', async () => {
+test('e-mails that cannot be read are not shown as "none"', async () => {
   await open([], { getEmailQueue: { ok: false, error: 'Locked', messages: [] } });
   await main.reads('#tab-outreach .notice p', 'The drafts could not be read.');
   main.answers.getEmailQueue = { ok: true, messages: [email('a')] };

@@ -48,7 +48,7 @@ const placeholder = (id: string) =>
     (field as HTMLInputElement).value,
   ]);
 
-test('a finder of addresses is switched on, tried out and switched off', async () => {
+test('a service that finds addresses is switched on, tested and switched off', async () => {
   const stored = nothingSet();
   await open(stored, {
     testEnrichment: ({ apiKey }) =>
@@ -91,7 +91,7 @@ test('a finder of addresses is switched on, tried out and switched off', async (
   expect((await main.called('setEnrichmentSettings', 2))[1]).toMatchObject({ provider: null });
 });
 
-test('a key that agents were refused with is told about', async () => {
+test('a key that was refused during a run is reported', async () => {
   const stored = nothingSet();
   const trouble = 'Hunter lookup failed: You have reached the limit';
   const hunter = { hasKey: true, keyHint: '…wxyz', dailyCap: 50, callsToday: 7, trouble };
@@ -103,7 +103,7 @@ test('a key that agents were refused with is told about', async () => {
   await says('finder', '7 lookups used today');
 });
 
-test('Clay tables are added, tried out, changed and removed', async () => {
+test('Clay tables are added, tested, changed and removed', async () => {
   const stored = nothingSet();
   await open(stored, {
     setClaySettings({ name, webhookUrl }) {
@@ -150,7 +150,7 @@ test('Clay tables are added, tried out, changed and removed', async () => {
   expect(await main.called('deleteClayTable')).toEqual([{ tableId: 'clay-1' }]);
 });
 
-test('a database is connected, filled and disconnected; copies that begin by themselves are told about', async () => {
+test('a database is connected, filled and disconnected, and automatic syncs are shown', async () => {
   const stored = nothingSet();
   await open(stored, {
     setSupabaseSettings({ connString }) {
@@ -204,7 +204,7 @@ test('a database is connected, filled and disconnected; copies that begin by the
   expect(buttons).toEqual(['Test connection', 'Save']);
 });
 
-test('what could not be read is asked for again, and a switch shows what is stored', async () => {
+test('settings that could not be read can be loaded again, and a switch shows the stored value', async () => {
   await open(nothingSet(), {
     getIntegrations: { ok: false, error: 'Broken' },
     setLinkedinResearch: { ok: false, error: 'No space left' },

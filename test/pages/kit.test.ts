@@ -23,7 +23,7 @@ async function drag(from: string, to: { x: number; y: number }) {
   await sample.page.mouse.up();
 }
 
-test('a region draws alone, draws what stands in it, and stops when it has left the page', async () => {
+test('a region is drawn alone, together with the regions inside it, and no longer after it has left the page', async () => {
   const drawn = (script: string) =>
     inPage(`(() => { state.drawn.length = 0; ${script}; return state.drawn.join(' '); })()`);
   expect(await drawn(`state.note = '<b>new</b>'; row.draw('b')`)).toBe('b');
@@ -34,7 +34,7 @@ test('a region draws alone, draws what stands in it, and stops when it has left 
   expect(await drawn(`kit.startPage('gone'); row.draw(); list.draw()`)).toBe('');
 });
 
-describe('a modal', () => {
+describe('a dialog', () => {
   // Whether Escape, a click outside or the close button closes it, without changes and after something was
   // typed.
   test.each([
@@ -81,13 +81,13 @@ describe('a modal', () => {
     expect(await sample.has('#form-modal')).toBe(false);
   });
 
-  test('stays when text is selected and the mouse let go beside it', async () => {
+  test('stays open when text is selected and the mouse is released outside', async () => {
     await sample.click('#open-plain');
     await drag('#form-name', { x: 5, y: 5 });
     expect(await sample.has('#form-modal')).toBe(true);
   });
 
-  test('stays when Escape ends the writing of a word in another script', async () => {
+  test('stays open when Escape ends the input of a composed character', async () => {
     await sample.click('#open-plain');
     await sample.page.focus('#form-name');
     const client = await sample.page.createCDPSession();
@@ -96,7 +96,7 @@ describe('a modal', () => {
     expect(await sample.has('#form-modal')).toBe(true);
   });
 
-  test('holds the keyboard and gives it back, also through a second one on top', async () => {
+  test('keeps the focus inside and returns it afterwards, also with a second dialog on top', async () => {
     await sample.page.focus('#open-plain');
     await sample.page.keyboard.press('Enter');
     const round: (string | undefined)[] = [];
@@ -121,7 +121,7 @@ describe('a modal', () => {
   });
 });
 
-test('the second click of a double click counts only on what the first one met', async () => {
+test('the second click of a double click counts only if it hits the same thing as the first', async () => {
   const twice = (selector: string) => sample.page.click(selector, { count: 2 });
   await twice('[aria-label="Remove a"]');
   expect(await inPage('state.left.join()')).toBe('b,c');
@@ -142,7 +142,7 @@ test('the second click of a double click counts only on what the first one met',
   expect(await inPage('state.runs')).toBe(0);
 });
 
-test('a slow second click does not reach what a dialog has uncovered, nor close the one that it opened', async () => {
+test('a slow second click does not hit what a closed dialog has uncovered, nor close the dialog that it opened', async () => {
   // Both clicks are sent by one script, since on a busy machine they could be too far apart.
   const clickTwice = (selector: string) =>
     sample.page.evaluate((wanted) => {
@@ -187,7 +187,7 @@ test('a question waits for its answer, and Escape means no', async () => {
 describe('a menu', () => {
   const item = () => sample.page.evaluate(() => document.activeElement?.textContent?.trim());
 
-  test('is walked by keyboard, passing over what is disabled', async () => {
+  test('can be used with the keyboard, which skips disabled items', async () => {
     await sample.page.focus('#open-menu');
     await sample.page.keyboard.press('Enter');
     const walked = [await item()];
@@ -209,7 +209,7 @@ describe('a menu', () => {
     expect(await sample.has('.menu')).toBe(false);
   });
 
-  test('stays beside its button while the page grows above it', async () => {
+  test('stays next to its button while the page grows above it', async () => {
     const place = () => sample.page.$eval('#open-menu', (button) => button.getBoundingClientRect().top);
     await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
     await sample.click('#open-menu');
@@ -224,7 +224,7 @@ describe('a menu', () => {
     });
   });
 
-  test('closes on a click beside it, and gives a modal it opened the place to return to', async () => {
+  test('closes after a click outside, and a dialog that it opened returns the focus to it', async () => {
     await sample.click('#open-menu');
     expect(await sample.page.$eval('#open-menu', (button) => button.ariaExpanded)).toBe('true');
     await sample.page.mouse.click(5, 5);
@@ -236,7 +236,7 @@ describe('a menu', () => {
     expect(await focused()).toBe('open-menu');
   });
 
-  test('closes when the user scrolls, and stays when the page does so by itself', async () => {
+  test('closes when the user scrolls, but not when the page scrolls automatically', async () => {
     await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
     await sample.click('#open-menu');
     await inPage(`document.querySelector('.sample').scrollBy(0, -40)`);
@@ -248,7 +248,7 @@ describe('a menu', () => {
   });
 });
 
-test('a key that is held down answers no question, and Enter destroys nothing', async () => {
+test('a key that is held down answers no question, and Enter never deletes anything', async () => {
   const { keyboard } = sample.page;
   const hold = () => keyboard.down('Enter');
   await sample.page.focus('#open-menu');
@@ -269,7 +269,7 @@ test('a key that is held down answers no question, and Enter destroys nothing', 
   await sample.page.waitForFunction(() => document.title === 'false');
 });
 
-test('a second toast stays for its own time', async () => {
+test('a second notice stays for its full time', async () => {
   const text = await inPage(`new Promise((resolve) => {
     kit.showSimpleToast('first', 20);
     kit.showSimpleToast('<i>second</i>', 60_000);
@@ -278,7 +278,7 @@ test('a second toast stays for its own time', async () => {
   expect(text).toBe('<i>second</i>');
 });
 
-test('a button that works cannot be pressed twice, and comes back whatever happened', async () => {
+test('a button that is working cannot be pressed twice, and is enabled again in any case', async () => {
   let finish = () => {};
   sample.answers.openDataDir = () =>
     new Promise((resolve) => {
@@ -297,7 +297,7 @@ test('a button that works cannot be pressed twice, and comes back whatever happe
   expect(sample.count('openDataDir')).toBe(1);
 });
 
-test('tabs are chosen with the arrow keys', async () => {
+test('tabs are selected with the arrow keys', async () => {
   await sample.page.focus('.segments [aria-selected=true]');
   await sample.page.keyboard.press('ArrowRight');
   await sample.reads('.segments [aria-selected=true]', 'Human in loop2');
@@ -310,7 +310,7 @@ test('tabs are chosen with the arrow keys', async () => {
   }
 });
 
-test('a tooltip shows for the pointer and for the keyboard', async () => {
+test('a tooltip appears for the pointer and for the keyboard', async () => {
   await sample.page.hover('[data-tip=trash]');
   await sample.page.waitForSelector('.tip:popover-open');
   await sample.reads('.tip', 'trash');
@@ -324,7 +324,7 @@ test('a tooltip shows for the pointer and for the keyboard', async () => {
   await sample.reads('.tip:popover-open', 'More actions');
 });
 
-test('a tooltip repeats only what is cut off', async () => {
+test('a tooltip repeats a text only if it is cut off', async () => {
   await inPage(`document.querySelector('.sample').insertAdjacentHTML('afterbegin',
     '<p data-tip="Scheduled"><span id="name" class="cut" data-tip="Maya for Northwind" style="display: block">Maya for Northwind</span></p>')`);
   await sample.page.hover('#name');

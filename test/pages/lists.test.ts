@@ -52,7 +52,7 @@ const PROBLEMS: Problems = {
   suppressed: 0,
 };
 
-test('of two columns for one field the first counts, but all addresses and places do', () => {
+test('of two columns for one field the first is used, but all of them for addresses and locations', () => {
   expect(suggestedTargets(FILE)).toEqual(['contactName', 'signals', 'email', '']);
   const targets: Target[] = [
     'signals',
@@ -91,7 +91,7 @@ test.each<[ListImport['listType'], Target[], string]>([
   expect(missingColumns({ listType, targets })).toBe(missing);
 });
 
-test('what needs attention is counted in words', () => {
+test('the number of rows that need attention is shown in words', () => {
   expect(attentionText(PROBLEMS)).toBe('');
   expect(attentionText({ ...PROBLEMS, suppressed: 1, missingName: 2 })).toBe(
     'Needs attention: 2 missing a name · 1 on your suppression list.',
@@ -142,7 +142,7 @@ async function open(list: ListStatus, answers: Answers = {}) {
   return { campaigns };
 }
 
-test('a list tells how far it is, and whom the agent researches', async () => {
+test('a list shows its progress, and whom the agent is researching', async () => {
   const list = status();
   await open(list);
   await main.click('.list-card button::-p-text(Personalize now)');
@@ -166,7 +166,7 @@ test('a list tells how far it is, and whom the agent researches', async () => {
   await main.reads('.list-card .remark', 'Stopped: Scoring failed');
 });
 
-test('whoever has stopped a list finds the way back beside it, and to rows that were left out', async () => {
+test('a stopped list can be resumed on its card, and rows that were left out can be opened there', async () => {
   const list = status({
     status: 'paused',
     paused: true,
@@ -195,7 +195,7 @@ test('whoever has stopped a list finds the way back beside it, and to rows that 
   expect(await main.called('emailListRowRetry')).toEqual([{ agentId: 'profile', rowId: 'r1' }]);
 });
 
-test('people go to the Clay table that was chosen, or to none', async () => {
+test('people are sent to the chosen Clay table, or to none', async () => {
   const tables = ['Agencies', 'Studios'].map((name) => ({ id: name, name, webhookUrl: '', hasToken: false }));
   const integrations = { ok: true, clay: { tables } } as never;
   await open(status(), {
@@ -217,7 +217,7 @@ test('people go to the Clay table that was chosen, or to none', async () => {
   expect((await main.called('clayPushRows')).map(({ tableId }) => tableId)).toEqual(['Agencies', 'Studios']);
 });
 
-test('a row is mended where it stands, and typing goes on while others are worked on', async () => {
+test('a row is corrected in the list, and typing is not interrupted while others are processed', async () => {
   const row = { id: 'r1', rowIndex: 0, contactName: 'Jonas Brandt', status: 'no_email' } as ListRow;
   await open(status(), { emailListRows: { ok: false, error: 'Locked', rows: [] } });
   await main.click('.list-card button::-p-text(Review issues \\(1\\))');
@@ -249,7 +249,7 @@ test('a row is mended where it stands, and typing goes on while others are worke
   expect(await main.has('.list-card button::-p-text(Show more)')).toBe(false);
 });
 
-test('a file becomes a campaign that is worked on at once', async () => {
+test('a file becomes a campaign that is processed at once', async () => {
   const { campaigns } = await open(status(), {
     emailCsvParse: { ok: false, error: 'Empty file', errors: [] } as never,
     emailCsvValidate: { ...PROBLEMS, importable: 2, invalidEmail: 1 },

@@ -13,11 +13,11 @@ test.each([
   ['2525', true, false],
   ['2526', true, true],
   ['2526', false, false],
-])('port %s with TLS %s has TLS %s', (port, before, after) => {
+])('port %s with TLS %s gets TLS %s', (port, before, after) => {
   expect(secureAfter(port, before)).toBe(after);
 });
 
-test('what stands under every e-mail always tells how to get no more', () => {
+test('the footer of every e-mail always says how to unsubscribe', () => {
   const form = { ...formOf(), physicalAddress: ' Harbour 12 ', signatureText: 'Maya\n' };
   const wayOut = 'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
   expect(footerOf(form)).toBe(`Maya\nHarbour 12\n${wayOut}`);
@@ -36,14 +36,14 @@ test('what stands under every e-mail always tells how to get no more', () => {
   );
 });
 
-test('a form that is left empty in places is stored with what most people use', () => {
+test('empty fields are stored with the usual values', () => {
   const account = accountOf({ ...formOf(), smtpPort: '', dailyCap: '0', inboxFolders: ' INBOX \n\nArchive' });
   expect(account).toMatchObject({ smtpPort: 465, dailyCap: 50, inboxFolders: ['INBOX', 'Archive'] });
   expect(['-3', '5000'].map((dailyCap) => accountOf({ ...formOf(), dailyCap }).dailyCap)).toEqual([1, 500]);
   expect(formOf(mailbox('a', { inbox_folders_json: 'no list' })).inboxFolders).toBe('');
 });
 
-test('what still needs a mailbox is counted', () => {
+test('the number of things that still use a mailbox is shown', () => {
   const campaigns = [
     { id: '1', name: '' },
     { id: '2', name: '' },
@@ -77,7 +77,7 @@ const result = '#email-account-modal .result';
 const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
 
 describe('a new mailbox', () => {
-  test('is saved after it has sent from the form as it stands', async () => {
+  test('is saved after it has sent a test e-mail with the values in the form', async () => {
     const accounts: ListedEmailAccount[] = [];
     await open(accounts, {
       verifyEmailAccount: { ok: false, error: 'The login was refused.' },
@@ -124,7 +124,7 @@ describe('a new mailbox', () => {
     await main.page.waitForFunction(() => !document.querySelector('#email-account-modal'));
   });
 
-  test('through Google waits for the browser, and forgets an answer that comes too late', async () => {
+  test('through Google waits for the browser, and ignores an answer that comes too late', async () => {
     const { promise, resolve } = Promise.withResolvers<{ ok: true; connectionId: string; email: string }>();
     await open([], {
       googleEmailAvailability: { ok: true, enabled: true, reason: null },
@@ -167,14 +167,14 @@ describe('a new mailbox', () => {
   });
 });
 
-describe('a mailbox that is taken away', () => {
+describe('a mailbox that is deleted', () => {
   const usage = { ok: true as const, campaigns: [{ id: 'c', name: '' }], draftCount: 0 };
   const remove = async () => {
     await main.click('.mailbox-row');
     await press('Delete');
   };
 
-  test('leaves what it sent to another one, if the user wants that', async () => {
+  test('can leave its e-mails to another one', async () => {
     await open([mailbox('a'), mailbox('b', { label: 'Work' })], {
       emailAccountUsage: usage,
       deleteEmailAccount: { ok: true, reassigned: true },
@@ -196,7 +196,7 @@ describe('a mailbox that is taken away', () => {
     await main.reads('.toast', 'Account removed and its emails moved.');
   });
 
-  test('stays when nobody can tell what needs it', async () => {
+  test('stays if it is unknown what uses it', async () => {
     await open([mailbox('a')], {
       emailAccountUsage: { ok: false, error: 'The database is locked.', campaigns: [], draftCount: 0 },
     });
@@ -209,7 +209,7 @@ describe('a mailbox that is taken away', () => {
   });
 });
 
-test('whoever connects the inbox of a mailbox later sees what is missing', async () => {
+test('a user who connects the inbox of a mailbox later sees what is missing', async () => {
   await open([mailbox('a', { imap_host: null, inbox_enabled: 0, inbox_status: 'disconnected' })], {
     saveEmailAccount: { ok: true, id: 'a', verified: true },
   });
@@ -223,7 +223,7 @@ test('whoever connects the inbox of a mailbox later sees what is missing', async
   expect(account).toMatchObject({ inboxEnabled: true, imapHost: 'imap.northwind.example' });
 });
 
-test('typed text survives what the inbox tells, and is not thrown away without a question', async () => {
+test('typed text is kept when the state of the inbox changes, and not discarded without a question', async () => {
   const accounts = [mailbox('a')];
   await open(accounts);
   await main.click('.mailbox-row');
@@ -237,7 +237,7 @@ test('typed text survives what the inbox tells, and is not thrown away without a
   await main.reads('.question p', 'Discard your unsaved changes?');
 });
 
-test('addresses that are never written to are added and taken off the list', async () => {
+test('addresses are added to the suppression list and removed from it', async () => {
   const entries = [{ email: 'old@example.org', reason: 'bounced' }] as never[];
   await open([], { listEmailSuppression: () => ({ ok: true, entries }), addEmailSuppression: { ok: true } });
   await main.click('#email-account-modal .modal-close-btn');

@@ -31,7 +31,7 @@ const openFromMenu = async (label: string) => {
 };
 
 describe('the sidebar', () => {
-  test('lists the agents as they are and shows who runs', async () => {
+  test('lists the agents in their current state and shows which ones are running', async () => {
     await open();
     expect(await main.texts('.agent-row')).toEqual(['r Maya', 'X <i>Scout</i>Needs you', 'f Half doneDraft']);
     expect(
@@ -47,7 +47,7 @@ describe('the sidebar', () => {
     expect(await main.has('#sb-live, #sb-nav-live')).toBe(false);
   });
 
-  test('its rows lead to the agent, or to the rest of its setup', async () => {
+  test('has rows that lead to the agent, or to the rest of its set-up', async () => {
     await open();
     await navigate('Analytics');
     await main.click('.agent-row:nth-of-type(1)');
@@ -56,7 +56,7 @@ describe('the sidebar', () => {
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
 
-  test("a picture that cannot be loaded gives way to the user's initials", async () => {
+  test("shows the user's initials if the picture cannot be loaded", async () => {
     await open();
     await main.send(
       'init',
@@ -68,7 +68,7 @@ describe('the sidebar', () => {
 });
 
 describe('the state of the agents', () => {
-  test('an agent that the page does not know is read, not made up', async () => {
+  test('is loaded for an agent that the page does not know', async () => {
     await open({ answers: { getAgents: [maya, agent('new', { personaName: 'New one' })] } });
     await main.send('agent-status', { agentId: 'new', schedulerOn: true, nextRunAt: 1 });
     await main.reads('#sb-agents', /New one/);
@@ -82,7 +82,7 @@ describe('the state of the agents', () => {
     await main.reads('#sb-agents', /Newer one/);
   });
 
-  test('the end of a run whose agent was deleted meanwhile changes nothing', async () => {
+  test('does not change at the end of a run whose agent was deleted meanwhile', async () => {
     await open({ answers: { getAgents: [maya] } });
     await main.send('agent-status', { agentId: 'scout', running: true });
     await main.send('mcp-mutated', { path: '/v1/agents' });
@@ -91,7 +91,7 @@ describe('the state of the agents', () => {
     expect(await main.texts('.agent-row')).toEqual(['r Maya']);
   });
 
-  test('a burst of outside changes gives one reading', async () => {
+  test('is loaded once after many changes from outside', async () => {
     await open({ answers: { getAgents: [maya] }, clock: 0 });
     for (let change = 0; change < 5; change++) {
       await main.pass(199);
@@ -103,7 +103,7 @@ describe('the state of the agents', () => {
     expect(main.count('getAgents')).toBe(1);
   });
 
-  test('a limit that the site set is told in full and lifted again', async () => {
+  test('shows a rate limit in full, until it is over', async () => {
     await open();
     await navigate('Actions');
     const until = Date.now() + 60_000;
@@ -134,7 +134,7 @@ describe('the live browser', () => {
   /** The view changes a moment after each action, so only the last report counts. */
   const settles = (shown: boolean) => expect.poll(async () => (await bounds()) !== null).toBe(shown);
 
-  test('lies inside its frame on the Actions tab, and nowhere else', async () => {
+  test('is inside its frame on the Actions tab, and nowhere else', async () => {
     await open();
     expect(await main.called('setTrialBrowser')).toEqual([false]);
     await settles(false);
@@ -151,7 +151,7 @@ describe('the live browser', () => {
     expect(main.count('releaseUserBrowser')).toBe(1);
   });
 
-  test('gives way to every modal, also from another tab, and comes back after the last', async () => {
+  test('is hidden behind every dialog, also from another tab, and comes back after the last', async () => {
     await open();
     const before = main.count('setBrowserBounds');
     await openFromMenu('Give feedback');
@@ -170,7 +170,7 @@ describe('the live browser', () => {
     expect(main.count('releaseUserBrowser')).toBe(0);
   });
 
-  test('a run brings it forward only when it is told to', async () => {
+  test('is shown by a run only if it is told to', async () => {
     await open();
     await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: false });
     expect(await main.has('#tab-dashboard:not([hidden])')).toBe(true);
@@ -204,13 +204,13 @@ describe('the live browser', () => {
   });
 });
 
-describe('what comes by itself leaves whoever is there alone', () => {
+describe('automatic events do not disturb the user', () => {
   const NOW = Date.UTC(2026, 2, 5, 9);
   const due = (askedAt?: number) =>
     main.send('show-agent-browser', { agentId: 'maya', label: 'Posting…', switchTab: true, askedAt });
   const tab = () => main.page.$eval('.tab:not([hidden])', ({ id }) => id);
 
-  test('for a minute after the last move, and as long as they write or have a dialog open', async () => {
+  test('for a minute after the last movement, and as long as they write or have a dialog open', async () => {
     await open({ clock: NOW });
     await navigate('Analytics');
     const leaves = () => due().then(tab);
@@ -235,7 +235,7 @@ describe('what comes by itself leaves whoever is there alone', () => {
     expect(await leaves()).toBe('tab-browser');
   });
 
-  test('and so does what they asked for, once they have gone on to something else', async () => {
+  test('and neither do events that they asked for, once they have continued with something else', async () => {
     await open({ clock: NOW });
     await main.page.mouse.click(700, 950);
     await due(NOW);
@@ -276,7 +276,7 @@ describe('the log', () => {
     expect((await main.texts('.log-line')).at(-2)).toMatch(/<b>5<\/b>$/);
   });
 
-  test('lets the frame of the browser glow for a while', async () => {
+  test('highlights the frame of the browser for a while', async () => {
     await open({ clock: 0 });
     await navigate('Actions');
     const glows = () => main.has('#browser-host.ai-active');
@@ -294,7 +294,7 @@ describe('the log', () => {
     expect(await glows()).toBe(false);
   });
 
-  test('stays bounded and at its end', async () => {
+  test('has a maximum length, and stays scrolled to its end', async () => {
     await open();
     await navigate('Actions');
     const many = Array.from({ length: 1005 }, (_, index) => ({
@@ -322,7 +322,7 @@ describe('the log', () => {
     }
   });
 
-  test('remembers how wide its panel is', async () => {
+  test('remembers the width of its panel', async () => {
     await open();
     await navigate('Actions');
     await main.click('[aria-label="Widen / narrow this panel"]');
@@ -333,7 +333,7 @@ describe('the log', () => {
   });
 });
 
-test('feedback is sent once it has words, and says when it was not', async () => {
+test('feedback can be sent once it has words, and an error is shown', async () => {
   await open({ answers: { submitFeedback: { ok: false, error: 'not_logged_in' } } });
   const send = '#feedback-modal .primary';
   await openFromMenu('Give feedback');
@@ -357,7 +357,7 @@ test('feedback is sent once it has words, and says when it was not', async () =>
   ]);
 });
 
-test('a long text is read to its end from the keyboard', async () => {
+test('a long text can be read to its end with the keyboard', async () => {
   await open({ viewport: { width: 860, height: 500 } });
   await openFromMenu('Terms and conditions');
   await main.page.keyboard.press('End');
@@ -370,13 +370,13 @@ test('a long text is read to its end from the keyboard', async () => {
 describe("what's new", () => {
   const NEWS = '[aria-label="New in Tarvo AI"]';
 
-  test('is nothing on a fresh installation', async () => {
+  test('is empty after a new installation', async () => {
     await open({ storage: {} });
     expect(await main.has(NEWS)).toBe(false);
     expect(await main.page.evaluate(() => localStorage.getItem('whatsNewSeen'))).toBe(LATEST);
   });
 
-  test('opens by itself after an update and is then seen', async () => {
+  test('opens automatically after an update, and only once', async () => {
     await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
     expect(await main.has(NEWS)).toBe(true);
     await main.pass(900);
@@ -387,7 +387,7 @@ describe("what's new", () => {
     ]);
   });
 
-  test('leaves the stage to a modal that is open, and stays marked', async () => {
+  test('does not open above another dialog, and stays marked', async () => {
     await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
     await openFromMenu('Give feedback');
     await main.pass(900);
@@ -396,7 +396,7 @@ describe("what's new", () => {
   });
 });
 
-test('an update installs on a click, or waits until the agents have finished', async () => {
+test('an update is installed on a click, or waits until the agents have finished', async () => {
   await open({
     answers: {
       getUpdateStatus: { state: 'ready', version: '1.8.0' },
@@ -414,7 +414,7 @@ test('an update installs on a click, or waits until the agents have finished', a
   expect(main.count('installUpdateNow')).toBe(1);
 });
 
-test('paused automation stays announced until it could be resumed', async () => {
+test('paused automation stays visible until it could be resumed', async () => {
   await open({
     answers: {
       getAutomationSessionState: { paused: true, running: true, queued: 0 },
@@ -449,7 +449,7 @@ test.each([
   ['drafts to review', { openActionsAgentId: 'maya' }, 'tab-browser'],
   ['an agent that is gone', { openActionsAgentId: 'gone' }, 'tab-dashboard'],
   ['an agent without a queue', { openOutreachAgentId: 'maya' }, 'tab-dashboard'],
-])('the user who comes for %s lands there', async (_name, wish, tab) => {
+])('the user is led to %s', async (_name, wish, tab) => {
   await open();
   const agents = [
     maya,

@@ -41,7 +41,7 @@ describe('which messages are shown', () => {
     expect(rankOf(sent[24], here)).toBe(0);
   });
 
-  test('what can be sent together', () => {
+  test('which ones can be sent together', () => {
     const status = 'approved';
     const approved = [
       message(1, { status }),
@@ -92,12 +92,12 @@ test.each([
   [-40 * 1440, 'in a moment', '1mo ago'],
   [-365 * 1440, 'in a moment', '1y ago'],
   [Number.NaN, '', ''],
-])('%d minutes from now is "%s" ahead and "%s" back', (minutes, ahead, back) => {
+])('%d minutes from now is "%s" in the future and "%s" in the past', (minutes, ahead, back) => {
   const time = Number.isNaN(minutes) ? '?' : new Date(NOW + minutes * MINUTE).toISOString();
   expect([untilTime(time, NOW), relTime(time, NOW)]).toEqual([ahead, back]);
 });
 
-test('the limit of a LinkedIn agent is the one that it meets first', () => {
+test('a LinkedIn agent shows the limit that it will reach first', () => {
   const ramp = { day: 2, ramping: true, rampDays: 14, nextStepDay: 4 };
   expect(capsText({ ...ramp, invitations: 5, total: 5, nextTotal: 5 })).toEqual([
     'Safety day 2 of 14',
@@ -110,7 +110,7 @@ test('the limit of a LinkedIn agent is the one that it meets first', () => {
   ]);
 });
 
-describe('how many approved messages can leave today', () => {
+describe('how many approved messages can be sent today', () => {
   const sender = (twitterHandle: string, messages: number, remainingSends?: number): Sender => ({
     agent: { ...x, id: `${twitterHandle} ${messages}`, twitterHandle },
     standing: { remainingSends },
@@ -187,8 +187,8 @@ const answer = (text: string) => main.click(`.question button::-p-text(${text})`
 const focused = () => main.page.evaluate(() => document.activeElement?.textContent?.trim());
 const texts = () => main.texts('.queue-row .text');
 
-describe('from the keyboard', () => {
-  test('messages are read, mended, approved and skipped, and only then sent', async () => {
+describe('with the keyboard', () => {
+  test('messages are read, edited, approved and skipped, and only then sent', async () => {
     await open([message(4), message(3), message(2)]);
     await main.reads(`${current} .text`, 'Text 4');
     await pressMain();
@@ -224,7 +224,7 @@ describe('from the keyboard', () => {
     ]);
   });
 
-  test('a message that cannot be skipped any more is not taken for skipped', async () => {
+  test('a message that can no longer be skipped is not shown as skipped', async () => {
     await open([message(1)], { skipOutreachMessage: { ok: false, error: 'It is on its way.' } });
     await main.page.waitForSelector(current);
     await press('x');
@@ -232,7 +232,7 @@ describe('from the keyboard', () => {
     expect(main.count('saveFeedback')).toBe(0);
   });
 
-  test('nobody is put on the list of those never to contact by a slip', async () => {
+  test('nobody is added to the do-not-contact list by mistake', async () => {
     const profile = { agentId: 'linkedin', platform: 'linkedin-outreach', handle: 'józef' };
     await open([message(1, profile)], {
       addLinkedinSuppression: { ok: false, error: 'Disk full', invalid: [] },
@@ -263,7 +263,7 @@ describe('all at once', () => {
     message(7, { status, actionType: 'dm_reply' }),
   ];
 
-  test('approved messages go out after a question, and stop only on purpose', async () => {
+  test('approved messages are sent after a question, and stop only on purpose', async () => {
     await open(approved(), {
       sendOutreachAll: ({ agentId }) =>
         agentId === 'linkedin' ? { ok: false, error: 'Paused' } : { ok: true, queued: 1 },
@@ -303,7 +303,7 @@ describe('all at once', () => {
     await main.reads('#outreach-send-all', 'Send 2 approved DMs');
   });
 
-  test('what a day has no room for is said before, and stays in sight afterwards', async () => {
+  test('messages beyond the daily limit are announced before, and stay visible afterwards', async () => {
     const messages = [3, 2, 1].map((id) => message(id, { status }));
     const stats = { remainingSends: 2, sentToday: 8, sendCap: 10 };
     const { change } = await open(messages, {
@@ -356,7 +356,7 @@ describe('all at once', () => {
   });
 });
 
-test('a message is followed on its way, and stays where it is afterwards', async () => {
+test('the state of a message is shown while it is being sent, and its position does not change', async () => {
   const { change } = await open([message(3), message(2, { status: 'approved' }), message(1)]);
   const tell = (phase: 'sending' | 'sent' | 'failed', error?: string) =>
     main.send('outreach-send-progress', { phase, messageId: 2, handle: 'p2', remaining: 0, error });
@@ -384,7 +384,7 @@ test('a message is followed on its way, and stays where it is afterwards', async
   expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);
 });
 
-test('what is edited while it waits to be sent goes out as it is now, or not at all', async () => {
+test('a message that is edited while it waits is sent with the new text, or not at all', async () => {
   const { change } = await open([message(1, { status: 'approved' }), message(2, { status: 'approved' })]);
   const edit = async (id: number) => {
     await main.click(row(id));
@@ -425,7 +425,7 @@ test('a queue that cannot be read is not shown as an empty one', async () => {
   await main.reads(`${row(1)} .text`, 'Text 1');
 });
 
-test('a run in the background does not turn the queue away from what is being read', async () => {
+test('a run in the background does not close the queue that the user is reading', async () => {
   await open([message(2), message(1, { agentId: 'linkedin' })]);
   const chosen = '.queue-tabs [aria-selected=true]';
   await main.click('.queue-tabs button::-p-text(Hellos)');
@@ -442,7 +442,7 @@ test('a run in the background does not turn the queue away from what is being re
 });
 
 describe('looking for people', () => {
-  test('begins with a thread that was found before', async () => {
+  test('can start with a thread that was used before', async () => {
     const reddit = agent('reddit', { personaName: 'Threads', platform: 'reddit-dm' });
     const thread = { subreddit: 'SaaS', requested: 4, useCount: 1, found: 1, lastUsedAt: '' };
     const url = 'https://www.reddit.com/r/SaaS/comments/abc/how/';
@@ -477,7 +477,7 @@ describe('looking for people', () => {
     await main.reads('.toast', /Come back and check later/);
   });
 
-  test('takes no more from a LinkedIn post than can be found there', async () => {
+  test('is limited to the number of people that a LinkedIn post can have', async () => {
     await open([], { findProspectsFromLinkedInPost: { ok: true } }, [linkedin]);
     await main.click('#outreach-more');
     await main.click('.menu button::-p-text(Find another)');
@@ -490,7 +490,7 @@ describe('looking for people', () => {
   });
 });
 
-test('people are put on the list and taken off it', async () => {
+test('people are added to the list and removed from it', async () => {
   let entries = [{ handle: 'grumpy', url: '', name: '', addedAt: '2026-01-02T12:00:00Z' }];
   await open([], {
     listXSuppression: { ok: false, error: 'Locked', entries: [] },
@@ -529,7 +529,7 @@ test('people are put on the list and taken off it', async () => {
   await main.reads('.suppression .notice p', 'Nobody on the list yet.');
 });
 
-test('cards say how many messages went out, and which limit stops them', async () => {
+test('cards show how many messages were sent, and which limit stops them', async () => {
   const caps = {
     day: 2,
     ramping: true,
@@ -565,7 +565,7 @@ test('cards say how many messages went out, and which limit stops them', async (
   await main.reads('.queue-tabs [aria-selected=true]', /Hellos/);
 });
 
-test('while LinkedIn restricts the account, the cards of its other agents say so and can end that', async () => {
+test('while LinkedIn restricts the account, the cards of its other agents show this and can end it', async () => {
   const agents = ['linkedin-comment', 'linkedin-post'].map((platform) =>
     agent(platform, { platform } as never),
   );

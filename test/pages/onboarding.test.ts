@@ -243,7 +243,7 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
 };
 
 test.each(Object.entries(skills))(
-  '%s is set up with the keyboard alone, and edited again',
+  '%s is set up with the keyboard only, and edited again',
   async (skill, steps) => {
     await open();
     await pick('platform', skill);
@@ -320,8 +320,8 @@ const answered = async (title: string | RegExp) => {
   await press('Enter');
 };
 
-describe('what is stored, and when', () => {
-  test('nothing before the user has settled on a skill', async () => {
+describe('what the set-up stores, and when', () => {
+  test('nothing before the user has decided for a skill', async () => {
     await open();
     await page.click('input[value="facebook"]');
     await page.click('#btn-back-to-agents');
@@ -329,14 +329,14 @@ describe('what is stored, and when', () => {
     expect(page.count('saveOnboardingConfig')).toBe(0);
   });
 
-  test('nor for whoever was looking for e-mail campaigns', async () => {
+  test('nor for users who were looking for e-mail campaigns', async () => {
     await open();
     await page.click('#btn-to-email');
     expect(await page.called('openDashboardOutreach')).toEqual(['']);
     expect(page.count('saveOnboardingConfig')).toBe(0);
   });
 
-  test('a draft from then on, also of what was only typed', async () => {
+  test('a draft from then on, including what was only typed', async () => {
     await open();
     await page.click('input[value="reddit-reply"]');
     await page.click('#next-1');
@@ -351,7 +351,7 @@ describe('what is stored, and when', () => {
     expect(second).not.toHaveProperty('commentLimitPerDay');
   });
 
-  test('what could not be stored is left behind only when the user says so', async () => {
+  test('an error, after which the user must confirm before leaving', async () => {
     await open(undefined, { saveOnboardingConfig: { ok: false, error: 'The disk is full.' } });
     await page.click('input[value="reddit-reply"]');
     await page.click('#next-1');
@@ -365,7 +365,7 @@ describe('what is stored, and when', () => {
     await page.called('openDashboard');
   });
 
-  test('of a finished agent only what changed, and never that it lacks what it needs', async () => {
+  test('only the changes of a finished agent, but no empty required setting', async () => {
     const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', topics: ['bread'] };
     await open({ ...agent, platform: 'linkedin-post', secretOfOthers: 1 });
     await page.click('#next-1');
@@ -381,7 +381,7 @@ describe('what is stored, and when', () => {
     expect(payloads.map(({ _changedFields }) => _changedFields)).toEqual([['productDesc'], ['personaName']]);
   });
 
-  test('no research for an agent that only replies, as earlier versions let it have', async () => {
+  test('no research for an agent that only replies, which earlier versions allowed', async () => {
     const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
     const research = { webResearchEnabled: true, researchGoal: 'news' };
     await open({ ...replies, ...research, platform: 'twitter-reply', aiProvider: 'tarvo-ai' });
@@ -394,7 +394,7 @@ describe('what is stored, and when', () => {
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ ...off, _changedFields: [] });
   });
 
-  test('an agent whose schedule cannot be started, which is told before the page is left', async () => {
+  test('an agent whose schedule cannot be started, which is shown before the page is left', async () => {
     const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
     const agent = {
       ...replies,
@@ -413,7 +413,7 @@ describe('what is stored, and when', () => {
     await page.called('openDashboard');
   });
 
-  test('of a finished agent no account in place of one that cannot be', async () => {
+  test('no invalid account in place of the valid one of a finished agent', async () => {
     await open({ ...persona, platform: 'twitter-post', twitterHandle: 'ada', topics: voice.topics });
     await page.click('#next-1');
     await page.page.type('#ob-handle', ' Lind');
@@ -424,7 +424,7 @@ describe('what is stored, and when', () => {
     expect(stored.flatMap(({ _changedFields }) => _changedFields)).not.toContain('twitterHandle');
   });
 
-  test('looking at other skills converts no agent', async () => {
+  test('no other kind for an agent when the user only looks at other skills', async () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');
     await page.reads('#skill-flow h2', 'Facebook agent');
@@ -447,7 +447,7 @@ describe('what is stored, and when', () => {
     expect(_changedFields).toEqual(['personaName']);
   });
 
-  test('what names nothing is not dropped without a word', async () => {
+  test('no invalid entry, which is shown to the user', async () => {
     await open({ platform: 'twitter-reply', onboardingComplete: false, isDraft: true, ...persona });
     await page.click('#next-1');
     await page.click('#next-2');
@@ -463,7 +463,7 @@ describe('what is stored, and when', () => {
     await answered('Enter the name of a subreddit instead of "people who bake".');
   });
 
-  test('another skill begins with a mode and limits of its own', async () => {
+  test('the mode and limits of the new skill when it is changed', async () => {
     const lists = { topics: ['bread'], keywords: ['dough'] };
     await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona, ...lists });
     for (const step of [1, 2]) await page.click(`#next-${step}`);
@@ -488,7 +488,7 @@ describe('what is stored, and when', () => {
     expect(await stored()).toMatchObject({ platform: 'threads-reply', approvalMode: 'manual' });
   });
 
-  test('an address that was typed for another skill can be changed for this one', async () => {
+  test('an address that was typed for another skill and corrected for this one', async () => {
     await open({ platform: 'twitter-dm', twitterHandle: 'a', onboardingComplete: false, ...persona });
     for (const step of [1, 2]) await page.click(`#next-${step}`);
     await page.page.type('#ob-dm-product-url', 'wrong.example');
@@ -505,7 +505,7 @@ describe('what is stored, and when', () => {
     await expect.poll(stored).toMatchObject({ productUrl: 'https://right.example' });
   });
 
-  test('an agent that was to write to people at first gets words to look for posts by, too', async () => {
+  test('search words for posts, too, if the agent was first meant to write to people', async () => {
     await open({ platform: 'reddit-dm', onboardingComplete: false, personaName: 'Ada', personaBio: 'Bakes' });
     await page.click('#next-1');
     await page.click('#next-2');
@@ -517,7 +517,7 @@ describe('what is stored, and when', () => {
     await expect.poll(stored).toMatchObject({ platform: 'linkedin-comment', keywords: voice.keywords });
   });
 
-  test('a second click does not go two steps', async () => {
+  test('only one step after a double click', async () => {
     const agent = {
       personaName: 'A',
       personaBio: 'B',
@@ -543,7 +543,7 @@ describe('what is stored, and when', () => {
     expect(page.count('configureXRelationships')).toBe(1);
   });
 
-  test('a set-up that is resumed gets the limits of its kind', async () => {
+  test("the limits of the agent's kind when a set-up is resumed", async () => {
     await open({
       platform: 'reddit-reply',
       onboardingComplete: false,
@@ -557,7 +557,7 @@ describe('what is stored, and when', () => {
     await page.reads('#rd-comment-limit-val', '5');
   });
 
-  test('a set-up that was left before its suggestions came gets them, and keeps its voice', async () => {
+  test('suggestions for a set-up that was interrupted before they arrived, without changing its voice', async () => {
     await open({ platform: 'threads-post', onboardingComplete: false, isDraft: true, ...persona });
     await page.click('#next-1');
     await page.click('#next-2');
@@ -569,7 +569,7 @@ describe('what is stored, and when', () => {
   });
 });
 
-test('what another program changes is taken over, but for what the user changed', async () => {
+test('changes of another program are shown, except for what the user has changed', async () => {
   const agent = {
     id: 'a',
     platform: 'linkedin-post',
@@ -597,7 +597,7 @@ test('what another program changes is taken over, but for what the user changed'
   expect(await page.value('#ob-product')).toBe('Q');
 });
 
-test('what another program has stopped does not go on when its user is done with it', async () => {
+test('an agent that another program has stopped does not continue after the user has edited it', async () => {
   const stopped = {
     id: 'a',
     platform: 'twitter-post',
@@ -615,7 +615,7 @@ test('what another program has stopped does not go on when its user is done with
   expect(page.count('startScheduler')).toBe(0);
 });
 
-test('an agent that shall run by hand from now on does not stay paused, and keeps its pace', async () => {
+test('an agent that is switched to manual runs does not stay paused, and keeps its interval', async () => {
   await open({
     schedulerOn: false,
     pausedForEditing: true,
@@ -638,7 +638,7 @@ describe('the voice', () => {
     await page.page.waitForSelector('#panel-2');
   };
 
-  test('is the description when none can be made of it', async () => {
+  test('is the description if none can be generated', async () => {
     await toPersona({ generatePersona: () => Promise.reject(new Error('signed out')) });
     await page.click('#next-2');
     await answered('Please enter your name and a description of yourself.');
@@ -649,7 +649,7 @@ describe('the voice', () => {
     expect(await page.value('#persona-preview')).toBe('Bakes bread');
   });
 
-  test('of a known company stays while nothing new is said of it', async () => {
+  test('of a known company is kept while the description does not change', async () => {
     const company = {
       personaName: 'Ada',
       personaBio: 'Bakes',
@@ -676,7 +676,7 @@ describe('the voice', () => {
     expect(await page.value('#persona-preview')).toBe('Plain words.');
   });
 
-  test('leaves the words alone that a finished agent works with', async () => {
+  test('does not change the keywords of a finished agent', async () => {
     const agent = { personaName: 'A', personaBio: 'B', keywords: ['own words'], twitterHandle: 'a' };
     await toPersona({}, { ...agent, platform: 'twitter-reply' });
     await page.click('#next-2');
@@ -685,7 +685,7 @@ describe('the voice', () => {
     expect(stored).toMatchObject({ generatedPersona: voice.persona, keywords: ['own words'] });
   });
 
-  test('can be another one, and the agent then forgets what it learned in the old one', async () => {
+  test('can be replaced, and the agent then forgets what it learned with the old one', async () => {
     const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'Old' };
     await toPersona({ generatePersona: () => Promise.reject(new Error('no')) }, agent);
     const hasReset = async () => await page.has('#reset-learning');
@@ -715,7 +715,7 @@ describe('the language model', () => {
     await page.page.waitForSelector('#panel-5');
   };
 
-  test('of one company never gets the key of another', async () => {
+  test('of one provider never gets the key of another', async () => {
     await toModel(agent, { testClaude: { ok: false, error: 'Wrong key' } });
     await page.page.waitForSelector('#next-5:enabled');
     await page.click(`${card('claude')} > label input`);
@@ -728,7 +728,7 @@ describe('the language model', () => {
     expect(page.count('saveOnboardingConfig')).toBe(0);
   });
 
-  test('that all new agents start with is filled in once, and has to answer', async () => {
+  test('that is the default for new agents is filled in once, and must answer', async () => {
     await open(undefined, { getDefaultAi: ai, testOpenAI: { ok: true, joke: 'A joke.' } });
     await page.click('input[value="linkedin-post"]');
     await page.click('#next-1');
@@ -753,7 +753,7 @@ describe('the language model', () => {
     await page.page.waitForSelector('#next-5:enabled');
   });
 
-  test('of an agent is not exchanged unasked for that of new ones', async () => {
+  test('of an agent is not replaced automatically by the default', async () => {
     const answers: Answers = { getDefaultAi: { aiProvider: 'claude', apiKey: 'k', claudeModel: 'opus' } };
     // The first versions stored no provider, and always used a model on this computer.
     await toModel({ ...agent, aiProvider: undefined, apiKey: '' }, answers);
@@ -775,7 +775,7 @@ describe('the language model', () => {
     expect(await page.has('#next-5:enabled')).toBe(true);
   });
 
-  test('of this computer that is in use needs no new test, also where the agent does not name it', async () => {
+  test('on this computer needs no new test if it is in use, even if the agent does not name it', async () => {
     await toModel({ ...agent, aiProvider: 'ollama' }, { detectOllamaModels: ['small', 'qwen3:14b'] });
     await page.page.waitForSelector('[id="ollama-model-qwen3:14b"]:checked');
     expect(await page.has('#next-5:enabled')).toBe(true);
@@ -783,7 +783,7 @@ describe('the language model', () => {
     await page.page.waitForSelector('#next-5:disabled');
   });
 
-  test('of this computer is chosen where it is found', async () => {
+  test('on this computer is selected if it is found', async () => {
     await toModel(agent, { detectOllamaModels: ['small', 'large'] });
     await page.click('.banner .chip::-p-text(large)');
     await page.click('.banner .button::-p-text(Use local model)');
@@ -791,7 +791,7 @@ describe('the language model', () => {
   });
 });
 
-test('an agent for messages to commenters is made with the communities of the one that posts', async () => {
+test('an agent for messages to commenters gets the subreddits of the one that posts', async () => {
   const companion = { id: 'dm', platform: 'reddit-dm', personaName: 'Ada Reddit DM' } as LiveAgent;
   await open(
     { platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona },
@@ -813,7 +813,7 @@ test('an agent for messages to commenters is made with the communities of the on
   expect(stored).toContainEqual(['SaaS', 'startups']);
 });
 
-describe('what was worked out for one product says nothing about another', () => {
+describe('facts generated for one product are not used for another', () => {
   const customersOf = (product: string): IcpProfile => ({
     ...icpProfile,
     expandedDescription: `People who have long been waiting for ${product}.`,
@@ -838,7 +838,7 @@ describe('what was worked out for one product says nothing about another', () =>
     await page.reads('#dm-icp-status', new RegExp(`^Profile built from ${address}`));
   };
 
-  test('when another site is looked at', async () => {
+  test('when another site is analysed', async () => {
     await toCustomers('twitter-dm');
     await analyzeSite('wrong.example');
     await analyzeSite('right.example');
@@ -864,7 +864,7 @@ describe('what was worked out for one product says nothing about another', () =>
   });
 });
 
-test('the limit of invitations follows that of people, until the user sets their own', async () => {
+test('the limit for invitations is the same as that for people, until the user sets it', async () => {
   const agent = {
     personaName: 'A',
     personaBio: 'B',
@@ -890,7 +890,7 @@ test('the limit of invitations follows that of people, until the user sets their
   await reads('Who should your agent reach out to?');
 });
 
-test('a repository that is private asks for its token, and a folder for none', async () => {
+test('a private repository needs a token, and a folder needs none', async () => {
   const agent = { ...persona, topics: ['tea'], githubEnabled: true };
   const error = 'This repository is private.';
   await open(
@@ -911,7 +911,7 @@ test('a repository that is private asks for its token, and a folder for none', a
   await page.reads('#github-verify-status', '');
 });
 
-test('two topics are too few, and get company', async () => {
+test('two topics are too few, and are completed', async () => {
   await open({
     platform: 'twitter-post',
     personaName: 'A',
@@ -928,7 +928,7 @@ test('two topics are too few, and get company', async () => {
   await page.page.waitForSelector('#panel-4');
 });
 
-test('a list is put in order, with the pointer and with keys, and keeps whatever is in it', async () => {
+test('a list is sorted with the pointer and with keys, and keeps its entries', async () => {
   const topics = ['a "quote" & <b>', 'B', 'C', 'D'];
   const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'C', topics };
   await open({ ...agent, platform: 'linkedin-post' });
@@ -963,7 +963,7 @@ test('a list is put in order, with the pointer and with keys, and keeps whatever
   expect(await entries()).toEqual(['B!', 'C', topics[0]]);
 });
 
-test("a login says as whom, and what follows when the account is not the agent's", async () => {
+test("a login shows the account, and what happens if it is not the agent's", async () => {
   const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
   await open({ ...replies, platform: 'twitter-reply', aiProvider: 'tarvo-ai' });
   for (const step of [1, 2, 4, 5]) await page.click(`#next-${step}:enabled`);
