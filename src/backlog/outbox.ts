@@ -258,9 +258,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       return postScheduled(agentId, itemId, {
         isAsked: true,
         // The failure is stored on the item, in case the user has left the page.
-        settle: (now, { mayBeOut, error }) =>
-          mayBeOut
-            ? { ...now, status: 'failed', error }
+        settle: (now, { mayBeOut, reason, error }) =>
+          // An item that is due would be published at the next look, although the user has stopped it.
+          mayBeOut || (reason === 'stopped' && now.scheduledAt <= Date.now())
+            ? { ...now, status: 'failed', reason, error }
             : { ...now, status: item.status, note: `It was not posted when you asked for it: ${error}` },
       });
     },

@@ -19,6 +19,7 @@ const FINAL = new Set([
   'already-answered',
   'manual_owner_reply',
   'suppressed',
+  'stopped',
 ]);
 
 export interface Outcome {
@@ -56,7 +57,7 @@ export function afterFailure(
   const waits = {
     'rate-limited': restEnds,
     [ACCOUNT_RESTS]: restEnds,
-    // The agent was paused or stopped while the text was being typed.
+    // The agent was paused while the text was being typed, or the user has opened the text.
     'on-hold': now + RETRY_MS,
     daily_limit: tomorrow,
   }[reason];

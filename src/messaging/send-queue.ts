@@ -185,7 +185,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
       if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
       else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
-      else if (error.code === 'on-hold') hold(item, letter, error);
+      else if (['on-hold', 'stopped'].includes(error.code)) hold(item, letter, error);
       else {
         heedSite(work, error);
         enterFailure(letter, error);

@@ -239,7 +239,7 @@ test('stopping the agent while it types a planned text keeps the text, clearing 
   site.beforeSending = () => engine.stopAgentScheduler('a');
   await tick();
   const [kept] = store.loadScheduledBacklog().a;
-  expect(kept).toMatchObject({ note: expect.stringContaining('The agent was stopped') });
+  expect(kept).toMatchObject({ note: expect.stringContaining('This agent is paused') });
   expect(kept).not.toHaveProperty('status');
 
   engine.startAgentScheduler('a');
@@ -247,6 +247,21 @@ test('stopping the agent while it types a planned text keeps the text, clearing 
   site.beforeSending = () => ask('clear-all-scheduled', 'a');
   await tick();
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
+});
+
+test('a text that the user stopped while it was typed is not sent later by itself', async () => {
+  const { site, ask, tick, store, engine } = backlogOf();
+  site.beforeSending = () => engine.stopRun('a');
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1') });
+  await tick();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('2') });
+  await ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' });
+  site.beforeSending = () => {};
+  at(Date.now() + 6 * MINUTE);
+  await tick();
+  const stopped = { status: 'failed', reason: 'stopped' };
+  expect(store.loadScheduledBacklog().a).toMatchObject([stopped, stopped]);
+  expect(site.texts).toEqual([]);
 });
 
 test('a failed text that gets a new time is published then', async () => {

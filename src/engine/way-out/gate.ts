@@ -37,8 +37,9 @@ export interface Gate {
   way: Way;
   /**
    * Call this right before each key press or click that sends. Throws a `SendError` with a message for the
-   * user. Its code is `on-hold` if the text can be sent unchanged later. `type` determines the daily limit.
-   * `account` is the account that writes, if that is known more precisely than in the agent's settings.
+   * user. Its code is `on-hold` if the text can be sent unchanged later, and `stopped` if the user has to
+   * decide whether it is sent at all. `type` determines the daily limit. `account` is the account that
+   * writes, if that is known more precisely than in the agent's settings.
    */
   ask(type?: DraftType, account?: string): void;
   /**
@@ -79,9 +80,9 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       const sentence = forbids?.();
       if (sentence) throw never(sentence);
       if (textId && services.openTexts.has(agent.id, textId)) throw later(TEXT_OPEN);
-      if (isStored && services.isStopRequested(agent.id))
-        throw later('The agent was stopped before this was sent.');
       if (now && way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(AGENT_PAUSED);
+      // Nothing starts this agent again, so the user decides whether the text is still sent.
+      if (isStored && services.isStopRequested(agent.id)) throw later(STOPPED, 'stopped');
       askForRest(services.book, askedAt ? 'asked' : way, {
         platform: agent.platform,
         ownAccount: accountOf(now ?? agent),
@@ -93,7 +94,8 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
     }
 
     /** In a run, the text is dropped. Otherwise it is kept and can be sent later. */
-    const later = (sentence: string) => new SendError(sentence, way === 'run' ? 'withheld' : 'on-hold');
+    const later = (sentence: string, code = 'on-hold') =>
+      new SendError(sentence, way === 'run' ? 'withheld' : code);
     return {
       way,
       ask,
@@ -117,6 +119,7 @@ export function limitReached({ count, limit, label, isOfAccount, keptFor }: Dail
 }
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
+const STOPPED = 'The agent was stopped before this was sent.';
 export const TEXT_OPEN = 'You have this text open. It goes out once you are done with it.';
 export const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
 export const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';
