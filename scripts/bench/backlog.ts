@@ -25,7 +25,7 @@ export async function bench(): Promise<Measurement[]> {
     const pending = createPending(host, {
       drafts,
       published: createItemSet(),
-      engine: { claimTarget: () => true },
+      engine: { claimTarget: () => true, writtenAnew() {} },
     });
     let next = 0;
     const store = () => {

@@ -136,6 +136,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
         approve: pending.approve,
         lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
         dailyCapFor: engine.dailyCapFor,
+        writtenAnew: engine.writtenAnew,
         studyBehind(agentId, { type }) {
           const agent = type === 'post' ? findAgent(store, agentId) : undefined;
           return agent && moduleFor(modules, agent.platform)?.studiedPosts;

@@ -30,7 +30,7 @@ export type PersistDraft = (agentId: string, draft: NewDraft, options?: PersistO
 
 export interface PendingServices {
   drafts: PendingDrafts;
-  engine: Pick<Engine, 'claimTarget'>;
+  engine: Pick<Engine, 'claimTarget' | 'writtenAnew'>;
   /** Drafts that went out and so have left the list. */
   published: ItemSet;
 }
@@ -97,8 +97,10 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
     changes: Partial<PendingDraft>,
     caller: Caller,
   ): AnswerOf<'update-pending-item'> {
+    const before = drafts.find(agentId, itemId)?.content;
     const item = drafts.change(agentId, itemId, (draft) => withChanges(draft, changes));
     if (!item) return NOT_PENDING;
+    if (item.content !== before) engine.writtenAnew(agentId, itemId);
     announce(agentId, itemId, 'updated', caller);
     return { ok: true, item };
   }

@@ -96,11 +96,7 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
       const agent = findAgent(store, agentId);
       if (!agent) return AGENT_NOT_FOUND;
       try {
-        return await authors.employ(agent, async (author) => {
-          const rewritten = await rewrite(author, item);
-          if (rewritten.ok) author.work.book.writtenAnew(item.id, author.work.ownAccount);
-          return rewritten;
-        });
+        return await authors.employ(agent, (author) => rewrite(author, item));
       } catch (error) {
         return refused(messageOf(error));
       }

@@ -20,6 +20,7 @@ export interface ScheduledServices {
   /** When the agent last did something; 0 when that is not known. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
+  writtenAnew: Engine['writtenAnew'];
   /** For agents that study the places where they post: what they know of the place of this post. */
   studyBehind(
     agentId: string,
@@ -29,7 +30,16 @@ export interface ScheduledServices {
 
 export function createScheduled(
   host: Host,
-  { items, drafts, underWay, approve, lastActionOf, dailyCapFor, studyBehind }: ScheduledServices,
+  {
+    items,
+    drafts,
+    underWay,
+    approve,
+    lastActionOf,
+    dailyCapFor,
+    writtenAnew,
+    studyBehind,
+  }: ScheduledServices,
 ) {
   /** The times suggested last, for posts and for replies. Not kept after the application ends. */
   const offered = new Map<string, Ms>();
@@ -98,12 +108,16 @@ export function createScheduled(
       return answer;
     },
 
-    'update-scheduled-item': ({ agentId, id, approved, ...changes }) =>
-      change(agentId, id, cannotBe('edited'), (item) => ({
+    'update-scheduled-item'({ agentId, id, approved, ...changes }) {
+      const before = items.find(agentId, id)?.content;
+      const answer = change(agentId, id, cannotBe('edited'), (item) => ({
         ...withChanges(item, changes),
         // A text that is approved after its time goes out now.
         ...(approved && { awaitsApproval: undefined, scheduledAt: Math.max(item.scheduledAt, Date.now()) }),
-      })),
+      }));
+      if (items.find(agentId, id)?.content !== before) writtenAnew(agentId, id);
+      return answer;
+    },
 
     'cancel-scheduled-item': ({ agentId, itemId }) =>
       change(agentId, itemId, cannotBe('cancelled'), () => []),

@@ -15,8 +15,9 @@ import {
   type IpcResult,
   type Ms,
   messageOf,
+  quietly,
 } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import { findAgent, type Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
 import { createAlarms } from './alarm.ts';
@@ -177,6 +178,8 @@ export interface Engine
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Releases the posts that these drafts reserved, since they will not be sent any more. */
   giveBack(draftIds: string[]): void;
+  /** Enters the agent's present account for a draft whose text was written anew. */
+  writtenAnew(agentId: string, draftId: string): void;
   /** Marks the agent as working, for work outside of runs. The returned function ends that. */
   holdAgent(agentId: string): () => void;
   /**
@@ -352,6 +355,10 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     heldThen: (...planned) => heldThen({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
     giveBack: book.giveBack,
+    writtenAnew(agentId, draftId) {
+      const agent = findAgent(host.store, agentId);
+      if (agent) quietly('the account of a draft', () => book.writtenAnew(draftId, accountOf(agent)));
+    },
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),

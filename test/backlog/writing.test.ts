@@ -155,11 +155,19 @@ test("a draft that is written again belongs to the agent's current account", asy
   backlog.persistDraft('a', item);
   const claim = { site: 'reddit', account: 'adda', agentId: 'a', draftId: '1', kind: 'reply' } as const;
   book.take({ ...claim, target: '1' });
-  const send = () => ask('execute-backlog-item', { agentId: 'a', item });
-  expect(await send()).toMatchObject({ reason: 'other-account' });
-  await ask('regen-backlog-item', { agentId: 'a', item });
-  expect(await send()).toMatchObject({ ok: true });
-  expect(site.texts).toEqual(['Old']);
+  const send = (content: string) => ask('execute-backlog-item', { agentId: 'a', item: { ...item, content } });
+  expect(await send('Old')).toMatchObject({ reason: 'other-account' });
+  await ask('patch-pending-item', { agentId: 'a', itemId: '1', patch: { content: 'New' } });
+  expect(await send('New')).toMatchObject({ ok: true });
+
+  book.take({ ...claim, draftId: '2', target: '2' });
+  const plan = { ...item, id: '2', scheduledAt: Date.now() + DAY };
+  await ask('save-scheduled-item', { agentId: 'a', item: plan });
+  const postNow = () => ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' });
+  expect(await postNow()).toMatchObject({ reason: 'other-account' });
+  await ask('update-scheduled-item', { agentId: 'a', id: '2', content: 'Newer' });
+  expect(await postNow()).toMatchObject({ ok: true });
+  expect(site.texts).toEqual(['New', 'Newer']);
 });
 
 test('a draft is written again for the same post or topic, and an error of the model is reported', async () => {
