@@ -1,8 +1,8 @@
-// Names of people, as pages and search results write them.
+// Recognises people's names in pages and search results.
 
 const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
 
-/** Words that pages write with a capital letter, too: two words with one of these are no name. */
+/** Words that pages also write with a capital letter. Two words with one of these are not a name. */
 const NO_NAMES = new Set(
   `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer
   design digital director estate familia familie famille family famiglia founder founders from google group head
@@ -14,10 +14,10 @@ const NO_NAMES = new Set(
 
 export const isNoName = (word: string): boolean => NO_NAMES.has(word.toLowerCase().replace(/\.$/, ''));
 
-/** Two words with capital letters, none of which says that somebody else is meant. */
+/** Two capitalised words, none of which is a common word such as "Contact". */
 export const isName = (text: string): boolean => FORM.test(text) && !text.split(' ').some(isNoName);
 
-/** Without what titles add to a name. */
+/** Cuts off what a page title adds to a name. */
 export const cleanName = (text: string): string =>
   text.replace(/\s+/g, ' ').trim().split(/[|,;]/, 1)[0].trim();
 
@@ -27,8 +27,8 @@ const LONGEST_NAME = 200;
 const DEGREES = /(?:[,\s]+(?:MBA|PhD|Ph\.D\.|MD|M\.D\.|MSc|BSc|Esq|Jr|Sr|II|III)\.?)+$/;
 
 /**
- * First name first, and nothing else: lists also have "Brandt, Jonas", "Herr Dr. Brandt" and "Jonas Brandt,
- * CEO".
+ * First name first, without titles or roles. Lists also contain "Brandt, Jonas", "Herr Dr. Brandt" and "Jonas
+ * Brandt, CEO".
  */
 export function bareName(text: string): string {
   const [before, after = ''] = text.slice(0, LONGEST_NAME).replace(DEGREES, '').split(',');
@@ -37,14 +37,14 @@ export function bareName(text: string): string {
   return isTurned ? `${rest} ${name}` : name;
 }
 
-/** First and last name: a company has more than one John. */
+/** Needs first and last name: a company has more than one John. */
 export function isNamedIn(text: string, name: string): boolean {
   const said = text.toLowerCase();
   const words = name.toLowerCase().split(' ');
   return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
 }
 
-/** "Dr. Lang", "Petra" and "Petra Lang" are one person, as far as one business goes. */
+/** "Dr. Lang", "Petra" and "Petra Lang" count as one person within one business. */
 export function isSamePerson(one: string, other: string): boolean {
   const [some, all] = [one, other]
     .map((name) => bareName(name).toLowerCase().split(/\s+/))
