@@ -1,9 +1,9 @@
-// The e-mail addresses in a cell, in whatever form people and programs write them.
+// Finds the e-mail addresses in a cell, in the many forms in which people and programs write them.
 
 import { domainToASCII } from 'node:url';
 import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 
-/** As in "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
+/** What can be around an address: "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
 const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
 const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
 /** Signs as sites write them that hide their address from robots: people copy it as it stands there. */
@@ -13,7 +13,7 @@ const HIDDEN: [form: RegExp, sign: string][] = [
 ];
 /** Characters without any width come along with what is copied from web pages. */
 const UNSEEN = /\p{Cf}/gu;
-/** Cells can hold whole documents. */
+/** Cells can contain whole documents, so only the beginning is searched. */
 const LOOKED_AT = 2_000;
 
 export function addressesInCell(cell: string): string[] {
@@ -22,13 +22,13 @@ export function addressesInCell(cell: string): string[] {
   return [...new Set(text.split(AROUND).flatMap(addressIn))];
 }
 
-/** Domains with other letters have a form for mail servers, which works everywhere. */
+/** Domains with non-ASCII letters are converted to the ASCII form that every mail server accepts. */
 function addressIn(word: string): string[] {
   const [local, domain, more] = word.replace(AT_THE_EDGES, '').toLowerCase().split('@');
   const address = `${local}@${domainToASCII(domain ?? '')}`;
   return more === undefined && EMAIL_SYNTAX.test(address) ? [address] : [];
 }
 
-/** The name beside an address, as mail programs write it: "Anna Weber <anna@…>". */
+/** The name next to an address, as mail programs write it: "Anna Weber <anna@…>". */
 export const nameBesideAddress = (cell: string): string | undefined =>
   /^["'\s]*([^"<>@]{2,200}?)["'\s]*<[^<>\s]+@/.exec(cell)?.[1];

@@ -1,12 +1,12 @@
-// Lists that begin with their first person. Columns are known by their names, so these get some by what they
-// hold.
+// For lists without column names, whose first line is already a person. Columns are recognised by their
+// names, so this adds names according to the content.
 
 import { asLocalPart, isNamedAfter } from '../name-in-address.ts';
 import { addressesInCell } from './cell-addresses.ts';
 import type { ParsedCsv } from './csv.ts';
 import { URL_RE } from './csv-map.ts';
 
-/** Tells of a cell, and of the address in its row, whether it is what a column may hold. */
+/** Whether a cell is what the column should contain. `address` is the e-mail address in the same row. */
 type Test = (cell: string, address: string) => boolean;
 
 const LOOKED_AT = 20;
@@ -17,7 +17,8 @@ const isLikeName: Test = (cell) => /^\p{Lu}[\p{L}'’.-]+(?: \p{L}[\p{L}'’.-]*
 
 export function withHeader(list: ParsedCsv): ParsedCsv {
   const { headers: first, rows, errors } = list;
-  // "Booking.com" can be the name of a column.
+  // A web site alone does not prove that the first line is a person: "Booking.com" can be the name of a
+  // column.
   const isRow = first.some(
     (cell, column) => hasAddress(cell, '') || (isSite(cell, '') && are(rows, column, isSite)),
   );
@@ -28,7 +29,7 @@ export function withHeader(list: ParsedCsv): ParsedCsv {
   return { headers: namesFor(all), rows: all, errors };
 }
 
-/** Whether most cells of a column that hold something pass. */
+/** Whether most of a column's filled cells pass the test. */
 function are(rows: string[][], column: number, test: Test): boolean {
   const filled = rows.slice(0, LOOKED_AT).filter((row) => row[column]);
   const passed = filled.filter((row) => test(row[column], row.flatMap(addressesInCell)[0] ?? ''));
