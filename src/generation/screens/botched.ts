@@ -1,21 +1,21 @@
-// Finds failed texts of small models: a form with its gaps, the question's own words, one sentence repeated
-// without end, another language, or somebody else's name.
+// Finds typical failures of small models: an unfilled form, a copy of the question, an endlessly repeated
+// sentence, the wrong language, or somebody else's name.
 
 import { languageOf } from './language.ts';
 import { latinLetters, withoutAccents, withoutQuotations } from './letters.ts';
 
 export interface Occasion {
-  /** What the model was told about the person who is answered or written to, and what that person wrote. */
+  /** What the model was told about the person to whom it writes, and that person's own text. */
   answered?: string;
   /** What the user says about themselves. */
   own: string[];
-  /** All that the model was told, which may ask for another language, or show it in examples. */
+  /** Everything that the model was told. It may ask for another language, or contain examples in one. */
   told?: string;
   /** The user's name. */
   name?: string;
 }
 
-/** Broken rules for `styleRetryInstruction`; none when the text is fine. */
+/** The problems, in words for `styleRetryInstruction`; empty when there are none. */
 export function botchedParts(text: string, { answered = '', own, told = '', name = '' }: Occasion): string[] {
   const known = `${answered}\n${own.join('\n')}`;
   const isFree = LANGUAGES.test(told);
@@ -37,7 +37,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
   ].filter((violation) => typeof violation === 'string');
 }
 
-/** Parts of a form: "Your reply here", "<email body>", and data without its braces. */
+/** Parts of an unfilled form: "Your reply here", "<email body>", and JSON without its braces. */
 const FORM = new RegExp(
   [
     '^[^\\w\\n]*(?:your|insert|write|enter|type) [\\w ]{2,30} (?:goes )?here\\W*$',
@@ -50,7 +50,7 @@ const FORM = new RegExp(
 );
 
 const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
-/** People may say the same sentence three times, such as "Talk to people". */
+/** People may repeat a sentence up to three times. */
 const MOST_TIMES = 3;
 
 function repeatedWords(text: string): string | undefined {
@@ -72,23 +72,26 @@ function repeatedSentence(text: string): string | undefined {
   );
 }
 
-/** Room for nine words: shorter last lines, as in "Looking forward to hearing from you," are complete. */
+/** Room for nine words. Shorter last lines such as "Looking forward to hearing from you," are complete. */
 const LONGEST_END = 200;
-/** Ends of a broken sentence. "Just because", "oh my" and "ruf sie an" are whole. */
+/** Words with which a sentence cannot end. Must not match "Just because", "oh my" and "ruf sie an". */
 const BREAKS_OFF =
   /(?:(?:\S+[^\S\n]+){8}\S*[,(]|(?:\S+[^\S\n]+){4}(?:the|and|their|our|your|(?<!na )und|pero))\s*$/i;
 
 const RUN = 5;
 const LEAST_COPIED = 8;
 
-/** The share of a text that may be copied: people who take up somebody's words add their own. */
+/** The largest share of a text that may be copied from the other person. Real answers add something. */
 const MOST_COPIED = 0.8;
-/** The share that may repeat earlier texts: people describe their own product in the same words. */
+/**
+ * The largest share of a text that may repeat earlier ones. People describe their product in the same words
+ * each time.
+ */
 const MOST_REPEATED = 0.95;
-/** Shorter texts may be repeated: "Thank you very much!" suits everybody. */
+/** Shorter texts may always be repeated, such as "Thank you very much!". */
 const LEAST_REPEATED = 5;
 
-/** Whether the text repeats an earlier one, as if its author had not read what they answer. */
+/** Whether the text largely repeats an earlier one, so that it cannot be a real answer. */
 export function isRepeated(text: string, earlier: string[]): boolean {
   const words = wordsOf(text);
   if (words.length < LEAST_REPEATED) return false;
@@ -102,7 +105,10 @@ function runsOf(text: string): string[] {
   return words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
 }
 
-/** Whether more than this share of the runs is in the text. Stops early, since there can be many texts. */
+/**
+ * Whether more than this share of the word sequences occurs in the text. Stops as soon as that is certain,
+ * since there can be many texts.
+ */
 function areIn(runs: string[], told: string, share: number): boolean {
   const all = ` ${wordsOf(told).join(' ')} `;
   let left = (1 - share) * runs.length;
@@ -112,32 +118,35 @@ function areIn(runs: string[], told: string, share: number): boolean {
 const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 const plain = (text: string) => withoutAccents(text).toLowerCase();
 
-/** Fewer letters of another script are a name, a sign or a smiley. */
+/** Fewer letters of another script are just a name or a smiley. */
 const FOREIGN =
   /[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}]{4,}|\p{scx=Hang}{3,}|\p{scx=Cyrl}{4,}|\p{scx=Arab}{4,}|\p{scx=Hebr}{4,}|\p{scx=Thai}{4,}|\p{scx=Deva}{4,}/u;
 const LEAST_LETTERS = 12;
-/** Names of languages, as in "Always answer in English." */
+/** Names of languages, for instructions such as "Always answer in English." */
 const LANGUAGES =
   /\b(arabic|belarusian|bulgarian|cantonese|chinese|english|farsi|french|german|greek|hebrew|hindi|italian|japanese|korean|macedonian|mandarin|persian|polish|portuguese|russian|serbian|spanish|thai|turkish|ukrainian|urdu)\b/i;
 
 function isInOther(text: string, answered: string): boolean {
-  // The text around a profile is the application's own.
+  // This is a profile with descriptions by the application, so its language is not the person's.
   if (answered.includes('<material')) return false;
   const [here, there] = [languageOf(text), languageOf(answered)];
   return isInWrongScript(text, answered) || (here !== undefined && there !== undefined && here !== there);
 }
 
-/** Whether a text in another script is answered in Latin letters. Names and terms stay Latin everywhere. */
+/**
+ * Whether a text in another script is answered in Latin letters. A few names and terms in Latin letters are
+ * normal.
+ */
 function isInWrongScript(text: string, answered: string): boolean {
   const letters = answered.match(/\p{L}/gu) ?? [];
   const latin = answered.match(/\p{scx=Latn}/gu) ?? [];
   const isForeign = letters.length >= LEAST_LETTERS && latin.length < letters.length / 3;
-  // Short texts such as "LOL" are understood everywhere.
+  // Very short texts such as "LOL" are understood everywhere.
   const isText = (text.match(/\p{L}/gu)?.length ?? 0) >= LEAST_LETTERS;
   return isForeign && isText && !/[^\P{L}\p{scx=Latn}]/u.test(text);
 }
 
-/** A greeting with a name, unlike "hey congrats," or the "Mr." in "Hello Mr. Hale". */
+/** A greeting with a name. Must not match "hey congrats," or the "Mr." in "Hello Mr. Hale". */
 const GREETED =
   /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
 
@@ -148,8 +157,8 @@ const nameLetters = (text: string) =>
     .replace(/(?<=[aou])e/g, '');
 
 /**
- * Whether the name is known, with each part of "Jean-Luc" and "O'Neill". Handles may hide it, as in
- * "@itsmila", but other words do not count: "Ines" is also a part of "business".
+ * Whether the name occurs in what the model was told, with each part of "Jean-Luc" and "O'Neill". A handle
+ * may contain it, as in "@itsmila", but not a normal word: "Ines" is also part of "business".
  */
 function isNamed(name: string, known: string): boolean {
   const words = wordsOf(known);
@@ -158,10 +167,15 @@ function isNamed(name: string, known: string): boolean {
   return parts.every((part) => words.some((word) => word.startsWith(part))) || inHandle.test(known);
 }
 
-/** A chat's next turn. Jokes about users look alike, but there each line names its speaker. */
+/**
+ * The next turn of a chat. Jokes in the form of a dialogue look similar, but there each line has a speaker.
+ */
 const NEXT_TURN = /^(?![^\n:]{1,20}:)[\s\S]*\n\W{0,3}(?:user|human): |^\W{0,3}(?:user|human): [^\n]*$/i;
 
-/** Whether the text has a speaker's label, tells the model who it is, or adds somebody's next turn. */
+/**
+ * Whether the text contains a speaker's label, an instruction about who the model is, or the other person's
+ * next turn.
+ */
 function speaksAs(text: string, name: string): boolean {
   const names = [name, name.split(/\s+/)[0]].filter((one) => one.length > 1).map(RegExp.escape);
   const labels = ['assistant', ...names].join('|');
