@@ -23,7 +23,7 @@ const SITES: Record<string, string> = {
 };
 const BO = { contactName: 'Bo Li', contactEmail: 'bo@pots.example', company: 'Pots' };
 
-/** A list of the profile, and the agent that works through it. */
+/** A list of people, and the agent that processes it. */
 function listOf(rows: Partial<ListRowInput>[], meta: Partial<ListMeta> = {}, settings: Partial<Agent> = {}) {
   const agent = emailAgent(settings, {
     async httpsGetText(url) {
@@ -151,7 +151,7 @@ test.each(['company', 'contact'] as const)(
 test('other services are asked with the name without titles, and with the profile from the list', async () => {
   const row = { ...BO, contactName: 'Brandt, Dr. Jonas', contactEmail: null, domain: 'pots.example' };
   const { work, emails } = listOf([{ ...row, linkedinUrl: 'http://www.linkedin.com/in/jonas' }]);
-  // Without a mail server no address is guessed.
+  // Without a mail server, no address is guessed.
   mailServers.set('pots.example', 'none');
   const found = { email: 'jonas@pots.example', confidence: 0.9, method: 'enrichment', provider: 'hunter' };
   emails.cacheSet('enrich:hunter:pots.example:jonas-brandt', found);
@@ -191,7 +191,7 @@ test('nobody gets an e-mail who is on the suppression list, or already has one',
   draft('met@met.example', 'sent');
   draft('one@busy.example', 'sent', 'busy.example');
   draft('two@busy.example', 'sent', 'busy.example');
-  // Once passed over by the user, who brings them along now.
+  // The user skipped this person once, but has now put them on the list.
   draft('over@over.example', 'skipped');
   emails.markEvaluated('a', 'email:over@over.example', 'queued');
   while (await workOnNextRow(work));
@@ -293,7 +293,7 @@ test('a list is not ruined when the model is down or answers nonsense', async ()
   answers.score = Object.assign(new Error('Daily limit'), { code: 'tarvo-ai-daily-limit' });
   await expect(workOnRow(work)).rejects.toThrow('Daily limit');
   expect(outcomes()).toEqual(['pending', 'pending', 'pending']);
-  // It may be this one row that it will not answer to.
+  // The model may refuse only this one row.
   answers.score = new Error('Refused');
   expect([await workOnRow(work), await workOnRow(work)]).toEqual(['next', 'stop']);
   const failed = 'failed: Scoring failed — check your AI settings and retry';
@@ -311,7 +311,7 @@ test('a list is not ruined when the model is down or answers nonsense', async ()
     'failed: Drafting failed — retry, or check your AI settings',
   ]);
   expect([await workOnRow(other), ...results()]).toEqual(['stop', 'pending', 'pending']);
-  // Whoever was spared once is not spared for ever: the list goes on behind them.
+  // A row is postponed only once, so that the list goes on.
   await workOnRow(other);
   await workOnRow(other);
   expect(results().every((result) => result.startsWith('failed'))).toBe(true);
