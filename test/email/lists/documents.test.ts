@@ -70,7 +70,7 @@ test('a list is read in the encoding of the program that wrote it', async () => 
       errors: [],
     });
   }
-  // Put together of two files, of which one was older.
+  // A file that was joined from two others with different encodings.
   const joined = Buffer.concat([Buffer.from('Müller, Größe, '), Buffer.from('J\xf6rg', 'latin1')]);
   expect(decodeText(joined)).toBe('Müller, Größe, J\uFFFDrg');
 });
