@@ -47,7 +47,7 @@ async function again(agent: Finder): Promise<void> {
 const outcomeOf = ({ outreach }: Finder, handle = 'pia') =>
   outreach.wasEvaluated('finder', handle, 'instagram-dm', 'ada');
 
-test('a run finds people, reads who they are, and leaves a message to each for review', async () => {
+test('a run finds people, reads their profiles, and drafts a message to each for review', async () => {
   const agent = instagramFinder(setup);
   await agent.run();
   const [draft] = agent.drafts();
@@ -79,7 +79,7 @@ test('a run finds people, reads who they are, and leaves a message to each for r
   expect(setup.instagram.letters.all).toEqual([]);
 });
 
-test('who must not or need not be written to is left alone', async () => {
+test('people who must not or need not be written to are left alone', async () => {
   const { instagram } = setup;
   const pia = () => instagram.people.get('pia') ?? expect.unreachable();
   const cases: [why: string, given: (agent: Finder) => void, outcome: string][] = [
@@ -110,7 +110,7 @@ test('who must not or need not be written to is left alone', async () => {
   expect(outcomes).toEqual(cases.map(([why, , outcome]) => [why, outcome]));
 });
 
-test('whoever wrote to the user first gets an answer', async () => {
+test('people who wrote to the user first get an answer', async () => {
   setup.instagram.letters.write('pia', 'ada', 'Do your reminders work on Fridays?');
   const agent = instagramFinder(setup);
   await agent.run();
@@ -119,7 +119,7 @@ test('whoever wrote to the user first gets an answer', async () => {
   expect(agent.prompts('score')[0]).toContain('on Fridays');
 });
 
-test('a model or a page that fails throws nobody away', async () => {
+test('nobody is dropped when the model or a page fails', async () => {
   const { instagram } = setup;
   const agent = instagramFinder(setup);
   const { score } = agent.answers;
@@ -145,7 +145,7 @@ test('a model or a page that fails throws nobody away', async () => {
 test.each([
   ['score', /^The model's answers cannot be read\./],
   ['write', /^The model writes nothing that can be sent\./],
-] as const)('a model that answers rubbish for a %s gives nobody up', async (what, line) => {
+] as const)("nobody is dropped when the model's answer about a %s is nonsense", async (what, line) => {
   const { instagram } = setup;
   instagram.people = readPeople([PIA, PIA.replaceAll('pia', 'rik')].join('\n'));
   instagram.write(POST.replaceAll('pia', 'rik'));
@@ -164,7 +164,7 @@ test.each([
   ).toEqual(['pia', 'rik']);
 });
 
-test('nobody is given up for a login that ends between two pages', async () => {
+test('nobody is dropped when the login expires between two pages', async () => {
   const { instagram } = setup;
   const { find, account } = instagram;
   let isOver = false;
@@ -183,7 +183,7 @@ test('nobody is given up for a login that ends between two pages', async () => {
   expect(outcomeOf(agent)).toBeNull();
 });
 
-test('nobody is given up for a connection that was lost', async () => {
+test('nobody is dropped when the connection is lost', async () => {
   const { page } = setup;
   const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });
   for (let day = 0; day < 3; day++) {
@@ -199,7 +199,7 @@ test('nobody is given up for a connection that was lost', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
 });
 
-test('people whom the account knows come first, as models see them, and leave room for somebody new', async () => {
+test('people whom the account already knows come first, but leave room for new ones', async () => {
   const { instagram } = setup;
   const commenter: Agent = { id: 'commenter', platform: 'instagram', instagramHandle: 'ada' };
   const store = newStore(finder, commenter);
@@ -223,7 +223,7 @@ test('people whom the account knows come first, as models see them, and leave ro
   expect(agent.prompts('score')[0]).toContain(`Visual: ${agent.answers.see}`);
 });
 
-test('two agents of an account write to nobody twice, and share its pages', async () => {
+test('two agents of an account write to nobody twice, and share its page limit', async () => {
   const outreach = temporaryOutreach();
   const other: Agent = { ...finder, id: 'other', personaName: 'Otto' };
   const store = newStore(finder, other);
@@ -252,7 +252,7 @@ test('two agents of an account write to nobody twice, and share its pages', asyn
   expect(fourth.lines()).toEqual([expect.stringContaining('Not enough page budget to start.')]);
 });
 
-test('a trial says where it looked in vain', async () => {
+test('a trial that finds nobody says where it searched', async () => {
   const { instagram } = setup;
   const search = async (settings: Partial<Agent>) => {
     const { module, work } = instagramFinder(setup, settings);
@@ -268,7 +268,7 @@ test('a trial says where it looked in vain', async () => {
   expect(await search({})).toMatchObject({ ok: false, reason: 'no_match' });
 });
 
-test('nobody is given up for pages that were spent before their posts were read', async () => {
+test('nobody is dropped when the page limit is reached before their posts were read', async () => {
   const settings = { dmKeywords: [], instagramSeedProfiles: ['pia'] };
   const agent = instagramFinder(setup, { ...settings, maxPagesPerCycle: 4 });
   await agent.run();
@@ -278,7 +278,7 @@ test('nobody is given up for pages that were spent before their posts were read'
   expect(agent.lines()).toContainEqual(expect.stringContaining('Page budget'));
 });
 
-test('a stop ends the work on a person at the next step', async () => {
+test('after a stop, the work on a person ends at the next step', async () => {
   const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });
   agent.user.stops = () => agent.lines().some((line) => line.startsWith('Visiting'));
   await agent.run();
@@ -288,14 +288,14 @@ test('a stop ends the work on a person at the next step', async () => {
   expect([agent.prompts('write'), agent.drafts()]).toEqual([[], []]);
 });
 
-test('what the site says to a comment agent of the account holds for this one', async () => {
+test('a limit that a comment agent meets also applies to this agent of the same account', async () => {
   const agent = instagramFinder(setup);
   agent.outreach.accountBook.heedLimit({ site: 'instagram', account: '@Ada' });
   await agent.run();
   expect(agent.lines()).toEqual([expect.stringContaining('60min remaining')]);
 });
 
-test('what the site says to a search for one person holds for the next one', async () => {
+test('a limit met while searching for one person also applies to the next search', async () => {
   setup.instagram.trouble.challenges = true;
   const agent = instagramFinder(setup);
   const search = () => agent.module.outreach?.findOne(agent.work(true));

@@ -49,7 +49,7 @@ beforeEach(async () => {
 const addressOf = (post: Parameters<typeof postUrl>[0]) =>
   `https://www.reddit.com${postUrl(post)}`.replace(/\/$/, '');
 
-test('a run finds people by what they wrote, and leaves a message to each for review', async () => {
+test('a run finds people by what they wrote, and drafts a message to each for review', async () => {
   const { reddit } = setup;
   const [post] = reddit.write(THREAD);
   Object.assign(reddit.person('mila'), { bio: 'Illustrates menus.', website: 'https://mila.example/' });
@@ -85,7 +85,7 @@ test('a run finds people by what they wrote, and leaves a message to each for re
   expect(agent.drafts()).toHaveLength(2);
 });
 
-test('a thread with 40 people is worked through in runs that the site puts up with', async () => {
+test('a thread with 40 people is processed in several runs, within the limits of the site', async () => {
   const { reddit } = setup;
   const people = Array.from({ length: 40 }, (_, at) => `person_${at}`);
   const comments = people.map(
@@ -129,7 +129,7 @@ test('a thread with 40 people is worked through in runs that the site puts up wi
   expect(agent.lines().filter((line) => line.startsWith('Reading the thread'))).toHaveLength(1);
 }, 120_000);
 
-test('who must not or need not be written to is left alone', async () => {
+test('people who must not or need not be written to are left alone', async () => {
   const { reddit } = setup;
   const cases: [
     why: string,
@@ -180,7 +180,7 @@ test('who must not or need not be written to is left alone', async () => {
   expect(outcomes).toEqual(cases.map(([why, , outcome]) => [why, outcome]));
 });
 
-test('words of people are not taken for those of the site', async () => {
+test('texts of people are not taken for notices of the site', async () => {
   const { reddit } = setup;
   reddit.write(ALONE);
   reddit.posts[0].text += " My account has been suspended once. You're doing that too much, try again later!";
@@ -190,7 +190,7 @@ test('words of people are not taken for those of the site', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'mila' }]);
 });
 
-test('a model or a page that fails throws nobody away', async () => {
+test('nobody is dropped when the model or a page fails', async () => {
   const { reddit } = setup;
   reddit.write(ALONE);
   const agent = redditFinder(setup, { keywords: ['invoice'] });
@@ -243,7 +243,7 @@ test('a model or a page that fails throws nobody away', async () => {
 test.each([
   ['score', /^The model's answers cannot be read\./],
   ['write', /^The model writes nothing that can be sent\./],
-] as const)('a model that answers rubbish for a %s gives nobody up', async (what, line) => {
+] as const)("nobody is dropped when the model's answer about a %s is nonsense", async (what, line) => {
   setup.reddit.write(THREAD);
   const agent = redditFinder(setup);
   const usual = agent.answers[what];
@@ -274,7 +274,7 @@ test('nobody gets two first messages, whichever agent finds them', async () => {
   expect(third.drafts()).toEqual([]);
 });
 
-test('the agents of an account share its pages and its rests, also after a restart', async () => {
+test('the agents of an account share its page limit and its rests, also after a restart', async () => {
   const { reddit } = setup;
   reddit.write(ALONE);
   const outreach = temporaryOutreach();
@@ -295,7 +295,7 @@ test('the agents of an account share its pages and its rests, also after a resta
   );
 });
 
-test('a thread that is asked for while the agent rests is next, also after a restart and tomorrow', async () => {
+test('a thread that is requested while the agent rests comes next, also after a restart and the next day', async () => {
   const { reddit } = setup;
   const [post] = reddit.write(THREAD);
   const agent = redditFinder(setup);
@@ -325,7 +325,7 @@ test('a thread that is asked for while the agent rests is next, also after a res
   expect(agent.unfinished()).toBeUndefined();
 });
 
-test('more people of a thread are asked for, and the user gives it up', async () => {
+test('the user asks for more people from a thread, and then cancels', async () => {
   const { reddit } = setup;
   const others = ['rik', 'sam'].map(
     (name) => `- ${name}, 1h ago, 2 points: My oldest invoice is from ${name}'s last spring.`,
@@ -351,7 +351,7 @@ test('more people of a thread are asked for, and the user gives it up', async ()
   expect(agent.unfinished()).toBeUndefined();
 });
 
-test('who opens a message by hand gets to the chat, whatever stands there in place of an editor', async () => {
+test('opening a message by hand leads to the chat, even if it shows no editor', async () => {
   const { reddit, page } = setup;
   reddit.write(ALONE);
   const agent = redditFinder(setup);
