@@ -91,16 +91,36 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       hold(agentId, due, rest.sentence);
       return [];
     }
-    const kinds = Map.groupBy(due, ({ type }) => type === 'post');
+    const kinds = Map.groupBy(due, isPost);
     return [...kinds.values()].flatMap((same) => {
       const cap = engine.dailyCapFor(agent, same[0]);
-      if (!cap?.reached) return oneByOne(agent, same).map((item) => ({ agent, item }));
-      for (const { id, _heldOn } of same) {
+      const before = heldBefore(agentId, same[0]);
+      const inOrder = same.toSorted((one, other) => one.scheduledAt - other.scheduledAt);
+      const isFull = (item: ScheduledItem, place: number) =>
+        cap?.reached || (cap && before(item) > 0 && cap.left <= place + before(item));
+      const held = inOrder.filter(isFull);
+      for (const { id, _heldOn } of held) {
         if (_heldOn !== todayKey()) items.change(agentId, id, (item) => ({ ...item, _heldOn: todayKey() }));
       }
-      hold(agentId, same, `${limitReached(cap)} They go out after the reset.`);
-      return [];
+      if (cap && held.length > 0) {
+        const why = limitReached({ ...cap, keptFor: cap.reached ? undefined : 'planned' });
+        hold(agentId, held, `${why} They go out after the reset.`);
+      }
+      const free = inOrder.filter((item) => !held.includes(item));
+      return oneByOne(agent, free).map((item) => ({ agent, item }));
     });
+  }
+
+  /**
+   * Counts the items that were held back on an earlier day, go out later today, and were planned before a given
+   * one. They would wait for ever if the user filled each day with newer ones.
+   */
+  function heldBefore(agentId: string, { type }: ScheduledItem): (item: ScheduledItem) => number {
+    const now = Date.now();
+    const held = items
+      .of(agentId)
+      .filter((item) => isPost(item) === isPost({ type }) && isDue(item) && waitsForItsHour(item, now));
+    return ({ scheduledAt }) => held.filter((item) => item.scheduledAt < scheduledAt).length;
   }
 
   /** Asks the user whether an item that is far too late should still be published. */
@@ -124,6 +144,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   /** Returns the items that go out now. Where several are late, the others get new times. */
   function oneByOne({ id: agentId, platform }: Agent, due: readonly ScheduledItem[]): ScheduledItem[] {
+    if (due.length === 0) return [];
     const now = Date.now();
     const timed = catchUp(due, gapBetween(due[0].type, platform), now);
     const later = timed.filter(({ scheduledAt }) => scheduledAt > now);
@@ -173,5 +194,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   return { name: 'CAL', at: '*/30 * * * * *', run: publishDue };
 }
+
+const isPost = ({ type }: Pick<ScheduledItem, 'type'>) => type === 'post';
 
 const timeOf = (at: Ms) => new Date(at).toLocaleString();

@@ -63,3 +63,36 @@ test('texts that the user planned are published on time, although an agent posts
   expect(own.map(({ at }) => new Date(at).toTimeString().slice(0, 5))).toEqual(['15:00', '15:00', '15:00']);
   expect(left).toHaveLength(2 * 5);
 });
+
+test('where the user plans more each day than the limit allows, what was planned first goes first', async () => {
+  const { pass, left, ask } = life(
+    replier('a', { platform: 'linkedin-post', schedulerOn: false, postLimitPerDay: 2 }),
+    1,
+  );
+  for (const day of [0, 1, 2]) {
+    for (const hour of [9, 12, 15]) {
+      const item = {
+        id: `${day}-${hour}`,
+        type: 'post',
+        content: `Day ${day} at ${hour}.`,
+        context: {},
+      } as const;
+      await ask('save-scheduled-item', {
+        agentId: 'a',
+        item: { ...item, scheduledAt: MONDAY + day * DAY + hour * HOUR },
+      });
+    }
+  }
+  await pass(5 * DAY);
+  expect(left.map(({ text }) => text)).toEqual([
+    'Day 0 at 9.',
+    'Day 0 at 12.',
+    'Day 1 at 9.',
+    'Day 0 at 15.',
+    'Day 1 at 12.',
+    'Day 1 at 15.',
+    'Day 2 at 9.',
+    'Day 2 at 12.',
+    'Day 2 at 15.',
+  ]);
+});
