@@ -95,6 +95,9 @@ describe('a new mailbox', () => {
     await main.page.select('#mailbox-provider', 'gmail');
     await type('fromEmail', 'maya@northwind.example');
     await press('Add account');
+    await main.reads(result, 'A From name is required: it also signs your emails.');
+    await type('fromName', 'Maya');
+    await press('Add account');
     await main.reads(result, 'A physical mailing address is required by CAN-SPAM.');
     await type('physicalAddress', 'Harbour 12');
     await press('Add account');
@@ -141,6 +144,7 @@ describe('a new mailbox', () => {
     main.answers.connectGoogleEmail = { ok: true, connectionId: 'g2', email: 'maya@northwind.example' };
     await main.click('.google button');
     await main.reads(result, 'Google connected. Save your sender details to finish.');
+    await type('fromName', 'Maya');
     await type('physicalAddress', 'Harbour 12');
     // When the user switches between Google and a password, the new way must be tested.
     main.answers.connectGoogleEmail = () => new Promise(() => {});

@@ -62,7 +62,8 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     form: EmailAccountForm,
     password?: string,
   ): Promise<IpcResult<{ id: string; verified: boolean }>> {
-    const { physicalAddress = '', fromEmail, smtpHost, username } = form;
+    const { physicalAddress = '', fromName, fromEmail, smtpHost, username } = form;
+    if (!fromName?.trim()) return refuse('A From name is required: it also signs your emails.');
     if (!physicalAddress.trim()) {
       return refuse('A physical mailing address is required (CAN-SPAM). Add your business address.');
     }
@@ -84,7 +85,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     const secretEnc = password ? secrets.encryptSecret(password) : '';
     const id = db.saveAccount({
       ...form,
-      fromName: form.fromName ?? '',
+      fromName,
       fromEmail,
       smtpHost: smtpHost.trim(),
       imapHost: form.imapHost?.trim(),

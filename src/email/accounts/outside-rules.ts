@@ -6,6 +6,7 @@ import {
   EMAIL_SYNTAX,
   type EmailAccount,
   type EmailAccountForm,
+  isWayOut,
   type PublicAccountChange,
   type PublicEmailAccount,
 } from '../../shared/shared.ts';
@@ -77,7 +78,7 @@ export function configure(
   const account = {
     id: stored.id,
     label: optionalText(input.label, stored.label, 200),
-    fromName: optionalText(input.fromName, stored.from_name, 300),
+    fromName: cleanText('fromName', input.fromName, stored.from_name, 300),
     fromEmail,
     smtpHost: cleanText('smtpHost', input.smtpHost, stored.smtp_host),
     smtpPort: whole('smtpPort', input.smtpPort, stored.smtp_port || 465, HIGHEST_PORT),
@@ -96,6 +97,9 @@ export function configure(
     unsubscribeEnabled: true,
     unsubscribeText: optionalText(input.unsubscribeText, stored.unsubscribe_text, 500),
   };
+  if (input.unsubscribeText && !isWayOut(account.unsubscribeText)) {
+    throw new Error('unsubscribeText must ask people to reply, and say that this ends the emails');
+  }
   if (account.inboxEnabled && !account.imapHost) {
     throw new Error('imapHost is required when reply protection is enabled');
   }

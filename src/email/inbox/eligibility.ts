@@ -48,7 +48,7 @@ export function checkSend(
   if (protection && stopsStep(protection.kind, message.sequence_step)) return refuse(protection.reason);
   if (!account.inbox_enabled) {
     return isFollowUp || message.scheduled_at || account.auth_type === 'google'
-      ? refuse('Connect the inbox before sending scheduled outreach or follow-ups.')
+      ? refuse(CONNECT_INBOX)
       : { ok: true };
   }
   if (!isInboxRead(account)) return { ...refuse(account.inbox_error || CHECKING), isInboxAway: true };
@@ -61,4 +61,5 @@ export function checkSend(
   };
 }
 
+export const CONNECT_INBOX = 'Connect the inbox before sending scheduled outreach or follow-ups.';
 const CHECKING = 'Checking missed replies. Sending waits for a successful inbox sync.';

@@ -1,7 +1,9 @@
 // Requests to send e-mails now or later, and to cancel them.
 
+import { TEXT_OPEN } from '../../engine/engine.ts';
 import { type Handlers, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
+import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import { capReached } from './caps.ts';
 import type { DailyRoom } from './daily-room.ts';
@@ -33,13 +35,20 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     host.emit('calendar-updated', {});
   };
 
-  /** Why an e-mail could not be sent at its planned time, if nothing changes until then. */
-  function refusalOf(message: AddressedEmail): string | undefined {
-    const reason = heldBack(message, true);
-    if (reason) return reason;
+  /** Why an e-mail cannot be sent now. `isAsked`: the user has asked to send this one by itself. */
+  function refusalOf(message: AddressedEmail, isAsked: boolean): string | undefined {
+    const reason = heldBack(message, isAsked);
+    // A text that is being edited is sent once the user has finished.
+    if (reason && reason !== TEXT_OPEN) return reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);
     return room.remainingToday(account) === 0 ? capReached(account) : undefined;
+  }
+
+  /** Without an inbox, a planned e-mail would only be refused at its time. */
+  function cannotBePlanned(message: AddressedEmail): string | undefined {
+    const account = mailboxes.resolveSendingAccount(message);
+    return account && !account.inbox_enabled ? CONNECT_INBOX : undefined;
   }
 
   function schedule(agentId: string, messageId: string, whenMs: unknown): PlannedEmail {
@@ -61,7 +70,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       if (!found.ok) return found;
       const { status, scheduled_at: scheduledAt, email } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Draft is ${status}` };
-      const refusal = queue.isInHand(messageId) ? undefined : refusalOf(found.msg);
+      const refusal = queue.isInHand(messageId) ? undefined : refusalOf(found.msg, true);
       if (refusal) return { ok: false, error: refusal };
       const entry = { agentId, messageId, isAsked: true };
       if (!queue.isInHand(messageId)) {
@@ -79,8 +88,16 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
 
     'email-send-all': orRefusal(({ agentId, campaignId }) => {
       let queued = 0;
+      let refusal: string | undefined;
       for (const { id: messageId, email } of db.readyToSend({ agentId, campaignId })) {
         const entry = { agentId, messageId };
+        const message = queue.holds(messageId) ? null : db.getMessage(messageId);
+        const reason = message && refusalOf(message, false);
+        if (reason) {
+          refusal ??= reason;
+          db.endAsking(messageId, reason);
+          continue;
+        }
         db.askToSend(messageId, false);
         if (!queue.add(entry)) continue;
         queue.tellQueued(entry, email);
@@ -88,6 +105,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       }
       if (queued > 0) queue.start();
       host.trackEvent('email_send_all_initiated', { agent_id: agentId, queue_size: queued });
+      if (queued === 0 && refusal) return { ok: false, error: refusal };
       return { ok: true, queued };
     }),
 
@@ -108,10 +126,16 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       const now = Date.now();
       const nextDayWithRoom = room.spread();
       const times: Ms[] = [];
+      let refusal: string | undefined;
       db.getDb().transaction(() => {
         for (const { id } of db.readyToSend({ agentId, campaignId })) {
           const message = db.getMessage(id);
           if (!message || queue.isInHand(id)) continue;
+          const reason = cannotBePlanned(message);
+          if (reason) {
+            refusal ??= reason;
+            continue;
+          }
           const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
           const { whenMs } = defaultSendTime(message.location, now, settings);
           const account = mailboxes.resolveSendingAccount(message);
@@ -121,6 +145,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
           times.push(time);
         }
       });
+      if (times.length === 0 && refusal) return { ok: false, error: refusal };
       host.emit('outreach-email-updated', { agentId });
       host.emit('calendar-updated', {});
       host.trackEvent('email_scheduled', { agent_id: agentId });
@@ -133,6 +158,8 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       const { status, campaign_id, sequence_step, body_text: text } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Can't schedule a ${status} email` };
       if (!(bodyText ?? text).trim()) return { ok: false, error: NO_TEXT };
+      const refusal = cannotBePlanned(found.msg);
+      if (refusal) return { ok: false, error: refusal };
       if (subject !== undefined || bodyText !== undefined) db.updateDraft(messageId, { subject, bodyText });
       const planned = schedule(agentId, messageId, whenMs);
       host.trackEvent('email_scheduled', { agent_id: agentId });

@@ -62,6 +62,8 @@ test.each<[unknown, string]>([
   [{ inboxFolders: ['INBOX', ' '] }, 'inboxFolders must contain at most 100 folder names'],
   [{ physicalAddress: '1 Main Street\nTown' }, 'physicalAddress is invalid'],
   [{ username: ' ' }, 'username is required'],
+  [{ fromName: '' }, 'fromName is required'],
+  [{ unsubscribeText: 'Have a nice day' }, 'unsubscribeText must ask people to reply'],
   [{ inboxEnabled: true }, 'imapHost is required when reply protection is enabled'],
   [{ smtpHost: 'smtp.evil.example' }, ELSEWHERE],
   [{ imapHost: 'imap.evil.example', fromEmail: 'ada@evil.example' }, ELSEWHERE],

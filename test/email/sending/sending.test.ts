@@ -216,6 +216,17 @@ test('what the day has no room for says so on its row, and waits for the user', 
   ]);
 });
 
+test('what has no inbox for its answers cannot be planned', async () => {
+  const { mailbox, draft, ask, db } = senderAt(server());
+  db.updateInboxAccount(mailbox(), { inbox_enabled: 0 });
+  const messageId = draft(person()).id;
+  const refused = { ok: false, error: expect.stringContaining('Connect the inbox before') };
+  expect(await ask('email-schedule-send', { agentId: 'a', messageId, whenMs: 4e12 })).toEqual(refused);
+  await ask('email-approve', { agentId: 'a', messageId });
+  expect(await ask('email-schedule-all', { agentId: 'a' })).toEqual(refused);
+  expect(db.getMessage(messageId)?.scheduled_at).toBeNull();
+});
+
 test('planned e-mails go out when their time comes, and wait while anything forbids it', async () => {
   const { mailbox, draft, ask, outcome, db, sending, user, store, campaignId, host } = senderAt(server());
   const account = mailbox();
@@ -274,13 +285,14 @@ test('planned e-mails go out when their time comes, and wait while anything forb
 });
 
 test('a paused agent keeps what it wrote, but for the e-mail that the user sends', async () => {
-  const { mailbox, draft, ask, outcome, store } = senderAt(server());
+  const { mailbox, draft, ask, outcome, store, db } = senderAt(server());
   mailbox();
   store.saveAgents([{ ...agent, pausedAt: Date.now() }]);
   const messageId = draft(person()).id;
   await ask('email-approve', { agentId: 'a', messageId });
-  await ask('email-send-all', { agentId: 'a' });
-  expect(await outcome()).toEqual([expect.stringContaining('blocked bo This agent is paused.')]);
+  const error = expect.stringMatching(/^This agent is paused\./);
+  expect(await ask('email-send-all', { agentId: 'a' })).toEqual({ ok: false, error });
+  expect(db.getMessage(messageId)).toMatchObject({ status: 'approved', error });
   await ask('email-send-now', { agentId: 'a', messageId });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
@@ -345,8 +357,8 @@ test('a follow-up waits for a look where its answer would be, once that mailbox 
   const other = mailbox();
   await ask('email-delete-account', { accountId, reassignTo: other });
   await ask('email-approve', { agentId: 'a', messageId });
-  await ask('email-send-all', { agentId: 'a' });
-  expect(await outcome()).toEqual([expect.stringContaining('would be at eve@shop.example')]);
+  const refused = { ok: false, error: expect.stringContaining('would be at eve@shop.example') };
+  expect(await ask('email-send-all', { agentId: 'a' })).toEqual(refused);
   await ask('email-send-now', { agentId: 'a', messageId });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
@@ -378,8 +390,8 @@ test('a follow-up waits as well once its mailbox has another address, which its 
   const { id: messageId } = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 });
   db.getDb().run("UPDATE email_accounts SET from_email = 'ada@new.example'");
   await ask('email-approve', { agentId: 'a', messageId });
-  await ask('email-send-all', { agentId: 'a' });
-  expect(await outcome()).toEqual([expect.stringContaining('would be at ada@old.example')]);
+  const refused = { ok: false, error: expect.stringContaining('would be at ada@old.example') };
+  expect(await ask('email-send-all', { agentId: 'a' })).toEqual(refused);
   // The old address is read again, in a mailbox of its own.
   mailbox('ada@old.example');
   await ask('email-send-all', { agentId: 'a' });

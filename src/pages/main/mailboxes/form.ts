@@ -105,6 +105,7 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
   if (!isFilled('fromEmail') || (!isGoogle && !isFilled('smtpHost', 'username'))) {
     return 'From email, SMTP host and username are required.';
   }
+  if (!isFilled('fromName')) return 'A From name is required: it also signs your emails.';
   if (!isFilled('physicalAddress')) return 'A physical mailing address is required by CAN-SPAM.';
   if (!isGoogle && form.inboxEnabled && !isFilled('imapHost')) return NO_IMAP_HOST;
   return isNew && !isGoogle && !form.password ? 'Enter the account password.' : '';
