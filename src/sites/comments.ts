@@ -18,6 +18,8 @@ const LATE_MS = 3000;
 export interface ShownComment {
   /** The author's name as the site shows it. */
   author: string;
+  /** The name or number in the address of the author's profile, where the site has both that and a name. */
+  profile?: string;
   /** The text of the comment, possibly with other texts that the site shows in it. */
   text: string;
   /** The site marks the comment as the user's own. */
@@ -88,10 +90,11 @@ export async function findAmongComments(
 function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
   const isSame = (author: string) =>
     comments.hasFullNames ? mayBeSamePerson(author, own) : normHandle(author) === normHandle(own);
-  return ({ author, isOwn }: ShownComment) => isOwn === true || (own !== '' && isSame(author));
+  return ({ author, profile, isOwn }: ShownComment) =>
+    isOwn === true || (own !== '' && (profile === own.toLowerCase() || isSame(author)));
 }
 
-/** Some people are known only by the number in their profile's address, which comments do not show. */
+/** Some people are known only by the number in their profile's address, which few comments show. */
 const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
   hasFullNames ? /\p{L}/u.test(own) : own !== '';
 

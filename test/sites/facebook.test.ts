@@ -147,6 +147,19 @@ test('what may not go out at the last moment is taken out of the box', async () 
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
+test('somebody is known by the number of their profile as well', async () => {
+  setup.facebook.post('100048213', 'By hand.', posts[0].id);
+  const own = '100048213';
+  const sending = facebook.executeComment(
+    setup.page,
+    address(posts[0]),
+    { text: TEXT, release: async () => {} },
+    { own },
+  );
+  await expect(sending).rejects.toMatchObject({ code: 'already-answered' });
+  expect(await facebook.findComment(setup.page, address(posts[0]), 'By hand.', own)).toEqual({});
+});
+
 test('a comment is found among those that the site folds away', async () => {
   const [first] = posts;
   for (let count = 0; count < 9; count++)

@@ -26,9 +26,11 @@ export function readComments(page: Page): Promise<ShownComment[]> {
   return readSettled(page, (dom) => {
     // Other posts can be visible behind the opened one.
     const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
-    const authors = dom.findAll('[role="article"] a[href*="comment_id="]', post);
+    const authors = dom.findAll('[role="article"] a[href*="comment_id="]', post) as HTMLAnchorElement[];
+    const profile = /^\/(?:profile\.php\?(?:.*&)?id=|groups\/[^/]+\/user\/)?([\w.-]+)\/?(?:[?&]|$)/;
     return authors.map((link) => ({
       author: dom.textOf(link),
+      profile: profile.exec(link.pathname + link.search)?.[1].toLowerCase(),
       text: dom.allText(link.closest('[role="article"]') ?? link, '[contenteditable], textarea'),
     }));
   });

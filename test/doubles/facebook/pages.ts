@@ -112,9 +112,12 @@ function conversation(facebook: FacebookDouble, post: Post): Markup {
     }`;
 }
 
+/** The address of somebody's profile, ready for a parameter. People without a name of their own have a number. */
+const profileOf = (author: string) => (/^\d+$/.test(author) ? `/profile.php?id=${author}&` : `/${author}?`);
+
 export const comment = ({ id, author, text, created, parent }: Post): Markup =>
   html`<div class="comment" role="article" aria-label="Comment by ${fullName(author)} ${age(created)} ago">
-    <a href="/${author}?comment_id=${id}"><b>${fullName(author)}</b></a><div dir="auto">${text}</div>
+    <a href="${profileOf(author)}comment_id=${id}"><b>${fullName(author)}</b></a><div dir="auto">${text}</div>
     <a href="/${author}/posts/${parent}?comment_id=${id}">${age(created)}</a>
     <div role="button" tabindex="0">Like</div><div role="button" tabindex="0">Reply</div>
     <form data-reply-to="${fullName(author)}"></form></div>`;
