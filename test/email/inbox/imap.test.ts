@@ -174,7 +174,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
   expect(second).toMatchObject(READ);
 });
 
-test('all folders but those of the own mail are read, or those that were chosen', async () => {
+test('all folders except for those with sent mail are read, or those that were chosen', async () => {
   const { account, sync } = mailbox();
   expect(await reader.test(account)).toEqual(['INBOX', 'Junk', 'Trash']);
   account.inbox_folders_json = '["Junk"]';
@@ -188,7 +188,7 @@ test('all folders but those of the own mail are read, or those that were chosen'
 test.each([
   ['what the server takes for spam', 'Junk'],
   ['what the user has read elsewhere and thrown away', 'Trash'],
-])('%s is read as well, when something is new there', async (_, folder) => {
+])('%s is read too, when it contains something new', async (_, folder) => {
   const { address, deliver, sync, state } = mailbox();
   await sync();
   const before = state().folders?.[folder];
@@ -210,7 +210,7 @@ test.each([
   expect(await sync()).toEqual([]);
 });
 
-test('a folder that was numbered anew is read again from the beginning', async () => {
+test('a folder whose messages were renumbered is read again from the beginning', async () => {
   const { deliver, sync, state } = mailbox();
   deliver(letter());
   await sync();
@@ -220,7 +220,7 @@ test('a folder that was numbered anew is read again from the beginning', async (
   expect(await sync({ since: new Date(Date.now() + 3 * 86_400_000).toISOString() })).toEqual([]);
 });
 
-test('a sync that breaks off goes on where it was', async () => {
+test('an interrupted sync continues where it stopped', async () => {
   const { deliver, sync, state } = mailbox();
   for (let i = 0; i < 120; i++) deliver(letter());
   let pages = 0;
@@ -236,7 +236,7 @@ test('a sync that breaks off goes on where it was', async () => {
   expect((await sync()).length).toBe(20);
 });
 
-test('the password never travels in the clear', async () => {
+test('the password is never sent without encryption', async () => {
   const encrypted = mailbox({ imap_port: mail.ports.imap, imap_secure: 0 });
   expect(await reader.test(encrypted.account)).toContain('INBOX');
   // Whoever sits between can hide that the server knows encryption.
@@ -259,7 +259,7 @@ test('the password never travels in the clear', async () => {
   server.close();
 });
 
-test('a line that breaks or falls silent ends the sync, and so does who cancels it', async () => {
+test('a broken or silent connection ends the sync, and so does cancelling it', async () => {
   const wire = await openWire([mail.ports.imaps]);
   const { deliver, sync } = mailbox({ imap_port: wire.ports[0] });
   deliver(letter());

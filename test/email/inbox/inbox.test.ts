@@ -84,14 +84,17 @@ test.each([
     {},
     Array(2).fill('This address is on the suppression list.'),
   ],
-])('%s stops what it must before the next e-mail leaves', async (_, write, more, [followUpMay, otherMay]) => {
-  const { messageId, followUp, other, mayLeave, comesIn } = shop();
-  expect(await mayLeave(followUp)).toBe(true);
-  comesIn(write(messageId, more));
-  expect([await mayLeave(followUp), await mayLeave(other)]).toEqual([followUpMay, otherMay]);
-});
+])(
+  '%s stops everything necessary before the next e-mail is sent',
+  async (_, write, more, [followUpMay, otherMay]) => {
+    const { messageId, followUp, other, mayLeave, comesIn } = shop();
+    expect(await mayLeave(followUp)).toBe(true);
+    comesIn(write(messageId, more));
+    expect([await mayLeave(followUp), await mayLeave(other)]).toEqual([followUpMay, otherMay]);
+  },
+);
 
-test('an answer counts in whichever mailbox of the user it arrives, and no e-mail of the user is one', async () => {
+test("an answer counts in any mailbox of the user, and the user's own e-mails never do", async () => {
   const { account, inbox, db, messageId, address, followUp, mayLeave } = shop();
   const other = account();
   const box = db.getAccount(other)?.from_email ?? '';
@@ -107,7 +110,7 @@ test('an answer counts in whichever mailbox of the user it arrives, and no e-mai
   expect(await mayLeave(followUp)).toBe('This address is on the suppression list.');
 });
 
-test('an answer to the former address of a mailbox is read before the follow-up leaves', async () => {
+test('an answer to the former address of a mailbox is read before the follow-up is sent', async () => {
   const { account, address, accountId, comesIn, messageId, mayLeave, followUp, db } = shop();
   const change = 'UPDATE email_accounts SET from_email = ?1, username = ?1 WHERE id = ?2';
   db.getDb().run(change, `new-${address}`, accountId);
@@ -116,7 +119,7 @@ test('an answer to the former address of a mailbox is read before the follow-up 
   expect(await mayLeave(followUp)).toContain('Recipient replied');
 });
 
-test('an answer counts that comes while the inbox is being read for something else', async () => {
+test('an answer counts that arrives while the inbox is being read for another reason', async () => {
   const { accountId, messageId, followUp, mayLeave, comesIn, inbox, db } = shop();
   const commit = db.commitInboxPage;
   // The folder has been read when it comes.
@@ -130,7 +133,7 @@ test('an answer counts that comes while the inbox is being read for something el
   expect(await reading).toEqual({ ok: true });
 });
 
-test('who asks by e-mail to be left alone is left alone on LinkedIn, where the user knows their profile', async () => {
+test('a person who asks by e-mail to be left alone is left alone on LinkedIn too, if the profile is known', async () => {
   const { campaign, db, inbox, messageId, comesIn, neverOnLinkedin } = shop();
   const url = 'https://www.linkedin.com/in/bob';
   const bob = { rowIndex: 0, contactEmail: BOB, contactName: 'Bob', linkedinUrl: url };
@@ -145,7 +148,7 @@ test('who asks by e-mail to be left alone is left alone on LinkedIn, where the u
   await expect.poll(() => neverOnLinkedin.mock.calls).toEqual([[url, 'Bob']]);
 });
 
-test('the pages hear what an inbox is at, and of every answer', async () => {
+test('the pages are told what an inbox is doing, and about every answer', async () => {
   const { accountId, messageId, inbox, emit, ask, comesIn } = shop();
   const [job] = inbox.jobs;
   await job.run();
@@ -164,7 +167,7 @@ test('the pages hear what an inbox is at, and of every answer', async () => {
   ]);
 });
 
-test('a look into the inbox counts for two minutes', async () => {
+test('a check of the inbox is valid for two minutes', async () => {
   const { accountId, followUp, inbox, db } = shop();
   const message = db.getMessage(followUp);
   if (!message) throw new Error('No message');
@@ -180,7 +183,7 @@ test('a look into the inbox counts for two minutes', async () => {
   expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
 });
 
-test('an inbox that cannot be read keeps its e-mails back, and says why', async () => {
+test('an inbox that cannot be read stops its e-mails, and says why', async () => {
   const { accountId, followUp, mayLeave, db } = shop();
   const text = 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
   db.getDb().run('UPDATE email_accounts SET imap_port = 1');
@@ -188,7 +191,7 @@ test('an inbox that cannot be read keeps its e-mails back, and says why', async 
   expect(db.getAccount(accountId)).toMatchObject({ inbox_status: 'error', inbox_error: text });
 });
 
-test('a refused password is tried again once it is changed, or when the user asks', async () => {
+test('a refused password is tried again after a change, or when the user asks', async () => {
   const { accountId, followUp, mayLeave, inbox, db } = shop();
   const { inbox_secret_enc: right } = db.getAccount(accountId) ?? {};
   const logins = vi.spyOn(createRequire(import.meta.url)('imapflow').ImapFlow.prototype, 'connect');
@@ -204,7 +207,7 @@ test('a refused password is tried again once it is changed, or when the user ask
   expect(await mayLeave(followUp)).toBe(true);
 });
 
-test('who asks while an inbox is read shares the answer; who disconnects it ends that at once', async () => {
+test('simultaneous requests share one check of the inbox, and disconnecting ends it at once', async () => {
   const { accountId, address, inbox, db } = shop();
   const wire = await openWire([mail.ports.imaps]);
   const { host: imapHost } = mail;

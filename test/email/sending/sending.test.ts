@@ -16,7 +16,7 @@ let people = 0;
 /** Nobody got anything in an earlier test. */
 const person = (name = 'bo') => `${name}@pots${people++}.example`;
 
-test('an e-mail arrives as it was written, with sender, footer and a way out', async () => {
+test('an e-mail arrives as it was written, with sender, footer and unsubscribe line', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const account = mailbox();
   const bo = person();
@@ -41,7 +41,7 @@ test('an e-mail arrives as it was written, with sender, footer and a way out', a
   expect(db.getAccount(account)?.warmup_started_at).toBeTruthy();
 });
 
-test('a mailbox without a signature signs as the business does', async () => {
+test('a mailbox without a signature uses the one of the business', async () => {
   const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   const accountId = mailbox();
   const contextSnapshot = { signature: 'Ada, who makes the pots' } as ContextSnapshot;
@@ -77,7 +77,7 @@ test.each([
   },
 );
 
-test('an address that is two goes to nobody', async () => {
+test('two addresses in place of one are refused', async () => {
   const { mailbox, draft, ask, outcome } = senderAt(server());
   mailbox();
   const { id } = draft('bo@pots.example, eve@evil.example');
@@ -113,7 +113,7 @@ test('a follow-up continues the conversation', async () => {
   expect(letters[1]).toMatchObject({ inReplyTo: letters[0].messageId, references: letters[0].messageId });
 });
 
-test('whoever is on the list of those never written to, or got a first e-mail, gets none', async () => {
+test('people who are suppressed, or already got a first e-mail, get none', async () => {
   const { mailbox, draft, send, ask, outcome, db, campaignId } = senderAt(server());
   mailbox();
   const [bo, cy, di] = [person('bo'), person('cy'), person('di')];
@@ -146,7 +146,7 @@ test('whoever is on the list of those never written to, or got a first e-mail, g
   expect(await outcome()).toEqual(['sending di', 'sent di']);
 });
 
-test('a mailbox at its daily cap gives way to the others', async () => {
+test('a mailbox at its daily limit is replaced by another', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const [full, free] = [mailbox('full@shop.example'), mailbox('free@shop.example')];
   for (let sent = 0; sent < 9; sent++) db.bumpAccountSent(full);
@@ -167,7 +167,7 @@ test('a mailbox at its daily cap gives way to the others', async () => {
   expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved', 'sent', 'approved']);
 });
 
-test('what the user has sent goes on by itself after a moment of trouble, and after a restart', async () => {
+test('e-mails that the user has sent are sent again automatically after a short problem, and after a restart', async () => {
   const { mailbox, draft, ask, outcome, db, inbox, sending } = senderAt(server());
   const account = mailbox();
   const ids = ['one', 'two', 'three'].map((name) => draft(person(name)).id);
@@ -199,7 +199,7 @@ test('what the user has sent goes on by itself after a moment of trouble, and af
   );
 });
 
-test('what the day has no room for says so on its row, and waits for the user', async () => {
+test('e-mails beyond the daily limit say so, and wait for the user', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   for (let sent = 0; sent < 9; sent++) db.bumpAccountSent(account);
@@ -216,7 +216,7 @@ test('what the day has no room for says so on its row, and waits for the user', 
   ]);
 });
 
-test('what has no inbox for its answers cannot be planned', async () => {
+test('an e-mail cannot be planned while nothing reads the answers to it', async () => {
   const { mailbox, draft, ask, db } = senderAt(server());
   db.updateInboxAccount(mailbox(), { inbox_enabled: 0 });
   const messageId = draft(person()).id;
@@ -227,7 +227,7 @@ test('what has no inbox for its answers cannot be planned', async () => {
   expect(db.getMessage(messageId)?.scheduled_at).toBeNull();
 });
 
-test('planned e-mails go out when their time comes, and wait while anything forbids it', async () => {
+test('planned e-mails are sent on time, and wait while anything prevents it', async () => {
   const { mailbox, draft, ask, outcome, db, sending, user, store, campaignId, host } = senderAt(server());
   const account = mailbox();
   at('2026-03-02T10:00:00Z');
@@ -284,7 +284,7 @@ test('planned e-mails go out when their time comes, and wait while anything forb
   );
 });
 
-test('a paused agent keeps what it wrote, but for the e-mail that the user sends', async () => {
+test('a paused agent sends nothing except for single e-mails that the user sends', async () => {
   const { mailbox, draft, ask, outcome, store, db } = senderAt(server());
   mailbox();
   store.saveAgents([{ ...agent, pausedAt: Date.now() }]);
@@ -297,7 +297,7 @@ test('a paused agent keeps what it wrote, but for the e-mail that the user sends
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
-test('the e-mails of a campaign that ends while they wait stay here', async () => {
+test('e-mails of a campaign that ends while they wait are not sent', async () => {
   const { mailbox, draft, ask, outcome, db, campaignId, sending } = senderAt(server());
   mailbox();
   const messageIds = ['paused', 'deleted'].map((name) => draft(person(name)).id);
@@ -317,7 +317,7 @@ test('the e-mails of a campaign that ends while they wait stay here', async () =
   });
 });
 
-test('whoever ends the application learns first whether the e-mail on its way has arrived', async () => {
+test('when the application is closed, it first waits to learn whether the current e-mail has arrived', async () => {
   const { mailbox, draft, ask, sending, db } = senderAt(server());
   mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
@@ -336,7 +336,7 @@ test('whoever ends the application learns first whether the e-mail on its way ha
   expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved']);
 });
 
-test('a mailbox that is added again has no new day', async () => {
+test('the daily count continues when a mailbox is removed and added again', async () => {
   const { mailbox, draft, ask, db } = senderAt(server());
   const earlier = mailbox();
   for (let sent = 0; sent < 10; sent++) db.bumpAccountSent(earlier);
@@ -348,7 +348,7 @@ test('a mailbox that is added again has no new day', async () => {
   });
 });
 
-test('a follow-up waits for a look where its answer would be, once that mailbox is gone', async () => {
+test('if the mailbox of a conversation was removed, its follow-up waits for a check of the new one', async () => {
   const { mailbox, send, draft, ask, outcome } = senderAt(server());
   const accountId = mailbox('eve@shop.example');
   const bo = person();
@@ -382,7 +382,7 @@ test('a follow-up waits while the mailbox that has the address of a removed one 
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
-test('a follow-up waits as well once its mailbox has another address, which its reader does not know', async () => {
+test('a follow-up also waits if the address of its mailbox has changed, since answers go to the old one', async () => {
   const { mailbox, send, draft, ask, outcome, db } = senderAt(server());
   const accountId = mailbox('ada@old.example');
   const bo = person();
@@ -398,7 +398,7 @@ test('a follow-up waits as well once its mailbox has another address, which its 
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
-test('an e-mail whose mailbox was removed leaves from no other address', async () => {
+test('an e-mail whose mailbox was removed is not sent from another address', async () => {
   const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
   mailbox('private@home.example');
   const accountId = mailbox('ada@work.example');
@@ -421,7 +421,7 @@ test('an e-mail whose mailbox was removed leaves from no other address', async (
   expect(await outcome()).toContain('sent planned');
 });
 
-test('a new mailbox of a campaign takes its first e-mails along, and no conversation', async () => {
+test('when a campaign gets another mailbox, first e-mails use it, and follow-ups do not', async () => {
   const { mailbox, draft, send, ask, outcome, db, inbox, host, campaignId } = senderAt(server());
   const accountId = mailbox('ada@wrong.example');
   const right = mailbox('ada@right.example');
@@ -452,7 +452,7 @@ test('a new mailbox of a campaign takes its first e-mails along, and no conversa
   expect(db.getMessage(followUp)?.account_id).toBe(accountId);
 });
 
-test('what is planned for today keeps its share of the limit, whatever else is sent first', async () => {
+test('e-mails planned for today keep their share of the limit, whatever else is sent first', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const account = mailbox();
   at('2026-03-02T08:00:00');
@@ -475,7 +475,7 @@ test('what is planned for today keeps its share of the limit, whatever else is s
   expect(await outcome()).toEqual(['sending three', 'sent three']);
 });
 
-test('a planned e-mail that waits for the user takes no share of the limit', async () => {
+test('a planned e-mail that waits for the user does not use up the limit', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const account = mailbox();
   at('2026-03-02T08:00:00');
@@ -488,7 +488,7 @@ test('a planned e-mail that waits for the user takes no share of the limit', asy
   expect(await outcome()).toEqual(['sending one', 'sent one']);
 });
 
-test('all approved ones get a good hour each, and no day more than the mailbox may send', async () => {
+test('all approved e-mails get a suitable time, and no day gets more than the mailbox may send', async () => {
   const { mailbox, draft, ask, db } = senderAt(server());
   mailbox();
   at('2026-03-02T09:00:00');
@@ -505,7 +505,7 @@ test('all approved ones get a good hour each, and no day more than the mailbox m
   expect(days).toEqual([...Array(10).fill(0), ...Array(10).fill(1), 2, 2]);
 });
 
-test('a planned e-mail at the daily cap keeps its time of day', async () => {
+test('a planned e-mail delayed by the daily limit keeps its time of day', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
   at('2026-03-02T10:00:00Z');
@@ -520,7 +520,7 @@ test('a planned e-mail at the daily cap keeps its time of day', async () => {
   });
 });
 
-test('a planned e-mail that was held up for long leaves at its hour again', async () => {
+test('a planned e-mail that was delayed for long is sent at its time of day again', async () => {
   const { mailbox, draft, db, sending, user } = senderAt(server());
   mailbox();
   at('2026-03-06T16:00:00Z');
@@ -537,7 +537,7 @@ test('a planned e-mail that was held up for long leaves at its hour again', asyn
   expect(db.getMessage(id)?.scheduled_at).toBe('2026-03-08T15:00:00.000Z');
 });
 
-test('a planned e-mail whose time has passed says what it waits for, once', async () => {
+test('a planned e-mail whose time has passed says once what it waits for', async () => {
   const { mailbox, draft, outcome, db, sending, events } = senderAt(server());
   const account = mailbox();
   db.updateInboxAccount(account, { inbox_enabled: 0 });
@@ -561,7 +561,7 @@ test('a planned e-mail whose time has passed says what it waits for, once', asyn
   expect(db.getMessage(id)?.error).toBeNull();
 });
 
-test('calendar and queue hear what a planned e-mail waits for as soon as it does', async () => {
+test('calendar and queue are told at once what a planned e-mail waits for', async () => {
   const { draft, db, sending, campaignId, user, ask } = senderAt(server());
   const email = person();
   db.setSchedule(draft(email).id, '2099-03-01T10:00:00.000Z');
@@ -577,7 +577,7 @@ test('calendar and queue hear what a planned e-mail waits for as soon as it does
   expect(reason()).toBe('Look first');
 });
 
-test('what waits for its turn can still be taken back, put off, or stopped', async () => {
+test('an e-mail that waits for its turn can still be taken back, postponed or stopped', async () => {
   const { mailbox, draft, ask, outcome, db, inbox } = senderAt(server());
   mailbox();
   const ids = ['first', 'review', 'plan', 'skip', 'rest'].map((name) => draft(person(name)).id);
@@ -610,7 +610,7 @@ test('what waits for its turn can still be taken back, put off, or stopped', asy
   expect(await outcome()).toEqual(['sending first', 'sent first', 'sending rest', 'sent rest']);
 });
 
-test('a page that opens while e-mails go out hears of them', async () => {
+test('a page that opens while e-mails are being sent is told about them', async () => {
   const { mailbox, draft, ask, outcome, inbox, sending, progress } = senderAt(server());
   mailbox();
   const ids = ['first', 'second'].map((name) => draft(person(name)).id);
@@ -638,7 +638,7 @@ test('a page that opens while e-mails go out hears of them', async () => {
   ]);
 });
 
-test('planned e-mails whose sending the user stops stay here until they are sent or planned anew', async () => {
+test('planned e-mails that the user stops are not sent until the user sends or plans them again', async () => {
   const { mailbox, draft, ask, outcome, db, inbox, sending, user } = senderAt(server());
   mailbox();
   const ids = ['inHand', 'sent', 'planned'].map((name) => draft(person(name)).id);
@@ -675,7 +675,7 @@ test('planned e-mails whose sending the user stops stay here until they are sent
   expect(await outcome()).toEqual(['sending planned', 'sent planned']);
 });
 
-test('between two e-mails there is a pause of 30 to 90 seconds, also when the second comes later', async () => {
+test('between two e-mails there is a pause of 30 to 90 seconds, even if the second is added later', async () => {
   const { mailbox, draft, ask, outcome, progress } = senderAt(server());
   mailbox();
   const [first, second] = ['first', 'second'].map((name) => draft(person(name)).id);
