@@ -20,11 +20,11 @@ test.each([
   [-1, 'at the next worker tick'],
   [30_000, 'in 1m'],
   [61 * MINUTE, 'in 2h'],
-])('comments that are read in %i ms are read %s', (left, text) => {
+])('comments that are next checked in %i ms are checked "%s"', (left, text) => {
   expect(nurtureCheckText(now + left, now)).toBe(text);
 });
 
-test('posts are named by their first words and their age', () => {
+test('posts are shown with their first words and their age', () => {
   const word = 'a'.repeat(40);
   expect(snippet(`${word} ${'b'.repeat(79)}`)).toBe(`${word} ${'b'.repeat(49)}…`);
   expect(snippet(`One\n two   three`)).toBe('One two three');
@@ -33,7 +33,7 @@ test('posts are named by their first words and their age', () => {
   expect(postAge(now - 119 * MINUTE, now)).toBe('Posted 1h ago');
 });
 
-test('the watch over replies is told in one line', () => {
+test('one line sums up how the replies to own posts are watched', () => {
   const line = (schedulerOn: boolean, ...posts: OwnedPostRecord[]) =>
     watchSummary({ schedulerOn }, posts, now);
   const next = { nextCheckAt: now + 4.2 * MINUTE };
@@ -55,7 +55,7 @@ test('the watch over replies is told in one line', () => {
 const pages = await launchPages();
 afterAll(() => pages.close());
 
-test('cards show what became of published posts, and let the user decide', async () => {
+test('cards show what happened to published posts, and let the user decide', async () => {
   const post = (url: string, fields: Partial<PublishedRedditPost>) =>
     ({
       url,

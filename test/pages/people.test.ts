@@ -63,7 +63,7 @@ async function open(people: ListedProfile[], answers: Answers = {}) {
 const handles = () => main.texts('.watched-person > header b');
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
 
-test('people stand in order, each with what the agent would say to them, and only that is decided about', async () => {
+test('people are sorted, each with the proposed message, and the user decides only about that', async () => {
   await open([
     person('old', { addedAt: ago(8), score: 99 }),
     person('mila'),
@@ -84,7 +84,7 @@ test('people stand in order, each with what the agent would say to them, and onl
   expect(await handles()).toContain('@old');
 });
 
-test('who is selected and shown is removed, with a reason to learn from', async () => {
+test('people that are selected and visible are removed, with a reason to learn from', async () => {
   await open([person('mila'), person('otto'), person('old', { addedAt: ago(8) })], {
     mutateInstagramWatchlist: { ok: false, error: 'The disk is full.' },
   });
@@ -103,7 +103,7 @@ test('who is selected and shown is removed, with a reason to learn from', async 
   expect(await main.texts('.chosen'), 'they are chosen for the next try').toEqual(['2 selected']);
 });
 
-test('people who cannot be read are not taken for none', async () => {
+test('a list of people that cannot be read is not shown as empty', async () => {
   await open([], { getInstagramWatchlist: () => Promise.reject(new Error('Locked')) });
   await main.reads('.queue-rows .notice p', 'The profiles could not be read.');
   main.answers.getInstagramWatchlist = [person('mila')];
@@ -111,7 +111,7 @@ test('people who cannot be read are not taken for none', async () => {
   await main.reads('.watched-person > header b', '@mila');
 });
 
-test('a refusal stands under the handle that was typed', async () => {
+test('a refusal is shown below the handle that was typed', async () => {
   const error = 'This watchlist is limited to 30 profiles. Remove one first.';
   await open([], { mutateInstagramWatchlist: { ok: false, error } });
   await main.page.locator('.add-person').click();

@@ -84,7 +84,7 @@ test.each<[SkillKey, object, object]>([
   ],
   ['facebook', { facebookHandle: 'Ada / Bakery', includeReels: null }, { facebookHandle: 'Ada / Bakery' }],
   ['twitter-post', { postFreqHrs: 3, topics: 7, webResearchEnabled: true }, { webResearchEnabled: true }],
-])('%s gets what can be understood of a proposal, and nothing else', (skill, proposed, expected) => {
+])('%s gets the usable parts of a proposal, and nothing else', (skill, proposed, expected) => {
   const draft = proposed as AgentConfigDraft;
   const settings = settingsOf(draft, { scrapedSite: site }, skill);
   expect(settings).toEqual(expected);
@@ -93,7 +93,7 @@ test.each<[SkillKey, object, object]>([
   );
 });
 
-test('the site stands in for what nobody said', () => {
+test('the website provides the description that the user did not give', () => {
   const about = {
     personaName: 'Northwind',
     personaBio: 'Names late invoices.',

@@ -74,7 +74,7 @@ const pressMain = async () => {
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 1050)));
 
 describe('from the keyboard', () => {
-  test('drafts are read, mended, approved and rejected', async () => {
+  test('drafts are read, edited, approved and rejected', async () => {
     await open({ maya: [draft('d1'), draft('d2'), draft('d3'), draft('d4')] });
     await main.reads(`${current} .text`, 'Text of d1');
     await pressMain();
@@ -107,7 +107,7 @@ describe('from the keyboard', () => {
     ]);
   });
 
-  test('nothing goes out that nobody has read', async () => {
+  test('no draft is sent before the user had time to read it', async () => {
     const { told, remove } = await open({ maya: [draft('d1'), draft('d2'), draft('d3')] });
     await main.reads(`${current} .text`, 'Text of d1');
     // The keys are held down, and then pressed again.
@@ -130,7 +130,7 @@ describe('from the keyboard', () => {
     await main.reads(`${current} .text`, 'Text of d3');
   });
 
-  test('whoever comes back to the queue begins at its top, and at one draft', async () => {
+  test('a user who returns to the queue starts with the first draft', async () => {
     await open({ maya: [draft('d1'), draft('d2')] });
     await main.reads(`${current} .text`, 'Text of d1');
     await press('ArrowDown');
@@ -141,7 +141,7 @@ describe('from the keyboard', () => {
     expect(await main.page.$$(current)).toHaveLength(1);
   });
 
-  test('a draft that was scrolled away comes into sight before it can go out', async () => {
+  test('a draft that is out of view is scrolled into view before it can be sent', async () => {
     const content = 'A line of a long post.\n'.repeat(80);
     await open({ maya: [draft('d1', { content }), draft('d2')] });
     await main.page.waitForSelector(current);
@@ -152,7 +152,7 @@ describe('from the keyboard', () => {
   });
 });
 
-test('what is typed and what is under way outlive every event', async () => {
+test('typed text and running actions survive every event', async () => {
   const publishing = Promise.withResolvers<{ ok: false; error: string; reason: string }>();
   const drafts = { maya: [draft('d1'), draft('d2')] };
   await open(drafts, [maya], { executeBacklogItem: () => publishing.promise });
@@ -186,7 +186,7 @@ test('what is typed and what is under way outlive every event', async () => {
   await main.page.waitForFunction(() => !document.querySelector('.note, .needs-you'));
 });
 
-test('a draft that could not be removed is still there', async () => {
+test('a draft that could not be removed is still shown', async () => {
   const deletePendingItem = { ok: false, error: 'The disk is full.' } as const;
   await open({ maya: [draft('d1'), draft('d2')] }, [maya], { deletePendingItem });
   await main.page.waitForSelector(current);
@@ -196,7 +196,7 @@ test('a draft that could not be removed is still there', async () => {
   expect(await rows()).toEqual(['Text of d1', 'Text of d2']);
 });
 
-test('drafts that cannot be read are not taken for none', async () => {
+test('drafts that cannot be read are not shown as an empty queue', async () => {
   await open({}, [maya], { getPendingBacklog: () => Promise.reject(new Error('Locked')) });
   await main.reads('.queue .notice p', 'What waits for you could not be read.');
   main.answers.getPendingBacklog = [];
@@ -204,7 +204,7 @@ test('drafts that cannot be read are not taken for none', async () => {
   await main.reads('.queue .notice h2', 'No approvals waiting.');
 });
 
-test('the editor counts as the site does, and a refused text stays in it', async () => {
+test('the editor counts characters like the site, and keeps a text that was refused', async () => {
   const content = `${'a'.repeat(256)} https://northwind.example/${'long'.repeat(20)}`;
   const answers: Answers = { patchPendingItem: { ok: false, error: 'Disk full' } };
   await open({ scout: [draft('d1', { type: 'post', content, context: {} })] }, [scout], answers);
@@ -234,7 +234,7 @@ describe('a post with several versions', () => {
     await main.reads('.toast', 'Disk full');
   });
 
-  test('is written anew in the version that was chosen then', async () => {
+  test('is rewritten in the version that was selected', async () => {
     const writing = Promise.withResolvers<{ ok: true; content: string }>();
     await open({ scout: [post()] }, [scout], { regenBacklogItem: () => writing.promise });
     await main.page.waitForSelector(current);
@@ -278,7 +278,7 @@ describe('a post with several versions', () => {
   });
 });
 
-test('what waits behind another run says for whom, and can be taken back', async () => {
+test('a draft that waits for another run says for which one, and can be taken back', async () => {
   const answer = Promise.withResolvers<{ ok: false; reason: string }>();
   await open({ maya: [draft('d1')] }, [maya, scout], {
     executeBacklogItem: () => answer.promise,
@@ -295,7 +295,7 @@ test('what waits behind another run says for whom, and can be taken back', async
   await main.called('executeBacklogItem', 2);
 });
 
-test('a draft that keeps its distance to the one before says when it leaves', async () => {
+test('a draft that waits because one was just sent says when it is its turn', async () => {
   await open({ maya: [draft('d1')] }, [maya], { executeBacklogItem: () => new Promise(() => {}) });
   await main.click(`${current} button::-p-text(Reply now)`);
   await main.send('backlog-item-turn', { agentId: 'maya', itemId: 'd1', leavesAt: Date.now() + 60_000 });
@@ -304,7 +304,7 @@ test('a draft that keeps its distance to the one before says when it leaves', as
   await main.page.waitForSelector(`${current} button:disabled::-p-text(Replying…)`);
 });
 
-test('what was sent before the page was opened shows so, and why it came back', async () => {
+test('a draft that was sent before the page opened is shown as such, and why it came back', async () => {
   await open({ maya: [draft('d1')] }, [maya, scout]);
   const item = { agentId: 'maya', itemId: 'd1' };
   await main.send('agent-status', { agentId: 'scout', running: true });
@@ -324,7 +324,7 @@ test('a draft says why it wants a closer look', async () => {
   await main.reads('[data-key="maya d2"] .note', /because it promises something\.$/);
 });
 
-test('a draft that is damaged hides no other', async () => {
+test('a damaged draft hides no other', async () => {
   const damaged = { ...draft('d1'), context: { postText: 7 }, content: { text: 'x' } } as never;
   await open({ maya: [damaged, draft('d2')] }, [maya], { deletePendingItem: { ok: true } });
   await main.reads('.queue-row .text', /^This draft cannot be shown/);
@@ -333,7 +333,7 @@ test('a draft that is damaged hides no other', async () => {
   await main.reads('#queue-count', '· 1 to review');
 });
 
-test('a date can be typed to its end, though there is no 30th of February on the way', async () => {
+test('a date can be typed in full, even if it is 30 February for a moment', async () => {
   const scheduledAt = new Date(2030, 8, 30, 9).getTime();
   const post = draft('d1', { type: 'post', content: 'One', context: { topic: 'support' } });
   await open({ scout: [post] }, [scout], { getBacklogSlot: { ok: true, scheduledAt } });
@@ -347,7 +347,7 @@ test('a date can be typed to its end, though there is no 30th of February on the
   expect(item).toMatchObject({ id: 'd1', scheduledAt: new Date(2031, 1, 28, 9).getTime() });
 });
 
-test('agents have tabs, counts and caps of their own', async () => {
+test('each agent has its own tab, count and limit', async () => {
   const auto = agent('auto', { personaName: 'Auto', platform: 'threads-reply' });
   const silent = agent('silent', { platform: 'threads-reply' });
   const capped: LiveAgent = { ...maya, reviewDraftCap: 2 };
@@ -399,7 +399,7 @@ describe('with a mouse on a small screen', () => {
     expect(await main.page.$eval(current, (row) => row.matches(':nth-of-type(2)'))).toBe(true);
   });
 
-  test('the wheel leads back to the drafts of all', async () => {
+  test('the wheel scrolls the tabs back to the first one', async () => {
     const agents = ['Maya of Northwind', 'Ada of Northwind', 'Eve of Northwind', 'Bea of Northwind'].map(
       (personaName, index) => agent(`a${index}`, { personaName, approvalMode: 'manual' }),
     );
@@ -416,7 +416,7 @@ describe('with a mouse on a small screen', () => {
   });
 });
 
-test('what is under the pointer stays there when a draft above it has gone out, also at either end of the list', async () => {
+test('the draft under the pointer stays there when one above it disappears, also at both ends of the list', async () => {
   const { told, remove } = await open({ maya: ['d1', 'd2', 'd3', 'd4', 'd5', 'd6'].map((id) => draft(id)) });
   const goesOut = async (id: string, left: number) => {
     remove('maya', id);
@@ -443,7 +443,7 @@ test('what is under the pointer stays there when a draft above it has gone out, 
   expect(await main.page.$eval('.queue-rows', (list) => getComputedStyle(list).paddingTop)).toBe('0px');
 });
 
-test('a double click starts one batch, which the same button ends', async () => {
+test('a double click starts one search, and the same button stops it', async () => {
   let active = false;
   const batch = Promise.withResolvers<{ ok: true; cancelled: boolean }>();
   await open({ maya: [draft('d1')] }, [maya], {

@@ -10,7 +10,7 @@ import { rule, window } from './schedules.ts';
 describe('days', () => {
   beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'));
 
-  test('a week with a change of the clock has seven days with their own hours', () => {
+  test('a week in which the clocks change has seven days with the right hours', () => {
     // On 29 March, clocks go forward from two to three. On 25 October, they go back from three to two.
     for (const sunday of ['2026-03-29', '2026-10-25']) {
       const day = dayOf(new Date(`${sunday}T12:00`).getTime());
@@ -24,7 +24,7 @@ describe('days', () => {
     expect(new Date(momentOn(dayOf(Date.parse('2026-03-29T12:00Z')), 2, 30)).getHours()).toBe(3);
   });
 
-  test('events of an hour that comes twice stand where the clock shows them', () => {
+  test('events in an hour that occurs twice are shown at their clock time', () => {
     const first = Date.parse('2026-10-25T00:50Z');
     const events = [first, first + 20 * 60_000, first + 40 * 60_000];
     expect(toRows(events, minuteOf).map(({ minute, shown }) => [minute, shown.length])).toEqual([
@@ -38,7 +38,7 @@ describe('days', () => {
     expect([sunday, sunday + 1].map((day) => day - weekOf(day))).toEqual([6, 0]);
   });
 
-  test('the next hour is the present one when it has just begun, also where hours begin at half past', () => {
+  test('the next hour is the current one if it has just begun, also in time zones with half hours', () => {
     vi.stubEnv('TZ', 'Asia/Kolkata');
     const ten = new Date(2026, 8, 16, 10).getTime();
     expect([ten, ten + 1].map((at) => new Date(nextHour(at)).getHours())).toEqual([10, 11]);
@@ -46,7 +46,7 @@ describe('days', () => {
   });
 });
 
-test('events that would cover each other share a row, and a burst swallows nothing after it', () => {
+test('events that would overlap share a row, and a burst of events hides no later one', () => {
   const rows = (minutes: number[]) =>
     toRows(minutes, (minute) => minute).map(({ shown, hidden }) => [shown, hidden]);
   expect(rows([600, 615, 630])).toEqual([
@@ -104,7 +104,7 @@ describe('bands', () => {
     expect(spans(item(rule(fields)))).toEqual(expected);
   });
 
-  test('a one-time window is cut at midnight, and one without a length is none', () => {
+  test('a one-time window is split at midnight, and one without a length is left out', () => {
     const windows = [
       window('w', { startsAt: at(1, 20), endsAt: at(2, 3) }),
       window('x', { startsAt: at(1, 20), endsAt: at(1, 20) }),
@@ -112,7 +112,7 @@ describe('bands', () => {
     expect(spans(item(null, windows)).slice(0, 4)).toEqual([[], [[20, 24]], [[0, 3]], []]);
   });
 
-  test('those that overlap through one another stand side by side', () => {
+  test('bands in a chain of overlaps are shown side by side', () => {
     const hours = (...all: [number, number][]) =>
       sideBySide(
         segmentsForDay(
@@ -129,7 +129,7 @@ describe('bands', () => {
   });
 });
 
-test('a swipe turns one week however long it runs out, and a new one without a pause turns another', () => {
+test('a swipe turns one week, however long it coasts; a second swipe right after it turns another', () => {
   const swipe = createSwipe();
   let at = 0;
   const turns = (...moves: [dx: number, dy: number][]) =>
@@ -147,7 +147,7 @@ test('a swipe turns one week however long it runs out, and a new one without a p
   expect(turns([90, 0], [90, 0])).toEqual([]);
 });
 
-test('an agent without a colour of its own has one that follows from its id', () => {
+test('an agent without a chosen colour gets one that depends on its id', () => {
   expect(agentColor({ id: 'abc' })).toBe('#5b21b6');
   expect(agentColor({ id: 'abc', calendarColor: '#f87171' })).toBe('#f87171');
 });

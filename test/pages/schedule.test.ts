@@ -108,8 +108,8 @@ async function drag(from: string, to: string, finish: () => Promise<void> = () =
   await main.pass(0);
 }
 
-describe('what is planned is moved by hand', () => {
-  test('by dragging, at its own minute, and back', async () => {
+describe('a planned event is moved', () => {
+  test('by dragging, keeps its minute, and can be moved back', async () => {
     await open([planned('p', at(3, 9, 25))]);
     await stands('p', 3, '9:25');
     await drag(mark('p'), slot(4, 14));
@@ -124,7 +124,7 @@ describe('what is planned is moved by hand', () => {
     await stands('p', 3, '9:25');
   });
 
-  test('Escape lets go of it, and what was done stays where it is', async () => {
+  test('by dragging, until Escape cancels it; a finished event stays where it is', async () => {
     const done = planned('d', at(1, 10), {
       kind: 'completed',
       status: 'completed',
@@ -161,7 +161,7 @@ describe('what is planned is moved by hand', () => {
     await main.page.waitForSelector(`[data-day="${dayNumber(3)}"] ${mark('r')}:focus`);
   });
 
-  test('what is carried from the keyboard stays in sight, below the names of the days', async () => {
+  test('from the keyboard, and stays in view, below the names of the days', async () => {
     await open([planned('p', at(3, 9))]);
     await main.page.focus(mark('p'));
     const { keyboard } = main.page;
@@ -182,7 +182,7 @@ describe('what is planned is moved by hand', () => {
     expect(hidden).toEqual([]);
   });
 
-  test('into the past only when the user says so, and a refusal is told', async () => {
+  test('into the past only if the user confirms it, and a refusal is shown', async () => {
     const refused = {
       ok: false,
       error: 'This item is currently posting and cannot be rescheduled.',
@@ -198,7 +198,7 @@ describe('what is planned is moved by hand', () => {
   });
 });
 
-test('an agent whose planned text failed says so on its card, with what mends it', async () => {
+test('an agent whose planned text failed says so on its card, and offers a solution', async () => {
   const failed = (id: string, reason: string) => ({
     id,
     type: 'post' as const,
@@ -237,7 +237,7 @@ test('an agent whose planned text failed says so on its card, with what mends it
   await main.page.waitForSelector('#post-detail-modal');
 });
 
-test('texts whose time has passed are planned anew, at their time of day and as far apart', async () => {
+test('texts whose time has passed are planned again, at the same time of day and with the same gaps', async () => {
   const late = (id: string, day: number, hour: number) => ({
     id,
     type: 'post' as const,
@@ -286,7 +286,7 @@ describe('empty hours', () => {
     await main.gone(mark(item.id));
   });
 
-  test('have a menu that does not lie under the pointer, with the posts first', async () => {
+  test('have a menu that does not open under the pointer, with posts first', async () => {
     await open([]);
     await main.page.click(slot(3, 16));
     await main.page.waitForSelector('.menu');
@@ -298,7 +298,7 @@ describe('empty hours', () => {
     expect(hit).toBe(true);
   });
 
-  test('offer no text by an agent that could not publish it', async () => {
+  test('offer no text for an agent that could not publish it', async () => {
     await open([], { agents: [agent('posts', { platform: 'reddit-post' })] });
     await main.page.click(slot(3, 16));
     await main.click('.menu button::-p-text(Create post…)');
@@ -306,7 +306,7 @@ describe('empty hours', () => {
     await main.page.waitForSelector('#post-detail-modal button:disabled::-p-text(Generate)');
   });
 
-  test('of an hour that has passed start a run at once, after a question', async () => {
+  test('in the past offer to start a run at once, after a question', async () => {
     await open([]);
     await main.click(slot(1, 14));
     await main.click('.menu button::-p-text(Run Maya)');
@@ -314,7 +314,7 @@ describe('empty hours', () => {
     await toast('Maya starts now.');
   });
 
-  test('plan nothing for whoever clicks them twice, and show what can be planned', async () => {
+  test('plan nothing on a double click, but show the menu', async () => {
     const many = Array.from({ length: 30 }, (_, index) => agent(`a${index}`, { personaName: `A${index}` }));
     await open([], { agents: many });
     await main.page.click(slot(3, 14), { count: 2 });
@@ -322,7 +322,7 @@ describe('empty hours', () => {
     expect(main.count('scheduleAgentRun')).toBe(0);
   });
 
-  test('become a band on Thursday mornings, which says what it replaces', async () => {
+  test('become a schedule for Thursday mornings, and the user sees what it replaces', async () => {
     const busy = { ...poster, automationSchedule: rule({ id: 'old', revision: 7 }), schedulerOn: true };
     const schedule = { ...rule({ revision: 8 }) };
     const answer = { ok: true, schedule, catalog: catalogOf([busy]).catalog } as const;
@@ -343,7 +343,7 @@ describe('empty hours', () => {
     expect(back).toMatchObject({ expectedRevision: 8, schedule: { startTime: '09:00', endTime: '17:30' } });
   });
 
-  test('give an agent that ran all day its own pace back', async () => {
+  test('become a schedule, and undoing it restores the interval of an agent that ran all day', async () => {
     const steady = { ...poster, postFreqHrs: 5, schedulerOn: true, nextRunAt: at(2, 13) };
     const answer = {
       ok: true,
@@ -364,7 +364,7 @@ describe('empty hours', () => {
     ['paused', { pausedAt: at(1, 9) }, 1],
     ['without a schedule', {}, 0],
   ])(
-    'offer an agent that posts on Reddit what it may do; one that was %s is so again',
+    'offer an agent that posts on Reddit only what it may do; undo restores one that was %s',
     async (_was, more, stops) => {
       const posts = { ...poster, platform: 'reddit-post' as const, ...more };
       const schedule = rule({ revision: 1 });
@@ -382,7 +382,7 @@ describe('empty hours', () => {
     },
   );
 
-  test('that have passed are not planned once, and the user hears why', async () => {
+  test('in the past cannot be planned for this week only, and the user sees why', async () => {
     await open([]);
     await drag(slot(1, 9), slot(1, 10));
     await main.click('#block-modal label::-p-text(Just this week)');
@@ -391,7 +391,7 @@ describe('empty hours', () => {
     expect(main.count('saveTemporaryAutomation')).toBe(0);
   });
 
-  test('are chosen from the keyboard as well', async () => {
+  test('can also be selected from the keyboard', async () => {
     await open([]);
     await main.page.focus(slot(3, 9));
     const { keyboard } = main.page;
@@ -413,7 +413,7 @@ describe('a planned text', () => {
   const write = (text: string) => main.page.locator('#scheduled-text').fill(text);
   const hint = (text: string) => main.reads('.save-hint', text);
 
-  test('saves itself; what cannot be saved stays in the field and is never published', async () => {
+  test('is saved by itself; a text that cannot be saved stays in the field and is never published', async () => {
     await openPost();
     await write('Good');
     await main.page.evaluate(() => dispatchEvent(new Event('beforeunload')));
@@ -436,7 +436,7 @@ describe('a planned text', () => {
     expect(entry).toMatchObject({ action: 'edited', original: 'Text of p', final: 'Best', teach: true });
   });
 
-  test('that was deleted comes back as it was, at the second try if need be', async () => {
+  test('can be restored after it was deleted, also at the second attempt', async () => {
     const item = {
       id: 'p',
       type: 'post' as const,
@@ -468,7 +468,7 @@ describe('a planned text', () => {
     expect(await main.called('saveScheduledItem', 2)).toEqual([back, back]);
   });
 
-  test('goes out now, unless the user thinks better of it or it is refused', async () => {
+  test('is published now, unless the user takes it back or it is refused', async () => {
     const refusal = { ok: false, error: 'Daily limit reached.' } as const;
     await openPost({}, { executeScheduledItemNow: refusal });
     await press('Post now');
@@ -496,7 +496,7 @@ describe('a planned text', () => {
     await main.called('executeScheduledItemNow', 2);
   });
 
-  test('moves with its date field; half a date that lies in the past publishes nothing', async () => {
+  test('moves with its date field; a half-typed date in the past publishes nothing', async () => {
     await openPost();
     const field = '#post-detail-modal [aria-label="Date and time"]';
     const enter = async (value: string) => {
@@ -524,7 +524,7 @@ describe('a planned text', () => {
     expect(main.count('rescheduleScheduledItem')).toBe(1);
   });
 
-  test('does not go out while it is open', async () => {
+  test('is not published while it is open', async () => {
     let stored = () => {};
     const updateScheduledItem = () =>
       new Promise<never>((next) => (stored = () => next({ ok: true } as never)));
@@ -542,7 +542,7 @@ describe('a planned text', () => {
     expect((await main.called('setTextOpen', 2))[1]).toEqual({ ...text, isOpen: false });
   });
 
-  test('nor does an e-mail', async () => {
+  test('is not sent while it is open if it is an e-mail', async () => {
     const context = {
       messageId: '7',
       campaignId: 'c',
@@ -582,7 +582,7 @@ describe('a planned text', () => {
     expect(await main.called('sendEmailNow')).toEqual([{ agentId: 'poster', messageId: '7' }]);
   });
 
-  test('that failed is tried again at the time that it is given', async () => {
+  test('that failed is tried again at the new time', async () => {
     await openPost({ status: 'failed', title: 'Failed post' }, { retryScheduledItem: { ok: true } });
     await main.page.$eval('#post-detail-modal [aria-label="Date and time"]', (field) => {
       (field as HTMLInputElement).value = '2026-09-19T09:00';
@@ -598,7 +598,7 @@ describe('a planned text', () => {
   test.each([
     [3, 'at its time'],
     [1, 'now'],
-  ])('that nobody has read waits for the user, on day %i to go out %s', async (day, when) => {
+  ])('that nobody has read waits for approval, and on day %i goes out %s', async (day, when) => {
     await openPost({
       ts: at(day, 9),
       context: {
@@ -615,7 +615,7 @@ describe('a planned text', () => {
     expect(await main.called('updateScheduledItem')).toMatchObject([{ approved: true }]);
   });
 
-  test('leads to what it answers, with nothing left in front of it', async () => {
+  test('links to the post that it answers, and closes its dialog', async () => {
     const postUrl = 'https://reddit.com/post';
     await openPost({ context: { type: 'reply', postUrl, tweetText: 'Who pays?', author: 'Bea Lind' } });
     await main.reads('.quoted p', 'Who pays?');
@@ -626,7 +626,7 @@ describe('a planned text', () => {
   });
 });
 
-test('the buttons of a new post stay where the pointer goes for them', async () => {
+test('the buttons of a new post do not move when the pointer reaches them', async () => {
   await open([planned('r', at(3, 9), { kind: 'scheduled-run', content: '', context: { note: '' } })]);
   await main.click(mark('r'));
   await main.page.waitForSelector('.improve');
@@ -641,7 +641,7 @@ test('the buttons of a new post stay where the pointer goes for them', async () 
   expect(await place()).toEqual(before);
 });
 
-test('a run becomes a reply that the user has time to read', async () => {
+test('a run becomes a reply, and the user gets time to read it', async () => {
   const run = planned('r', at(2, 11, 36), {
     kind: 'scheduled-run',
     title: 'Run agent',
@@ -682,7 +682,7 @@ test('a run becomes a reply that the user has time to read', async () => {
   expect(await main.value('#scheduled-text')).toBe('Ask first.');
 });
 
-test('other weeks are read when they are turned to, and keys rest while a dialog is open', async () => {
+test('other weeks are loaded when they are shown, and keys do not change the week while a dialog is open', async () => {
   await open([planned('far', at(49, 10)), planned('p', at(3, 9))]);
   const { keyboard } = main.page;
   for (let week = 0; week < 7; week++) await keyboard.press('ArrowRight');
@@ -702,7 +702,7 @@ test('other weeks are read when they are turned to, and keys rest while a dialog
   await main.reads('.cal-toolbar h2', 'Sep 7 – Sep 13, 2026');
 });
 
-test('what happens by itself puts no other event under the pointer', async () => {
+test('an update does not replace the event under the pointer', async () => {
   const events = [planned('p', at(3, 9))];
   await open(events);
   await main.page.hover(mark('p'));
@@ -716,7 +716,7 @@ test('what happens by itself puts no other event under the pointer', async () =>
   await main.page.waitForSelector(mark('q'));
 });
 
-test('an e-mail that another program takes back leaves the calendar', async () => {
+test('an e-mail that another program cancels disappears from the calendar', async () => {
   const events = [planned('mail', at(3, 9), { platform: 'email-outreach' })];
   await open(events);
   await stands('mail', 3, '9:00');
@@ -725,7 +725,7 @@ test('an e-mail that another program takes back leaves the calendar', async () =
   await main.gone(mark('mail'));
 });
 
-test('times are those of the place and the clock that the user has', async () => {
+test('times are shown in the time zone and the format of the user', async () => {
   await open([planned('p', Date.UTC(2026, 8, 17, 22, 30))]);
   const session = await main.page.createCDPSession();
   await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
@@ -738,7 +738,7 @@ test('times are those of the place and the clock that the user has', async () =>
   await session.detach();
 });
 
-test('the calendar follows its user to another time zone', async () => {
+test('the calendar follows the user into another time zone', async () => {
   await open([planned('p', at(3, 20))]);
   await stands('p', 3, '8:00');
   const session = await main.page.createCDPSession();
@@ -752,14 +752,14 @@ test('the calendar follows its user to another time zone', async () => {
   await session.detach();
 });
 
-test('who has the present week before him finds the present one there on Monday', async () => {
+test('the calendar moves on to the new week on Monday if it showed the current one', async () => {
   await open([planned('p', at(7, 9))], { clock: at(6, 23, 59) });
   await main.reads('.cal-toolbar h2', 'Sep 14 – Sep 20, 2026');
   await main.pass(60_000);
   await stands('p', 7, '9:00');
 });
 
-test('from the card of an agent the way leads to its next free hour', async () => {
+test('the card of an agent links to its next free hour', async () => {
   await open([planned('p', at(3, 9)), planned('m', at(3, 12), { agentId: 'maya' })]);
   await main.click('nav button::-p-text(Agents)');
   await main.click('#auto-menu-maya button');
@@ -772,7 +772,7 @@ test('from the card of an agent the way leads to its next free hour', async () =
   expect(await main.called('scheduleAgentRun')).toEqual([{ agentId: 'maya', runAt: at(2, 12) }]);
 });
 
-test('beside the week stands when each agent runs next, if it does', async () => {
+test('the list next to the week shows when each agent runs next, or that it is paused', async () => {
   const resting = { ...poster, automationSchedule: rule({ enabled: false }) };
   const windows = {
     poster: [window('a', { enabled: false, nextRunAt: at(3, 8) }), window('b', { nextRunAt: at(3, 9) })],
@@ -784,7 +784,7 @@ test('beside the week stands when each agent runs next, if it does', async () =>
   await main.reads('.next-runs li:last-child small', 'Paused');
 });
 
-test('agents are taken off the calendar and painted anew', async () => {
+test('agents can be hidden in the calendar and get another colour', async () => {
   const reply = planned('m', at(3, 12), { agentId: 'maya', agentName: 'Maya' });
   await open([planned('p', at(3, 9)), reply], { agents: [poster, maya] as LiveAgent[] });
   await main.click('#cal-agent-maya');

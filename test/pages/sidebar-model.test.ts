@@ -10,7 +10,7 @@ import {
 import { effectiveLength, platformCharLimit } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 
-test('unfinished agents are listed last, the business profile not at all, and each is named by what there is', () => {
+test('unfinished agents come last, the business profile is left out, and each gets the best name available', () => {
   const agents = [
     agent('draft', { isDraft: true, personaName: 'Half done' }),
     agent('profile', { isOutreachProfile: true, platform: 'email-outreach' }),
@@ -21,7 +21,7 @@ test('unfinished agents are listed last, the business profile not at all, and ea
   expect(listed(agents).map(displayName)).toEqual(['threads-post', 'Agent', 'Scout', 'Half done']);
 });
 
-test('the live line names the first of those who run, and counts the others', () => {
+test('one line names the first running agent and counts the others', () => {
   const agents = ['Ann', 'Bea', 'Cleo'].map((personaName) => agent(personaName, { personaName }));
   expect(liveLine(agents, new Set(['gone']))).toBeNull();
   expect(liveLine(agents, new Set(['gone', 'Bea']))).toBe('Bea is running');
@@ -41,16 +41,16 @@ test.each([
   [{ name: 'Élodie' }, 'É'],
   [{ name: '@_' }, '?'],
   [null, '?'],
-])('initials of %o are %s', (user, expected) => expect(initials(user)).toBe(expected));
+])('the initials of %o are %s', (user, expected) => expect(initials(user)).toBe(expected));
 
 describe('groups', () => {
-  test('who must be reviewed asks first, whatever its mode says', () => {
+  test('agents that always need a review belong to the reviewed ones, whatever their mode', () => {
     expect(isHumanInLoop(agent('a', { platform: 'twitter-dm', approvalMode: 'auto' }))).toBe(true);
     expect(isHumanInLoop(agent('a', { platform: 'reddit-reply', approvalMode: 'manual' }))).toBe(true);
     expect(isHumanInLoop(agent('a', { platform: 'reddit-reply' }))).toBe(false);
   });
 
-  test('agents keep their order, and the unfinished ones are in neither group', () => {
+  test('agents keep their order, and unfinished ones are in neither group', () => {
     const agents = [
       agent('1', { approvalMode: 'manual' }),
       agent('2'),
@@ -62,7 +62,7 @@ describe('groups', () => {
     expect([auto, human].map((group) => group.map(({ id }) => id).join())).toEqual(['2', '1,4']);
   });
 
-  test('a filter is one of three', () => {
+  test('an unknown filter means all', () => {
     expect(['auto', 'human', 'all', 'AUTO', undefined].map(normalizeFilter)).toEqual([
       'auto',
       'human',
@@ -81,7 +81,7 @@ test.each([
   ['email-outreach', {}, null, 17],
   ['github-twitter', {}, null, 17],
 ] as const)(
-  'a text on %s with %o may have %s characters, and this one counts %s',
+  'a text on %s with %o may have %s characters, and the sample counts as %s',
   (platform, fields, limit, length) => {
     const writer = agent('a', { platform, ...fields });
     expect(platformCharLimit(writer)).toBe(limit);

@@ -13,7 +13,7 @@ afterEach(() => signIn.close());
 const BUTTON = '#btn-google-signin';
 const isWaiting = () => signIn.page.$eval(BUTTON, (button) => (button as HTMLButtonElement).disabled);
 
-test('waits for the browser, once, and starts afresh after each failure', async () => {
+test('waits for the browser, opens it only once, and starts again after each failure', async () => {
   for (const [error, text] of [
     ['oauth_failed', 'Google sign-in failed. Please try again.'],
     ['invalid token', 'Sign-in error. Please try again.'],
@@ -30,7 +30,7 @@ test('waits for the browser, once, and starts afresh after each failure', async 
   expect(signIn.count('googleSignIn')).toBe(2);
 });
 
-test('a sign-in that cannot start is an error', async () => {
+test('a sign-in that cannot start is shown as an error', async () => {
   const broken = () => Promise.reject(new Error('no port'));
   for (const answer of [{ ok: false as const, error: 'no browser' }, broken]) {
     signIn.answers.googleSignIn = answer;
@@ -43,7 +43,7 @@ test('a sign-in that cannot start is an error', async () => {
   await signIn.reads('#error-msg', /^Your browser could not be opened\./);
 });
 
-test('who closed the browser can cancel and begin again', async () => {
+test('a user who closed the browser can cancel and start again', async () => {
   await signIn.click(BUTTON);
   await signIn.click('#btn-cancel-signin');
   expect(await isWaiting()).toBe(false);
@@ -52,14 +52,14 @@ test('who closed the browser can cancel and begin again', async () => {
   await signIn.called('googleSignIn', 2);
 });
 
-test('the onboarding page leads back to the agents', async () => {
+test('the onboarding page has a link back to the agents', async () => {
   const onboarding = await pages.open('onboarding');
   await onboarding.click('.button');
   await onboarding.called('openDashboard');
   await onboarding.close();
 });
 
-test('what concerns the data of the user stands above the page until they have read it', async () => {
+test("warnings about the user's data are shown above the page until they are dismissed", async () => {
   const warnings = [
     { id: 1, text: 'This computer has no keychain.' },
     { id: 2, text: '<b>config.json</b> cannot be read.' },

@@ -4,7 +4,7 @@ import { launchPages } from './harness.ts';
 const pages = await launchPages('test/pages/samples');
 afterAll(() => pages.close());
 
-test('a text is counted as its site does, and rewritten once at a time', async () => {
+test('a text is counted like on its site, and rewritten only once at a time', async () => {
   const writing = Promise.withResolvers<{ ok: true; improved: string }>();
   const sample = await pages.open('text-editor', { answers: { improvePost: () => writing.promise } });
   onTestFinished(sample.close);

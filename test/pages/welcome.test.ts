@@ -19,7 +19,7 @@ describe('after a sleep', () => {
       })),
     });
 
-  test('the user decides about the agents that were told last, and must', async () => {
+  test('the user must decide, about the agents that were reported last', async () => {
     main = await pages.open('main');
     await wake();
     expect(await isOpen('wake-modal')).toBe(false);
@@ -42,7 +42,7 @@ describe('after a sleep', () => {
     ]);
   });
 
-  test('nobody is asked about an agent that has run by then', async () => {
+  test('the user is not asked about an agent that has run in the meantime', async () => {
     main = await pages.open('main');
     await wake('Maya', 'Scout');
     await main.send('agent-status', { agentId: 'a0', running: true });
@@ -61,7 +61,7 @@ describe('the tour', () => {
   const at = (slide: number) => main.reads('.intro [role=status]', new RegExp(`^${slide} of 7: `));
   const click = (text: string) => main.click(`.intro button::-p-text(${text})`);
 
-  test('leads by keyboard from slide to slide to the first agent', async () => {
+  test('leads by keyboard through all slides to the first agent', async () => {
     await start();
     await main.page.keyboard.press('Escape');
     await main.page.focus('.intro .next');
@@ -78,13 +78,13 @@ describe('the tour', () => {
     expect(main.count('markSourceAsked')).toBe(0);
   });
 
-  test('leaves out no slide for whoever clicks twice', async () => {
+  test('skips no slide on a double click', async () => {
     await start();
     await main.page.click('.intro .next', { count: 2 });
     await at(2);
   });
 
-  test('records the first answer, and moves on by itself', async () => {
+  test('records the first answer, and continues by itself', async () => {
     await start(0);
     await click('Next');
     await click('Reddit');
@@ -105,7 +105,7 @@ describe('the tour', () => {
     ['  a podcast  ', 'Next', 'a podcast'],
     ['', 'Next', 'something else'],
     ['a newsletter', 'Skip', 'a newsletter'],
-  ])('takes %j, typed for another place, with %s', async (typed, button, recorded) => {
+  ])('records %j, typed as another source, on %s', async (typed, button, recorded) => {
     await start();
     await click('Next');
     await click('Somewhere else');
