@@ -35,7 +35,7 @@ async function place() {
   };
 }
 
-test('a browser left behind by a killed application makes room, and its logins are kept', async () => {
+test('a browser left behind by a killed application is replaced, and its logins are kept', async () => {
   const { open, profileDir } = await place();
   const orphan = open();
   await orphan.setCookies([COOKIE]);
@@ -45,7 +45,7 @@ test('a browser left behind by a killed application makes room, and its logins a
   expect(isClosedToOthers(profileDir)).toBe(true);
 });
 
-test('an application that needed no browser still ends the one that was left behind', async () => {
+test('an application that needed no browser still closes one that was left behind', async () => {
   const { open, port } = await place();
   const orphan = open();
   await orphan.start();
@@ -54,7 +54,7 @@ test('an application that needed no browser still ends the one that was left beh
   await expect(fetch(`http://127.0.0.1:${port}/json/version`)).rejects.toThrow();
 });
 
-test('an application that leaves without a goodbye takes its browser with it', async () => {
+test('an application that exits without cleaning up takes its browser with it', async () => {
   const { profileDir, port } = await place();
   const leaver = join(import.meta.dirname, 'hasty-leaver.ts');
   await once(spawn(process.execPath, [leaver, profileDir, String(port)], { stdio: 'inherit' }), 'exit');
@@ -66,7 +66,7 @@ test('an application that leaves without a goodbye takes its browser with it', a
   await expect.poll(answers).toBe(false);
 });
 
-test('other programs that leave the browser take nothing along', async () => {
+test('other programs that disconnect from the browser do not close it', async () => {
   const { open, port } = await place();
   await open().start();
   const connect = () => puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
@@ -78,7 +78,7 @@ test('other programs that leave the browser take nothing along', async () => {
   expect((await session.send('Browser.getVersion')).product).toContain('Chrome');
 });
 
-test('the browser that has the logins stays the one that is started', async () => {
+test('the browser that has the logins is started again, even if another one is preferred', async () => {
   const { open, profileDir } = await place();
   const [program, starts] = [join(profileDir, 'some-browser'), join(profileDir, 'starts')];
   writeFileSync(program, `#!/bin/sh\necho started >> '${starts}'\nexec '${findBrowser()}' "$@"\n`, {
@@ -115,6 +115,6 @@ test.each([
   ],
   [`--a='it "is"' --b=\\"c\\ d --e="f\\"g"`, ['--a=it "is"', '--b="c d', '--e=f"g']],
   ['', []],
-])('switches are written as on a command line: %s', (line, words) => {
+])('switches are split like on a command line: %s', (line, words) => {
   expect(splitWords(line)).toEqual(words);
 });

@@ -97,7 +97,7 @@ test('no key and no click leaves the page or opens another window', async () => 
   expect(await window.page.evaluate('stays && document.title')).toBe('Page');
 });
 
-test('zooming and resizing are reported once they have settled', async () => {
+test('zooming and resizing are reported once they are finished', async () => {
   for (const change of [
     () => desktop.press('Control_L', '='),
     () => setBounds({ width: 1000, height: 800 }),
@@ -109,12 +109,12 @@ test('zooming and resizing are reported once they have settled', async () => {
   await desktop.press('Control_L', '0');
 });
 
-test('the window is kept above its smallest size', async () => {
+test('the window cannot stay smaller than its minimum size', async () => {
   await setBounds({ width: 500, height: 400 });
   await expect.poll(() => bounds(window)).toMatchObject({ width: 860, height: 720 });
 });
 
-test('a minimised window comes back when it is called', async () => {
+test('a minimised window is restored when it gets the focus', async () => {
   await setBounds({ windowState: 'minimized' });
   const hasFocus = () => window.page.evaluate(() => document.hasFocus());
   await expect.poll(hasFocus).toBe(false);
@@ -123,7 +123,7 @@ test('a minimised window comes back when it is called', async () => {
   await expect.poll(() => bounds(window)).toMatchObject({ windowState: 'normal' });
 });
 
-test('the next start finds the window where it was', async () => {
+test('the next start opens the window at its last position', async () => {
   const place = { left: 120, top: 90, width: 900, height: 750 };
   const written = (place: object) =>
     expect

@@ -8,7 +8,7 @@ import { takeInstanceLock } from '../../src/platform/platform.ts';
 import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { temporaryFolder } from './temporary.ts';
 
-test('a second start tells the first one, and a killed first one leaves no lock', async () => {
+test('a second start notifies the first instance, and a killed instance leaves no lock', async () => {
   // Longer than the address of a socket can be.
   const dataDir = join(temporaryFolder(), 'd'.repeat(100), 'e'.repeat(100));
   mkdirSync(dataDir, { recursive: true, mode: 0o755 });

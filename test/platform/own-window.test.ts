@@ -64,7 +64,7 @@ const windowState = async () => {
   return bounds.windowState;
 };
 
-test('whatever the pages do, the user goes on typing', async () => {
+test('whatever pages do, the user can go on typing in the window', async () => {
   await windowPage.focus('#field');
   await expect.poll(() => windowPage.evaluate(() => document.hasFocus())).toBe(true);
   const { page } = view;
@@ -90,12 +90,12 @@ test('whatever the pages do, the user goes on typing', async () => {
   expect(await typed()).toMatch(/^abc+d+$/);
 });
 
-test('a page that prints itself goes on', async () => {
+test('a page that calls print is not blocked', async () => {
   await view.page.evaluate('setTimeout(print)');
   expect(await view.page.evaluate('new Promise((resolve) => setTimeout(resolve, 0, "next"))')).toBe('next');
 });
 
-test("the browser's own window comes to the front and goes back, with what was typed there", async () => {
+test('the real browser window can be shown and hidden again, with what was typed there', async () => {
   const size = await windowPage.evaluate(() => ({ vw: innerWidth, vh: innerHeight }));
   expect(await screen.show(view, { ...AREA, ...size })).toBe(true);
   const toWindow = [AREA.x + AREA.width - 60, AREA.y + AREA.height - 14] as const;
@@ -116,7 +116,7 @@ test("the browser's own window comes to the front and goes back, with what was t
   expect(await typedIntoView()).toContain('x');
 });
 
-test('a window that the user closes takes the view with it, and the next one works', async () => {
+test('closing the browser window closes the view, and the next view works', async () => {
   const gone = new Promise<void>((resolve) => {
     lost = resolve;
   });

@@ -25,7 +25,7 @@ test.each([
   expect(place(area, page, lastScale).area).toEqual(expected);
 });
 
-test('only a scale that both directions agree on is remembered', () => {
+test('a scale is remembered only if width and height agree on it', () => {
   expect(place({ ...measured, vw: 750, vh: 500 }, page, 1).scale).toBe(2);
   expect(place({ ...measured, vw: 750 }, page, 1).scale).toBe(1);
 });

@@ -19,7 +19,7 @@ async function logIn(options: KeyringOptions) {
   return logOut;
 }
 
-test('a sealed text opens with the key of this computer only', async () => {
+test('a sealed text can only be opened with the key of this computer', async () => {
   await logIn({});
   const box = await openSecretBox(entry);
   expect(box.available).toBe(true);
@@ -35,7 +35,7 @@ test('a sealed text opens with the key of this computer only', async () => {
   expect(box.open('a password from before')).toBeNull();
 });
 
-test('a keychain that stays locked costs no secret', async () => {
+test('a keychain that stays locked destroys no secret', async () => {
   const home = temporaryFolder();
   let logOut = await logIn({ home });
   const sealed = (await openSecretBox(entry)).seal('password');
@@ -49,7 +49,7 @@ test('a keychain that stays locked costs no secret', async () => {
   expect((await openSecretBox(entry)).open(sealed)).toBe('password');
 });
 
-test('without a keychain nothing can be sealed, and nothing fails before that', async () => {
+test('without a keychain nothing can be sealed, but opening the box does not fail', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
   const box = await openSecretBox(entry);
   expect(box.available).toBe(false);

@@ -14,7 +14,7 @@ import { temporaryFolder, writeProgram } from './temporary.ts';
 
 afterEach(() => void vi.unstubAllEnvs());
 
-test('sleep is noticed after it, a busy moment is none', () => {
+test('a sleep is noticed afterwards, and a busy moment is not taken for one', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const woken = vi.fn();
@@ -33,7 +33,7 @@ test('sleep is noticed after it, a busy moment is none', () => {
   expect(woken).toHaveBeenCalledTimes(1);
 });
 
-test('who looks after a sleep is the first to notice it, and goes on when all is ready', async () => {
+test('the first check after a sleep reports it, and every check waits until everything is ready', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const order: string[] = [];
@@ -74,7 +74,7 @@ test.each([
   await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow(), 30_000);
 });
 
-test('an address opens in the browser that BROWSER names, whatever it contains', async () => {
+test('an address is opened in the browser named by BROWSER, whatever it contains', async () => {
   const folder = temporaryFolder();
   const note = join(folder, 'note');
   const write = `printf '%s\\n' "$@" > ${note}.new; mv ${note}.new ${note}`;
@@ -99,7 +99,7 @@ test('an address opens in the browser that BROWSER names, whatever it contains',
   expect(readFileSync(note, 'utf8').trim()).toBe(folder);
 });
 
-test('where the desktop opens no browser, the one that is there is started', async () => {
+test('an installed browser is started if the desktop cannot open the address', async () => {
   const folder = temporaryFolder();
   const note = join(folder, 'note');
   vi.stubEnv('PATH', folder);
@@ -114,7 +114,7 @@ test('where the desktop opens no browser, the one that is there is started', asy
   expect(await openAddress('https://example.com/')).toBe(false);
 });
 
-test('on a Mac whose own browser also shows the window an address goes to a start of its own', async () => {
+test('on a Mac, an address is opened by starting the browser directly if it also shows the window', async () => {
   const folder = temporaryFolder();
   const note = join(folder, 'note');
   vi.stubEnv('PATH', folder);
@@ -132,7 +132,7 @@ test('on a Mac whose own browser also shows the window an address goes to a star
   }
 });
 
-test("the user's folders are where the desktop says", () => {
+test("the folders of the user are taken from the desktop's settings", () => {
   const config = temporaryFolder();
   vi.stubEnv('XDG_CONFIG_HOME', config);
   vi.stubEnv('HOME', '/home/ada');
@@ -145,7 +145,7 @@ test("the user's folders are where the desktop says", () => {
   expect(userDataFolder('An app')).toBe('/data/second');
 });
 
-test('a browser is found by its name on the path, and one that is named must exist', () => {
+test('a browser is found on the path, and one that the user configured must exist', () => {
   const folder = temporaryFolder();
   mkdirSync(join(folder, 'chromium')); // a folder is not a program
   const chrome = writeProgram(folder, 'google-chrome', '');

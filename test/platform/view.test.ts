@@ -64,7 +64,7 @@ const cursor = async () => {
   return nodes.find(({ localName }) => localName === 'canvas')?.attributes?.join(' ');
 };
 
-test('the view is seen exactly in its area, which it follows', async () => {
+test('the view fills exactly its area, and follows it', async () => {
   expect(await color(AREA.x - 2, AREA.y + 300)).toEqual(BLACK);
   expect(await color(AREA.x + AREA.width + 1, AREA.y + 300)).toEqual(BLACK);
   await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
@@ -76,7 +76,7 @@ test('the view is seen exactly in its area, which it follows', async () => {
   await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(BLACK);
 });
 
-test('whoever comes with the keyboard sees where it is, and leaves with F6', async () => {
+test('the view shows a ring when it gets the focus from the keyboard, and F6 leaves it', async () => {
   const edge = () => color(AREA.x + 1, AREA.y + 300);
   await clickAt(400, 300);
   expect(await edge()).toEqual(GREEN);
@@ -87,7 +87,7 @@ test('whoever comes with the keyboard sees where it is, and leaves with F6', asy
   await expect.poll(edge).toEqual(GREEN);
 });
 
-test('typing, composed text, pasting and editing reach the page, and nothing else', async () => {
+test('typing, composed text, pasting and editing reach only the page in the view', async () => {
   await windowPage.evaluate(() => {
     const keys: string[] = [];
     Object.assign(globalThis, { keys });
@@ -116,7 +116,7 @@ test('typing, composed text, pasting and editing reach the page, and nothing els
   expect(await inView('document.querySelector("#name").value')).toBe('new');
 });
 
-test('the pointer clicks, selects words, scrolls and changes its look', async () => {
+test('the pointer can click, select words and scroll, and changes its shape', async () => {
   await clickAt(40, 150, { count: 2 });
   await expect.poll(() => inView('getSelection().toString().trim()')).toBe('some');
   await clickAt(40, 150, { button: 'right' });
@@ -127,7 +127,7 @@ test('the pointer clicks, selects words, scrolls and changes its look', async ()
   await expect.poll(() => inView('scrollY')).toBe(200);
 });
 
-test('a drop-down list opens over the view, and a choice counts once', async () => {
+test('a drop-down list opens above the view, and a choice is reported once', async () => {
   await clickAt(50, 70);
   await expect.poll(() => color(AREA.x + 60, AREA.y + 95)).not.toEqual(GREEN);
   await windowPage.keyboard.press('ArrowDown');
@@ -137,7 +137,7 @@ test('a drop-down list opens over the view, and a choice counts once', async () 
     .toEqual(['blue', 'input color', 'change color']);
 });
 
-test('a wish for what pictures cannot carry is told', async () => {
+test('file fields, date pickers and context menus, which the view cannot show, are reported', async () => {
   await view.page.setContent(`${PAGE}<style>input { left: 20px; width: 200px; height: 20px }</style>
     <input type="file" style="top:240px"><input type="date" style="top:280px">`);
   for (const [y, button, wish] of [
@@ -150,7 +150,7 @@ test('a wish for what pictures cannot carry is told', async () => {
   }
 });
 
-test('the user answers what the page asks, and sees who asks', async () => {
+test('the user answers the dialogs of a page, and sees which site asks', async () => {
   const server = await serveLoopback(() => ({ headers: { 'content-type': 'text/html' }, body: PAGE }));
   await view.page.goto(server.url);
   await clickAt(30, 210);
@@ -164,7 +164,7 @@ test('the user answers what the page asks, and sees who asks', async () => {
   await server.close();
 });
 
-test('the pictures of all views go on after a hidden page has closed', async () => {
+test('all views are still updated after a hidden page was closed', async () => {
   const { browser } = opened;
   const isSeen = async (shown: View, name: string, seen: number[]) => {
     await shown.page.evaluate((background) => Object.assign(document.body.style, { background }), name);
@@ -186,7 +186,7 @@ test('the pictures of all views go on after a hidden page has closed', async () 
   await browser.closeView(second);
 });
 
-test("the window's page and the view's page notice nothing of each other", async () => {
+test("the window's page and the view's page cannot detect each other", async () => {
   const names =
     'Object.getOwnPropertyNames(window).filter((name) => /tarvo|surface|post[0-9a-f]{8}|probe/i.test(name))';
   expect(await windowPage.evaluate(names)).toEqual([]);
@@ -194,7 +194,7 @@ test("the window's page and the view's page notice nothing of each other", async
   expect(await inView('navigator.webdriver')).toBe(false);
 });
 
-test('a page that has crashed says so, and can be loaded again', async () => {
+test('a crashed page shows a notice, and can be loaded again', async () => {
   const server = await serveLoopback(() => ({ headers: { 'content-type': 'text/html' }, body: PAGE }));
   await view.page.goto(server.url);
   const isSaid = async () => {

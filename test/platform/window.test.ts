@@ -43,7 +43,7 @@ test('a method sends its one argument and resolves with the answer', async () =>
   expect(handle).toHaveBeenLastCalledWith('slow-channel', undefined);
 });
 
-test('what a page asks for as it is left is heard, and nothing once it is said to have gone', async () => {
+test('requests that a page sends while it is left are handled, but none after it was reported as left', async () => {
   const heard: unknown[] = [];
   handle.mockImplementation((_channel, payload) => void heard.push(payload));
   window.onPageLeft(() => heard.push('gone'));
@@ -56,7 +56,7 @@ test('what a page asks for as it is left is heard, and nothing once it is said t
   expect(heard.at(-1)).toBe('gone');
 });
 
-test('the error of a handler reaches the page as its message, without a trace of this process', async () => {
+test('an error in a handler reaches the page as a message, without the stack of this process', async () => {
   const failure =
     'app.echo().then(() => null, (error) => [error instanceof Error, error.message, error.stack])';
   const cases = [
@@ -81,7 +81,7 @@ test('an event reaches every subscriber, also when one of them fails', async () 
   expect(await inPage('app.echo().then(() => got)')).toEqual([{ id: 1 }, null]);
 });
 
-test('frames and pages that are not ours reach nothing', async () => {
+test('frames and foreign pages can neither call methods nor receive events', async () => {
   const session = await window.page.createCDPSession();
   await session.send('Runtime.enable');
   const callFrom = async (frame: Frame) => {
@@ -108,7 +108,7 @@ test('frames and pages that are not ours reach nothing', async () => {
   await session.detach();
 });
 
-test('a page never gets the answer that another one asked for', async () => {
+test('a page never gets the answer to a request of the previous page', async () => {
   const { promise: late, resolve: answerLate } = Promise.withResolvers();
   handle.mockImplementation((channel, payload) => (channel === 'slow-channel' ? late : payload));
   await inPage('app.slow(); undefined');
@@ -124,7 +124,7 @@ test('a page never gets the answer that another one asked for', async () => {
   expect(await answer).toBe('for the second page');
 });
 
-test('of several pages the last one stays, and only pages of the folder load', async () => {
+test('of several pages loaded at once the last one wins, and only pages of the folder can be loaded', async () => {
   const loads = ['two.html', 'one.html', 'two.html'].map((page) => window.load(page));
   expect(await Promise.all(loads)).toEqual([false, false, true]);
   expect(await window.page.title()).toBe('Two');
@@ -133,7 +133,7 @@ test('of several pages the last one stays, and only pages of the folder load', a
   }
 });
 
-test('a window that closes while it loads a page is no failure', async () => {
+test('closing the window while it loads a page is no error', async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   onTestFinished(() => void silent.close());
   await once(silent, 'listening');
@@ -146,7 +146,7 @@ test('a window that closes while it loads a page is no failure', async () => {
   await other.remove();
 });
 
-test('after a kill the next start ends the window that was left behind', async () => {
+test('after a kill, the next start closes the window that was left behind', async () => {
   const profileDir = temporaryFolder();
   const port = await freePort();
   const holder = join(import.meta.dirname, 'window-holder.ts');
@@ -166,7 +166,7 @@ test('after a kill the next start ends the window that was left behind', async (
   await expect(oldWindow()).rejects.toThrow();
 });
 
-test('a crashed page is reported, and loading brings the window back', async () => {
+test('a crash is reported, and loading a page restores the window', async () => {
   const crashed = new Promise<void>((resolve) => window.onCrashed(resolve));
   window.client.send('Page.crash').catch(() => {});
   await crashed;
@@ -174,7 +174,7 @@ test('a crashed page is reported, and loading brings the window back', async () 
   expect(await inPage(`app.echo('back')`)).toBe('back');
 });
 
-test('the shortcuts for editing are those of the key, whatever script it types', async () => {
+test('editing shortcuts work by key, whatever alphabet the keyboard types', async () => {
   await inPage(`stopped = {};
     addEventListener('keydown', (event) => { stopped[event.key] = event.defaultPrevented; });`);
   for (const [key, letter] of ['vv', 'мV', 'ωV', 'tt', 'еT', 'τT']) {
@@ -189,7 +189,7 @@ test('the shortcuts for editing are those of the key, whatever script it types',
   expect(await inPage('stopped')).toEqual({ v: false, м: false, ω: false, t: true, е: true, τ: true });
 });
 
-test('words can be dragged into a field, and nothing else anywhere', async () => {
+test('text can be dropped into a field, and nothing else can be dropped anywhere', async () => {
   await inPage(`document.body.innerHTML = '<textarea style="position: fixed; inset: 0 0 auto; height: 99px">';
     left = [];
     addEventListener('drop', (event) => { left.push(!event.defaultPrevented); });`);
@@ -211,7 +211,7 @@ test('the main process reads and writes the clipboard', async () => {
   expect(await window.clipboard.readText()).toBe('draft\n😀');
 });
 
-test('chosen files and folders come with their paths', async () => {
+test('selected files and folders are returned with their paths', async () => {
   const folder = temporaryFolder();
   for (const name of ['a.csv', 'b.csv']) writeFileSync(join(folder, name), '');
   const choose = async <T>(dialog: () => Promise<T>, paths: string[]) => {
