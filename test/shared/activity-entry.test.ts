@@ -13,7 +13,7 @@ function normalized(platform: PlatformKey, entry: Partial<StateLogEntry>, agent:
   return normalizeRunEntry({ type: 'reply', at, ...entry }, { id: 'a1', platform, ...agent });
 }
 
-test('a reply is recorded with whom it reached, where and in answer to what', () => {
+test('a reply is recorded with its recipient, its address and the text that it answers', () => {
   const entry = { author: '@Jane', reply: 'Hi', repliedToUrl: 'https://x.com/1', targetText: 'Help' };
   expect(normalized('twitter-reply', entry, { personaName: 'Ann', twitterHandle: 'ann' })).toEqual({
     platform: 'twitter-reply',
@@ -39,7 +39,7 @@ test('a reply is recorded with whom it reached, where and in answer to what', ()
   });
 });
 
-test('a Reddit reply reaches the person in the thread, not the subreddit', () => {
+test('the recipient of a Reddit reply is the person in the thread, not the subreddit', () => {
   const entry = { subreddit: 'SaaS', reply: 'Try this', url: 'https://reddit.com/1' };
   expect(normalized('reddit-reply', entry)).toMatchObject({
     repliedToUser: 'r/SaaS',
@@ -116,6 +116,6 @@ test.each([
   ['reddit', 'r/SaaS', ''],
   ['email', ' Jo@Acme.COM ', 'jo@acme.com'],
   ['x', undefined, ''],
-])('on %s, %j is the recipient %j', (channel, value, key) => {
+])('on %s, %j means the recipient %j', (channel, value, key) => {
   expect(normalizeRecipient(channel, value)).toBe(key);
 });

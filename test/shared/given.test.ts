@@ -20,7 +20,7 @@ test.each([
   expect(() => given.url(typed, rules)).toThrow(error);
 });
 
-test('numbers keep within their limits before they are rounded', () => {
+test('numbers are checked against their limits before they are rounded', () => {
   const rules = { fallback: 10, min: 1, max: 50, label: 'cap' };
   expect([10.5, '7', '', null, true].map((value) => given.number(value, rules))).toEqual([11, 7, 10, 10, 1]);
   expect(given.number(2.5, { ...rules, isFractional: true })).toBe(2.5);

@@ -25,7 +25,7 @@ test.each([
   ['http://', ''],
   ['  ', ''],
   [undefined, ''],
-])('the endpoint %j is called at %j', (typed, address) => {
+])('the endpoint %j has the address %j', (typed, address) => {
   expect(normalizeBaseUrl(typed)).toBe(address);
 });
 
@@ -41,11 +41,11 @@ test.each([
   ['Привет, как дела сегодня, John?', 'John', 1 / 5],
   ['ok so it is', 'ok so it is', 0],
   ['', 'anything', 0],
-])('%j is found in %j to a share of %d', (draft, other, share) => {
+])('the words of %j that also occur in %j make up %d', (draft, other, share) => {
   expect(dmTokenOverlap(draft, other)).toBeCloseTo(share);
 });
 
-test('a long text is recognised by its first forty words', () => {
+test('a long text is compared by its first forty words', () => {
   const words = Array.from({ length: 50 }, (_, index) => `word${index}`);
   expect(dmTokenOverlap(words.join(' '), words.slice(0, 40).join(' '))).toBe(1);
 });
@@ -56,7 +56,7 @@ test.each([
   [{ contactEmail: 'n/a', company: 'Acme' }, 'd:|n:acme'],
   [{ domain: 'b.co', contactName: 'Jo', company: 'Acme' }, 'd:b.co|n:jo'],
   [{}, 'd:|n:'],
-])('the row %j is known as %s', (row, key) => {
+])('the row %j has the key %s', (row, key) => {
   expect(csvRowKey(row, /^\S+@\S+\.\S+$/)).toBe(key);
 });
 
@@ -71,7 +71,7 @@ test.each([
     /^The page stopped responding\.$/,
   ],
   ['No keywords', /^No keywords$/],
-])('a run that ended with %j says so in words', (message, words) => {
+])('a run that ended with %j gets a readable message', (message, words) => {
   expect(friendlyRunError(message)).toMatch(words);
   expect(friendlyBacklogError('Target closed')).toContain('Click Generate to try again');
   expect(friendlyPageError('Target closed')).toContain('Try again');
@@ -81,7 +81,7 @@ test.each([
   ["Not read: Attempted to use detached Frame '17AB'.", 'Not read: the browser lost its page.'],
   ['net::ERR_FAILED at https://x.com/home. Next.', 'The site could not be reached. Next.'],
   ['Said: "The target closed its shop."', 'Said: "The target closed its shop."'],
-])('an agent tells %j as %j', (line, words) => {
+])("%j in an agent's log becomes %j", (line, words) => {
   expect(withoutBrowserWords(line)).toBe(words);
 });
 
@@ -89,11 +89,11 @@ test.each([
   [['people', 'posts'], ['people']],
   [['posts'], ['topics', 'people', 'connections']],
   [undefined, ['topics', 'people', 'connections']],
-])('LinkedIn sources %j are worked as %j', (stored, sources) => {
+])('the stored LinkedIn sources %j mean %j', (stored, sources) => {
   expect(linkedinSources({ linkedinDiscoverySources: stored })).toEqual(sources);
 });
 
-test('an Instagram comment agent also looks where the outreach agents of its account look', () => {
+test('an Instagram comment agent also uses the search terms of the outreach agents on its account', () => {
   const agent: Agent = { id: 'c', platform: 'instagram', instagramHandle: '@Shop', hashtags: ['a'] };
   const dm = (id: string, more: Partial<Agent>): Agent => ({
     id,

@@ -11,7 +11,7 @@ import {
   RUNNABLE_PLATFORMS,
 } from '../../src/shared/shared.ts';
 
-test('every kind of agent is filed, published and limited where it belongs', () => {
+test('every kind of agent has the right channel, site, text limit and review rule', () => {
   const rows = [...RUNNABLE_PLATFORMS].map((key) => [
     key,
     platformChannel(key),
@@ -41,7 +41,7 @@ test('every kind of agent is filed, published and limited where it belongs', () 
   ]);
 });
 
-test('a missing or unknown key is passed on, never mistaken for a known one', () => {
+test('an unknown key is passed on unchanged, and a missing one gets the default', () => {
   expect([platformChannel(''), normalizePlatform(''), platformLabel(undefined)]).toEqual([
     'other',
     'twitter',
@@ -52,7 +52,7 @@ test('a missing or unknown key is passed on, never mistaken for a known one', ()
   }
 });
 
-test('X Premium lifts the limit of X texts only', () => {
+test('X Premium raises only the limit of texts on X', () => {
   const limit = (platform: keyof typeof PLATFORMS) =>
     platformCharLimitMain({ platform, twitterPremium: true });
   expect([limit('twitter-reply'), limit('threads-post'), limit('github-twitter')]).toEqual([
@@ -71,11 +71,11 @@ test.each([
   ['instagram-dm', { dailyProspectGoal: 40 }, 25],
   ['linkedin-outreach', {}, 10],
   ['linkedin-outreach', { dailyOutreachGoal: 40 }, 25],
-] as const)('%s with %j may do %i a day', (platform, settings, expected) => {
+] as const)('%s with %j has a daily limit of %i', (platform, settings, expected) => {
   expect(dailyLimit(settings, PLATFORMS[platform].today[0])).toBe(expected);
 });
 
-test('a kind that only a later version knows still belongs to its site', () => {
+test('a kind of agent from a later version still belongs to its site', () => {
   const told = ['twitter-poll', 'threads-poll', 'linkedin-poll', 'instagram-reel', 'github-star'].map(
     (key) => [
       platformChannel(key),

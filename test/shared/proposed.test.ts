@@ -62,7 +62,7 @@ test.each<[PlatformKey, object, object, object]>([
     { githubRepoUrl: 'https://github.com/ada/tool.git' },
     {},
   ],
-])('%s can be told %o', (kind, proposed, values, refused) => {
+])('%s, given %o, reads the valid values and refuses the others', (kind, proposed, values, refused) => {
   const read = readProposed(kind, proposed);
   expect(read.values).toEqual(values);
   expect(read.refused).toMatchObject(refused);
@@ -72,14 +72,14 @@ test.each<[PlatformKey, object, object, object]>([
 test.each([
   { subreddits: 'r/SaaS and r/startups', keywords: '- late invoice\n- "dunning"' },
   { subreddits: 'SaaS; startups', keywords: '1. late invoice\n2. dunning' },
-])('a list is found in %j', (proposed) => {
+])('the items of a list are read from %j', (proposed) => {
   expect(readProposed('reddit-reply', proposed)).toEqual({
     values: { subreddits: ['SaaS', 'startups'], keywords: ['late invoice', 'dunning'] },
     refused: {},
   });
 });
 
-test('a program is taken at its word', () => {
+test('values from a program must be exact, and are not guessed', () => {
   const proposed = {
     subreddits: 'SaaS',
     keywords: [' a ', '', 'b'],

@@ -12,7 +12,7 @@ import {
 
 const letters = (name: string) => name.replaceAll('-', '').toLowerCase();
 
-test('no table overwrites the channel or the method of another', async () => {
+test('no table overwrites a channel or a method of another one', async () => {
   const folder = new URL('../../src/shared/requests/', import.meta.url);
   const modules = await Promise.all(readdirSync(folder).map((file) => import(new URL(file, folder).href)));
   const tables = modules.flatMap((module) =>
@@ -28,7 +28,7 @@ test('no table overwrites the channel or the method of another', async () => {
   expect(Object.keys(callable)).toHaveLength(methods.length);
 });
 
-test('a page method never bears the name of a channel that it does not ask on', () => {
+test('no method is named after a channel that it does not use', () => {
   const channels = new Map(Object.keys(requests).map((channel) => [letters(channel), channel]));
   const strays = Object.entries(methodChannels).filter(
     ([method, channel]) => (channels.get(letters(method)) ?? channel) !== channel,
@@ -36,7 +36,7 @@ test('a page method never bears the name of a channel that it does not ask on', 
   expect(strays).toEqual([]);
 });
 
-test('pages subscribe with the name of the event, or with the one name that was given to it', () => {
+test('pages subscribe with a method named after the event, unless the event defines another name', () => {
   expect(subscriptionEvents).toMatchObject({
     onInit: 'init',
     onSupabaseSyncStatus: 'supabase-sync-status',
@@ -47,7 +47,7 @@ test('pages subscribe with the name of the event, or with the one name that was 
   expect(Object.values(subscriptionEvents)).not.toContain('goal-met');
 });
 
-test('what stands in for a missing service survives the way to the page and is no success', () => {
+test('the answer for a missing service can be sent as JSON and is never a success', () => {
   for (const [channel, { neutral }] of Object.entries(requests)) {
     expect(JSON.parse(JSON.stringify(neutral)), channel).toEqual(neutral);
     expect(neutral, channel).not.toMatchObject({ ok: true });
@@ -57,7 +57,7 @@ test('what stands in for a missing service survives the way to the page and is n
 // The compiler checks the lines below. Each `@ts-expect-error` makes the type check fail if the wrong call
 // below it is accepted.
 
-test('pages cannot send a wrong payload or misread an answer', async () => {
+test('the compiler rejects wrong payloads from pages, and wrong use of answers', async () => {
   const tarvo = new Proxy({}, { get: () => async () => ({ ok: false }) }) as Tarvo;
 
   await tarvo.runNow('agent-1');
@@ -89,7 +89,7 @@ test('pages cannot send a wrong payload or misread an answer', async () => {
   });
 });
 
-test('services cannot answer a channel with the wrong shape', () => {
+test('the compiler rejects answers of services that have the wrong shape', () => {
   const handlers: Handlers = {
     'delete-agent': async (agentId, { via }) => ({ ok: via === 'app' && agentId !== '' }),
     'duplicate-agent': () => ({ ok: false, error: 'Agent not found' }),

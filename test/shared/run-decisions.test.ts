@@ -27,7 +27,7 @@ test.each([
   [0, 1],
   [-3, 1],
   [200, 50],
-])('a review cap stored as %j counts as %i', (stored, cap) => {
+])('a limit for drafts stored as %j counts as %i', (stored, cap) => {
   expect(draftsCap({ reviewDraftCap: stored as number })).toBe(cap);
 });
 
@@ -39,11 +39,11 @@ test.each<[string, RunFacts]>([
   ['nothing_scraped', { yieldState: { sawYield: true, scraped: 0 } }],
   ['nothing_selected', { yieldState: { sawYield: true, scraped: 40 } }],
   ['no_discovery', {}],
-])('a run is called %s for %j', (word, run) => {
+])('the outcome of a run is %s for %j', (word, run) => {
   expect(deriveRunOutcome(run)).toBe(word);
 });
 
-test('the sixth run in a row that reads nothing pauses the agent, once', () => {
+test('the sixth run in a row that can read nothing pauses the agent, once', () => {
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   const agent: Agent = { id: 'a', platform: 'reddit-reply', zeroYieldStreak: 4 };
 
@@ -66,7 +66,7 @@ test('the sixth run in a row that reads nothing pauses the agent, once', () => {
   expect(seventh).toEqual({ patch: { zeroYieldStreak: 7 }, shouldPause: false, streak: 7 });
 });
 
-test('a run that reads posts ends the pause; one that never looked changes nothing', () => {
+test('a run that reads posts ends the pause, and one that never searched changes nothing', () => {
   const paused: Agent = { id: 'a', platform: 'instagram', zeroYieldStreak: 7, healthPausedAt: 5 };
   for (const outcome of ['posted', 'nothing_selected'] as const) {
     expect(nextHealthState(paused, outcome)?.patch).toEqual({

@@ -51,11 +51,11 @@ test.each<[PlatformKey, object, object]>([
     { emailSequence: 'none' },
     { emailSequence: undefined, listMode: 'exclusive', followUpEnabled: true },
   ],
-])('%s with %o reads %o', (platform, stored, expected) => {
+])('%s with %o is read as %o', (platform, stored, expected) => {
   expect(read(platform, stored).config).toMatchObject(expected);
 });
 
-test('Instagram messages look for the first list that holds anything', () => {
+test('Instagram outreach uses the first list of search terms that is not empty', () => {
   const terms = (stored: object) => read('instagram-dm', stored).config;
   const icpProfile = { searchKeywords: ['green  tea', 'Green Tea', ' ', 7] };
   expect(terms({ icpProfile })).toMatchObject({ instagramDiscoveryTerms: ['green tea'] });
@@ -63,7 +63,7 @@ test('Instagram messages look for the first list that holds anything', () => {
   expect(terms(all)).toMatchObject({ instagramDiscoveryTerms: ['matcha'] });
 });
 
-test('who speaks is told apart from what the agent does', () => {
+test('the persona is kept apart from the settings of the work', () => {
   const stored = {
     personaName: 'Ada',
     productDesc: 'Invoices',
@@ -79,15 +79,18 @@ test('who speaks is told apart from what the agent does', () => {
   expect(read('linkedin-post', stored).persona).toEqual({});
 });
 
-test.each(Object.keys(PLATFORMS) as PlatformKey[])('%s survives a record full of nonsense', (platform) => {
-  const names = Object.keys({ ...read(platform).config, ...read(platform).persona });
-  for (const nonsense of [null, {}, 'x', -1, NaN, [null]]) {
-    const stored = Object.fromEntries(names.map((name) => [name, nonsense]));
-    expect(Object.keys(read(platform, stored).config)).toEqual(Object.keys(read(platform).config));
-  }
-});
+test.each(Object.keys(PLATFORMS) as PlatformKey[])(
+  '%s can be read from a record full of nonsense',
+  (platform) => {
+    const names = Object.keys({ ...read(platform).config, ...read(platform).persona });
+    for (const nonsense of [null, {}, 'x', -1, NaN, [null]]) {
+      const stored = Object.fromEntries(names.map((name) => [name, nonsense]));
+      expect(Object.keys(read(platform, stored).config)).toEqual(Object.keys(read(platform).config));
+    }
+  },
+);
 
-test('a run may change what it was given', () => {
+test('a run can change its settings without changing the defaults', () => {
   read('email-outreach').config.discoverySources.pop();
   expect(read('email-outreach').config.discoverySources).toHaveLength(4);
 });
