@@ -18,7 +18,7 @@ const requestsOf = (host: Host, engine: Automation, ...more: Rest) =>
 type Rest =
   Parameters<typeof agentRequests> extends [unknown, unknown, unknown, ...infer More] ? More : never;
 
-test('the agent list shows what runs now, not what was stored', async () => {
+test('the agent list shows the current schedule, not the stored one', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
   const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
@@ -29,7 +29,7 @@ test('the agent list shows what runs now, not what was stored', async () => {
   ]);
 });
 
-test('what cards do not show is not sent, and a state is read again only when its file changes', async () => {
+test('only what cards show is sent, and a state is read again only when its file changes', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a')]);
   const state = {
@@ -51,7 +51,7 @@ test('what cards do not show is not sent, and a state is read again only when it
   expect(loadAgentState).toHaveBeenCalledTimes(2);
 });
 
-test('an id that could lead out of the data folder reads no file', async () => {
+test('an id that would lead out of the data folder reads no file', async () => {
   const loadAgentState = vi.fn(idleEngine.loadAgentState);
   const handlers = requestsOf(testHost().host, { ...idleEngine, loadAgentState }, { paused: false }, []);
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
@@ -60,7 +60,7 @@ test('an id that could lead out of the data folder reads no file', async () => {
   expect(loadAgentState).toHaveBeenCalledWith({ id: 'agent-1', platform: 'twitter' });
 });
 
-test('a copy drafts for review and has no schedule; copies made at once are told apart', async () => {
+test('a copy writes drafts for review and has no schedule, and several copies get different names', async () => {
   const { host, store, events } = testHost();
   const original = agent('a', {
     personaName: 'Ada',
@@ -108,7 +108,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
   expect(await ask(handlers, 'duplicate-agent', 'none')).toEqual({ ok: false, error: 'Agent not found' });
 });
 
-test('whoever keeps something of a deleted agent hears of it, whatever the others make of it', async () => {
+test('every service with data of a deleted agent is told, even if another one fails', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a'), agent('b')]);
   const stopAgentScheduler = vi.fn();
@@ -147,7 +147,7 @@ test('paused automation is resumed only between runs', async () => {
   expect(startSchedulersAfterInit).toHaveBeenCalledTimes(2);
 });
 
-test('after a sleep everybody who came due is named, and only who has no fixed hours runs late', async () => {
+test('after a sleep all agents that were due are reported, and only those without fixed hours run late', async () => {
   const { host, store, events } = testHost();
   const due = { schedulerOn: true, nextRunAt: 1, personaName: 'Ada' };
   const rule = { id: 'recurring-b', frequencyMinutes: 60 };
@@ -184,7 +184,7 @@ test.each([
   expect(openAddress.mock.calls).toEqual(opened ? [[opened]] : []);
 });
 
-test('where no browser opens, the user gets the address', async () => {
+test('if no browser opens, the user gets the address', async () => {
   const handlers = settingsRequests(testHost().host, { openAddress: async () => false, openFolder() {} });
   expect(await ask(handlers, 'open-url', 'example.com')).toEqual({
     ok: false,
@@ -192,7 +192,7 @@ test('where no browser opens, the user gets the address', async () => {
   });
 });
 
-test('default AI settings are replaced whole and leave the other defaults alone', async () => {
+test('default AI settings are replaced as a whole, and the other defaults stay', async () => {
   const { host, store } = testHost();
   store.saveDefaults({ learningMode: 'off' });
   const handlers = settingsRequests(host, { openAddress: async () => true, openFolder: () => {} });

@@ -41,7 +41,7 @@ function testPages(more: Partial<PagesOptions> = {}) {
   return { pages, host, store, events, loaded, listeners };
 }
 
-test('the main page begins with agents and user; log, update and intro only when there are any', async () => {
+test('the main page gets agents and user first, and the log, an update and the intro only if there are any', async () => {
   vi.useFakeTimers();
   const log = [{ level: 'info', msg: 'hello', ts: 1 } as const];
   const update: UpdateStatus = { state: 'ready', version: '2' };
@@ -79,7 +79,7 @@ test('the main page begins with agents and user; log, update and intro only when
   vi.useRealTimers();
 });
 
-test('an agent opened for editing is no longer scheduled; e-mail profiles open on the main page', async () => {
+test('an agent opened for editing is paused, and e-mail profiles open on the main page', async () => {
   const holdForEditing = vi.fn();
   const { pages, store, events, loaded } = testPages({
     automation: { ...idleEngine, holdForEditing },
@@ -100,7 +100,7 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
   expect(holdForEditing.mock.calls).toEqual([['a']]);
 });
 
-test('an agent that was only looked at works on as before, also when the application was killed', async () => {
+test('an agent that was opened but not changed is started again, also after a kill', async () => {
   const startAgentScheduler = vi.fn();
   const { pages, store } = testPages({ automation: { ...idleEngine, startAgentScheduler } });
   store.saveAgents([{ id: 'a', platform: 'linkedin-post', pausedForEditing: true } as Agent]);
@@ -109,7 +109,7 @@ test('an agent that was only looked at works on as before, also when the applica
   expect(store.loadAgents()[0]).not.toHaveProperty('pausedForEditing');
 });
 
-test('a session that ended is told to each main page that opens', async () => {
+test('every main page that opens is told that the session has ended', async () => {
   const { pages, host, events } = testPages();
   host.session.currentUser = () => null;
   await pages.openDashboard();
@@ -119,7 +119,7 @@ test('a session that ended is told to each main page that opens', async () => {
   ]);
 });
 
-test('a crashed page is loaded again, and greeted with what it had saved', async () => {
+test('a crashed page is loaded again, with what it had saved', async () => {
   const { pages, store, events, listeners, loaded } = testPages();
   await pages.openOnboarding();
   const [, { agentId }] = events[0] as [string, { agentId: string }];

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { createSaveDialog } from '../../src/shell/save-dialog.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
-test('a file is saved where the user says, and replaces another only when they say so', async () => {
+test('a file is saved where the user wants, and replaces another one only if they confirm it', async () => {
   const home = temporaryFolder();
   const defaultPath = join(home, 'Downloads/report.csv');
   const emit = vi.fn();

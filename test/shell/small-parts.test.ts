@@ -10,7 +10,7 @@ import { createUpdates } from '../../src/shell/updates.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { testHost } from './host.ts';
 
-test('the settings file overwrites the environment, without quotes, and skips what is no setting', () => {
+test('the settings file overrides the environment, drops quotes, and skips invalid lines', () => {
   const file = `${temporaryFolder()}/.env`;
   writeFileSync(
     file,
@@ -24,7 +24,7 @@ test('the settings file overwrites the environment, without quotes, and skips wh
 test.each<[string, BufferEncoding, number[]]>([
   ['UTF-16', 'utf16le', [0xff, 0xfe]],
   ['UTF-8', 'utf8', []],
-])('the settings file may be written for a shell, in %s', (_name, encoding, mark) => {
+])('the settings file may contain "export", in %s', (_name, encoding, mark) => {
   const file = `${temporaryFolder()}/.env`;
   const text = Buffer.from('export NAME="Zoë"\n  export\tOTHER=1\nexported=2', encoding);
   writeFileSync(file, Buffer.concat([Buffer.from(mark), text]));
@@ -33,13 +33,13 @@ test.each<[string, BufferEncoding, number[]]>([
   expect(env).toEqual({ NAME: 'Zoë', OTHER: '1', exported: '2' });
 });
 
-test('a settings file that cannot be read gives a sentence, a missing one nothing', () => {
+test('a settings file that cannot be read returns a message, and a missing one nothing', () => {
   const folder = temporaryFolder();
   expect(loadEnvFile(`${folder}/.env`, {})).toBeUndefined();
   expect(loadEnvFile(folder, {})).toContain('could not be read');
 });
 
-test('programs learn that nobody answers, pages get the neutral answer', async () => {
+test('without a service, programs get an error and pages a neutral answer', async () => {
   const registry = createRegistry();
   await expect(registry.invoke('stop-scheduler', 'x')).rejects.toThrow(
     "No IPC handler registered for 'stop-scheduler'",
@@ -73,7 +73,7 @@ test.each<[OpenChannel, unknown, string]>([
   ['save-post-drafts', { agentId: 'a', drafts: [{ content: 'x' }, {}] }, '"content" is missing.'],
   ['apply-agent-patch', { agentId: 'a', patch: [] }, '"patch" must be a record.'],
   ['run-now', { agentId: ' ' }, '"agentId" must be a text that is not empty.'],
-])('%s reaches no service with a payload that lacks something', async (channel, payload, error) => {
+])('%s with an incomplete payload reaches no service', async (channel, payload, error) => {
   const registry = createRegistry();
   const handler = vi.fn();
   registry.register({ [channel]: handler });
@@ -86,7 +86,7 @@ test.each<[OpenChannel, unknown, string]>([
   expect(handler).not.toHaveBeenCalled();
 });
 
-test('what fails beside the main thing leaves one trace', () => {
+test('an error in a side task is logged once', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const fail = (reason: string) => () => {
     throw new Error(reason);
@@ -98,7 +98,7 @@ test('what fails beside the main thing leaves one trace', () => {
   expect(warn.mock.calls).toEqual([['[sums] full disk'], ['[sums] no file']]);
 });
 
-test('the log keeps the last 300 lines and files those of a running agent with its run', () => {
+test('the log keeps the last 300 lines, and stores those of a running agent with its run', () => {
   const emit = vi.fn();
   const rows: unknown[] = [];
   const run = { runId: 'r1', agentId: 'a', agentName: '', platform: 'facebook', channel: 'facebook' };
@@ -124,7 +124,7 @@ test('the log keeps the last 300 lines and files those of a running agent with i
   });
 });
 
-test('the console gets the log without what would steer a terminal', () => {
+test('the console gets the log without control characters', () => {
   const print = vi.spyOn(console, 'log').mockImplementation(() => {});
   onTestFinished(() => print.mockRestore());
   const log = createLog({ emit() {}, activeRun: () => undefined, recordRunLog() {}, toConsole: true });
@@ -132,7 +132,7 @@ test('the console gets the log without what would steer a terminal', () => {
   expect(print.mock.calls).toEqual([['info: Picked: " ]0;Trap " error: none']]);
 });
 
-test('in another time zone only those who keep to hours are planned anew', () => {
+test('in another time zone, only agents with fixed hours are planned again', () => {
   const { host, store, events } = testHost();
   const rule = { type: 'recurring' } as AutomationSchedule;
   const platform = 'reddit-reply';

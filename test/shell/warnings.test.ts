@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createWarnings } from '../../src/shell/warnings.ts';
 import { testHost } from './host.ts';
 
-test('a warning is there for every page until it is dismissed, and once however often it is given', async () => {
+test('a warning is shown on every page until it is dismissed, and only once if it is repeated', async () => {
   const { host, events } = testHost();
   const { warn, handlers } = createWarnings(host);
   for (const text of ['No keychain.', 'A damaged file.', 'No keychain.']) warn(text);

@@ -9,7 +9,7 @@ import { keychain, temporaryFolder } from '../../store/temporary.ts';
 import { testHost } from '../host.ts';
 import { account, IN_AN_HOUR, NOWHERE, strangeBackend, token } from './fixture.ts';
 
-test('a person signs in with one click in a real browser, which forgets the token', async () => {
+test('signing in takes one click in a real browser, which does not keep the token', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   await using browser = await launchTestBrowser();
@@ -22,7 +22,7 @@ test('a person signs in with one click in a real browser, which forgets the toke
   expect(app.shown).toEqual(['main']);
 }, 60_000);
 
-test('the session outlives the program with a keychain, and only with one', async () => {
+test('the session survives a restart only if there is a keychain', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   await app.signIn();
@@ -44,7 +44,7 @@ test('the session outlives the program with a keychain, and only with one', asyn
   expect(existsSync(app.host.path('session.enc'))).toBe(false);
 });
 
-test('a token that an earlier version wrote as it is still counts, and is sealed', async () => {
+test('a token that an earlier version stored unsealed is accepted, and sealed', async () => {
   const { url, signIn } = await accountService(temporaryFolder());
   const host = testHost();
   const plain = await signIn();
@@ -54,7 +54,7 @@ test('a token that an earlier version wrote as it is still counts, and is sealed
   expect(await account(url, { host }).checkSession()).toBe(true);
 });
 
-test('only the browser that was sent to the sign-in can end it', async () => {
+test('only the browser that the app opened can complete the sign-in', async () => {
   const { url, signIn } = await accountService(temporaryFolder());
   const app = account(url);
   const callback = await app.begin();
@@ -71,7 +71,7 @@ test('only the browser that was sent to the sign-in can end it', async () => {
   expect(app.shown).toEqual(['main']);
 });
 
-test('a new sign-in ends the one that was left', async () => {
+test('a new sign-in cancels the unfinished one', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   const left = await app.begin();
@@ -84,7 +84,7 @@ test.each([
   ['the service reports a failure', 'error=oauth_failed', 'oauth_failed'],
   ['it comes back with nothing', '', 'oauth_failed'],
   ['the token is forged', `token=${token({ name: 'Eve', exp: IN_AN_HOUR() })}`, 'invalid_token'],
-])('the sign-in page hears when %s', async (_case, answer, event) => {
+])('the sign-in page shows an error when %s', async (_case, answer, event) => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   const page = await fetch(`${await app.begin()}&${answer}`);
@@ -94,7 +94,7 @@ test.each([
   expect(app.shown).toEqual([]);
 });
 
-test('a sign-in that nobody can check fails with the reason', async () => {
+test('a sign-in whose token cannot be checked fails with the reason', async () => {
   const app = account(await strangeBackend(), { timeoutMs: 50 });
   await fetch(`${await app.begin()}&token=x`);
   expect(app.host.events).toEqual([['auth-error', 'Timeout']]);
@@ -108,7 +108,7 @@ test.each([
   ['answers with a page of somebody else', () => strangeBackend(HTML), undefined],
   ['is behind a proxy that forbids it', () => strangeBackend({ ...HTML, status: 403 }), undefined],
   ['has failed', () => strangeBackend({ status: 500, body: '{"ok":false,"error":"database"}' }), undefined],
-])('while the backend %s, the session holds until its own expiry', async (_case, backend, timeoutMs) => {
+])('while the backend %s, the session is valid until its own expiry', async (_case, backend, timeoutMs) => {
   const url = await backend();
   const start = async (stored: string) => {
     const host = testHost();
@@ -123,7 +123,7 @@ test.each([
   expect(await start('of.another.form')).toEqual({ valid: false, user: null });
 });
 
-test('a session that the backend refuses is gone', async () => {
+test('a session that the backend refuses is deleted', async () => {
   const { url } = await accountService(temporaryFolder());
   const host = testHost();
   host.put('session.enc', token({ name: 'Ada', exp: IN_AN_HOUR() }));
@@ -131,7 +131,7 @@ test('a session that the backend refuses is gone', async () => {
   expect(existsSync(host.path('session.enc'))).toBe(false);
 });
 
-test('signing out ends the session here and at the backend', async () => {
+test('signing out ends the session in the app and at the backend', async () => {
   const { url, call } = await accountService(temporaryFolder());
   const app = account(url);
   await app.signIn();
@@ -145,7 +145,7 @@ test('signing out ends the session here and at the backend', async () => {
   expect(await account(url, { host: app.host }).checkSession()).toBe(false);
 });
 
-test('an expired session is forgotten and the page told', async () => {
+test('an expired session is deleted, and the page is told', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   await app.signIn();
@@ -155,7 +155,7 @@ test('an expired session is forgotten and the page told', async () => {
   expect([app.session.getStoredToken(), app.session.currentUser()]).toEqual([null, null]);
 });
 
-test('terms and feedback pass on what the backend says', async () => {
+test('requests about terms and feedback return the answer of the backend', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   const acceptance = { termsVersion: '2020-01-01', agentId: 'a1', platform: 'twitter-reply' };
@@ -176,7 +176,7 @@ test.each([
   ['Timeout', undefined],
   ['Invalid JSON', HTML],
   ['session_expired', { status: 401, body: '{}' }],
-])('a failed call reads "%s"', async (error, answer) => {
+])('a failed call returns the error "%s"', async (error, answer) => {
   const host = testHost();
   host.put('session.enc', token({}));
   const timeoutMs = answer ? undefined : 50;
@@ -184,7 +184,7 @@ test.each([
   expect(await app.ask('submit-feedback', { rating: 1, message: '' })).toEqual({ ok: false, error });
 });
 
-test('calls to the hosted model carry the session, others stay as they are', async () => {
+test('only calls to the hosted model contain the session', async () => {
   const { url } = await accountService(temporaryFolder());
   const app = account(url);
   const { withTarvoAi } = app.session;
@@ -197,7 +197,7 @@ test('calls to the hosted model carry the session, others stay as they are', asy
   expect(withTarvoAi({ provider: 'claude' }, 'reply')).toEqual({ provider: 'claude' });
 });
 
-test('a kill while a session is written leaves the old one or the new one', async () => {
+test('a kill while a session is written leaves either the old or the new one', async () => {
   const host = testHost();
   const source = (name: string) => JSON.stringify(new URL(`../../../src/${name}`, import.meta.url).href);
   const writer = `
@@ -217,7 +217,7 @@ test('a kill while a session is written leaves the old one or the new one', asyn
   }
 });
 
-test('a session that cannot be written lasts until the end, and the user is told', async () => {
+test('a session that cannot be stored is valid until the program ends, and the user is told', async () => {
   const { url } = await accountService(temporaryFolder());
   const host = testHost();
   const secrets = {

@@ -10,7 +10,7 @@ import { account, NOWHERE } from './fixture.ts';
 const circular: Record<string, unknown> = { a: 1 };
 circular.self = circular;
 
-test('events hold nothing personal, nothing deep and nothing long', () => {
+test('events contain no personal data, no deep records and no long texts', () => {
   const host = testHost();
   host.put('session.enc', 'a.b.c');
   const app = account(NOWHERE, { host });
@@ -56,7 +56,7 @@ function stopClock(): void {
   onTestFinished(() => void vi.useRealTimers());
 }
 
-test('events of a time without the backend arrive with the next one, each once', async () => {
+test('events recorded while the backend was unreachable are sent with the next one, each once', async () => {
   stopClock();
   let online = false;
   const batches: { id: unknown }[][] = [];
@@ -83,7 +83,7 @@ test('events of a time without the backend arrive with the next one, each once',
   expect(new Set(arrived.map(({ id }) => id)).size).toBe(arrived.length);
 });
 
-test('the queue belongs to the account: nothing waits while signed out, and signing out empties it', async () => {
+test('the queue belongs to the account: nothing is queued while signed out, and signing out empties it', async () => {
   stopClock();
   const folder = temporaryFolder();
   const { url } = await accountService(folder);
