@@ -81,7 +81,7 @@ test('hashtags, profiles and posts are read', async () => {
   });
 });
 
-test('strangers get to the login page, and a challenge means that the account has to rest', async () => {
+test('a logged-out account gets the login page, and a challenge means a rest', async () => {
   const { page } = setup;
   setup.instagram.trouble.challenges = true;
   await expect(instagram.readProfile(page, 'mila')).rejects.toMatchObject({ name: 'RateLimitError' });
@@ -95,7 +95,7 @@ test('strangers get to the login page, and a challenge means that the account ha
   await expect(send()).rejects.toMatchObject({ message: 'login wall' });
 });
 
-test('a comment stands below the post as one text, whatever the box makes of it', async () => {
+test('a comment is published below the post as one text, whatever the box does with it', async () => {
   await send();
   const written = { text: TEXT.replace('…', '...'), parent: first.id };
   expect(comments()).toEqual([written]);
@@ -108,7 +108,7 @@ test('a comment stands below the post as one text, whatever the box makes of it'
   expect(comments()).toEqual([{ text: 'One line, typed.', parent: first.id }]);
 });
 
-test('who has commented by hand is seen also among folded comments', async () => {
+test('a comment that the user wrote by hand is found among collapsed ones', async () => {
   for (const place of Array(9).keys()) setup.instagram.post('otto', `Comment ${place} for @ada`, first.id);
   await send('The first one.');
   await setup.page.goto('about:blank');
@@ -123,7 +123,7 @@ test('who has commented by hand is seen also among folded comments', async () =>
   expect(await find()).toBe('cannot-tell');
 });
 
-test('who has commented by hand is seen also when the post has stood open since', async () => {
+test('a comment that the user wrote by hand is found even if the post was opened before', async () => {
   const { page } = setup;
   await page.goto(address(first));
   setup.instagram.post('ada', 'Written on the phone.', first.id);
@@ -133,7 +133,7 @@ test('who has commented by hand is seen also when the post has stood open since'
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
 });
 
-test('a person whose page comes late is read whole, and can be written to', async () => {
+test('a person whose page loads slowly is read completely, and can get a message', async () => {
   const { page } = setup;
   await drawLate(page, 'main');
   expect(await instagram.readProfile(page, 'mila')).toMatchObject({ name: 'mila', grid: [{}, {}] });
@@ -146,7 +146,7 @@ test.each([
   [{ loses: 'click' }, 'comment not confirmed — text still in box after submit'],
   [{ refuses: true }, 'comment not confirmed — text still in box after submit'],
   [{ loses: 'comment' }, 'comment not confirmed — Instagram does not show it below the post'],
-] as const)('%j is no comment', async (trouble, message) => {
+] as const)('with %j no comment is reported as sent', async (trouble, message) => {
   setup.instagram.trouble = trouble;
   setup.instagram.post('otto', TEXT, first.id);
   await setup.page.goto('about:blank');
@@ -155,7 +155,7 @@ test.each([
   expect(await instagram.findComment(setup.page, address(first), TEXT, 'ada')).toBe('not-there');
 });
 
-test('what may not go out at the last moment is taken out of the box', async () => {
+test('a comment that is refused at the last moment is removed from the box', async () => {
   await expect(send(TEXT, () => Promise.reject(new Error('Stopped.')))).rejects.toThrow('Stopped.');
   expect(comments()).toEqual([]);
   expect(await setup.page.$eval('textarea', ({ value }) => value)).toBe('');
@@ -164,7 +164,7 @@ test('what may not go out at the last moment is taken out of the box', async () 
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
-test('without its button a comment goes out by key, and once, however long the site takes', async () => {
+test('without its button a comment is sent by key, and only once, however slow the site is', async () => {
   const { page } = setup;
   await drawLate(page, 'main footer');
   const { identifier } = await page.evaluateOnNewDocument(() => {
@@ -186,7 +186,7 @@ test('without its button a comment goes out by key, and once, however long the s
   expect((await page.title()).match(/ sent/g)).toHaveLength(1);
 });
 
-test('no key is pressed where the user has gone meanwhile', async () => {
+test('no key is pressed if the user has moved to another field', async () => {
   const { page } = setup;
   await page.goto(address(first));
   const control = await page.waitForSelector('::-p-text(Post)');
@@ -204,7 +204,7 @@ test('no key is pressed where the user has gone meanwhile', async () => {
   expect(await page.$eval('body > input', ({ value }) => value)).toBe('');
 });
 
-test('the stand-in keeps conversations, which begin on a profile', async () => {
+test('the stand-in has conversations, which start on a profile', async () => {
   const { page } = setup;
   setup.instagram.letters.write('mila', 'ada', 'Are you the one with the invoices?');
   await page.goto('https://www.instagram.com/mila/');
@@ -251,7 +251,9 @@ test.each([
     { postedAt: AT },
   ],
   [{ times: ['soon', String(SECONDS)] }, { postedAt: AT }],
-])('of %j a post is %j', (facts, post) => expect(understand({ ...FACTS, ...facts })).toMatchObject(post));
+])('the page data %j is read as the post %j', (facts, post) =>
+  expect(understand({ ...FACTS, ...facts })).toMatchObject(post),
+);
 
 test.each([
   [
@@ -259,7 +261,7 @@ test.each([
     'Runs a shop. 3 Posts - a week.',
   ],
   ['1 Follower, 2 Following, 1 Post - See Instagram photos and videos from Ann (@ann)', 'Ann (@ann)'],
-])('%j has the bio %j', (description, bio) =>
+])('the description %j contains the bio %j', (description, bio) =>
   expect(
     describeProfile({ description, name: '', avatarUrl: '', isPrivate: false, isGone: false }),
   ).toMatchObject({ bio }),
@@ -271,13 +273,13 @@ test.each([
   ['2 m', 2_000_000],
   ['1.2.3', null],
   ['', null],
-])('%j is the number %s', (printed, count) => expect(instagram.compactNumber(printed)).toBe(count));
+])('%j is read as the number %s', (printed, count) => expect(instagram.compactNumber(printed)).toBe(count));
 
 test.each([
   ['https://www.instagram.com/ann/reel/abc-1/?x=1', 'abc-1'],
   ['https://www.instagram.com/tv/abc', 'abc'],
   ['https://www.instagram.com/ann/', undefined],
-])('%s is the post %s', (url, id) => expect(instagram.postId(url)).toBe(id));
+])('%s has the post id %s', (url, id) => expect(instagram.postId(url)).toBe(id));
 
 test.each([
   ['the own one', [{ label: 'Profile' }, { path: '/bob/', picture: "bob's profile picture" }], 'ann'],
@@ -285,7 +287,7 @@ test.each([
   ['the menu', [{ text: 'Profile' }, { path: '/bob/', label: 'Open the profile page of bob' }], 'ann'],
   ['two', [{ label: 'Profile' }, { path: '/bob', label: "bob's profile" }], ''],
   ['a place of the site', [{ path: '/explore/', label: 'Profiles' }], ''],
-])('of links to %s the logged-in account is %j', (_, links, handle) =>
+])('from links to %s the logged-in account is read as %j', (_, links, handle) =>
   expect(
     extractLoggedInHandle(
       links.map((link) => ({ path: '/Ann/', text: '', label: '', picture: '', ...link })),
@@ -298,7 +300,7 @@ test.each([
   ['iiiiii', 'inbound_only', '1\n2\n3\n4\n5'],
   ['iiuii', 'direction_ambiguous', ''],
   ['iiioi', 'outbound_exists', ''],
-])('a conversation of %j is %s', (said, state, latestInboundText) => {
+])('a conversation with the directions %j is %s', (said, state, latestInboundText) => {
   const directions = { i: 'inbound', o: 'outbound', u: 'unknown' } as const;
   const bubbles = [...said].map((letter, index) => ({
     text: String(index),

@@ -17,11 +17,11 @@ test.each<[string, string | undefined]>([
   ['1st time founder', undefined],
   ['3rd party logistics', undefined],
   ['', undefined],
-])('%j is a person of degree %s', (text, degree) => expect(degreeFrom(text)).toBe(degree));
+])('%j means the degree %s', (text, degree) => expect(degreeFrom(text)).toBe(degree));
 
 const href = (slug: string) => `https://www.linkedin.com/in/${slug}?miniProfileUrn=x`;
 
-test('a search lists each person once, with the line that is their own', () => {
+test('a search lists each person once, with their own headline', () => {
   const row = (slug: string, link: string, ...lines: string[]) => ({ href: href(slug), link, lines });
   const mila = ['Mila Kowalski', '• 2nd', 'Status is online', 'Founder at Papertrail', 'Warsaw', 'Connect'];
   expect(
@@ -42,7 +42,7 @@ test('a search lists each person once, with the line that is their own', () => {
   ]);
 });
 
-test('who comments under their own post is its author, and short comments say nothing', () => {
+test('a commenter who wrote the post is listed as its author, and short comments are ignored', () => {
   const link = (slug: string, text: string) => ({ href: href(slug), text });
   const said = (text: string, ...links: ReturnType<typeof link>[]) => ({ text, links, headline: '' });
   const long = 'I asked for the day of their payment run.';
@@ -73,7 +73,7 @@ test.each([
   [80, 95, 80, 15, 0],
   [200, 95, 0, 40, 40],
   [0, 40, 0, 40, 0],
-])('from %i of %i connections on', (offset, count, start, length, nextOffset) => {
+])('from position %i of %i connections the next part is read', (offset, count, start, length, nextOffset) => {
   const { slice, ...window } = connectionWindow(Array.from({ length: count }), offset);
   expect({ ...window, length: slice.length }).toEqual({ start, nextOffset, length });
 });
@@ -98,7 +98,7 @@ const PROFILE: ProfileLines = {
   current: null,
 };
 
-test('a profile tells who somebody is, however little of it is marked', () => {
+test('a profile is read even if few of its parts are labelled', () => {
   expect(profileIn(PROFILE)).toEqual({
     name: 'Mila Kowalski',
     headline: 'Founder at Papertrail',
@@ -119,7 +119,7 @@ test('a profile tells who somebody is, however little of it is marked', () => {
   });
 });
 
-test('a company without a size tells its employees', () => {
+test('a company without a size gets the number of its employees on LinkedIn', () => {
   const lines = ['Overview', 'Industry', ' Software ', '1,001-5,000 employees on LinkedIn'];
   expect(companyIn('Papertrail', lines)).toEqual({
     name: 'Papertrail',
@@ -135,7 +135,7 @@ test.each<[string, string, object]>([
   ['', 'Invite Mila\n Kowalski to connect', { connectAvailable: true }],
   ['Send message', 'Message Mila', { messageAvailable: true }],
   ['Messages', 'Messaging', { messageAvailable: false }],
-])('a control "%s", called "%s", means %o', (text, ariaLabel, state) => {
+])('a button "%s" with the label "%s" means %o', (text, ariaLabel, state) => {
   expect(deriveActionState([{ text, ariaLabel }])).toMatchObject(state);
 });
 
@@ -146,7 +146,7 @@ test.each<[InviteSignals, string, string | null]>([
   [{ reloadedState: { connectAvailable: true, pendingInvitation: false } }, 'unsent', null],
   [{ reloadedState: { connectAvailable: false, pendingInvitation: false } }, 'confirmed', 'reload'],
   [{ toastSeen: true, pendingSeen: true }, 'confirmed', 'toast'],
-])('after %o an invitation is %s', (signals, verdict, by) => {
+])('with %o an invitation is %s', (signals, verdict, by) => {
   expect(classifyInviteConfirmation(signals)).toEqual({ verdict, by });
 });
 

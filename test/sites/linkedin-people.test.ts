@@ -30,7 +30,7 @@ const write = async (slug: string, text: string, release = async () => {}) =>
 const have = (trouble: Trouble) => Object.assign(setup.linkedin.trouble, trouble);
 
 test.each(['mila-kowalski', 'otto-brenner', 'zoë-łuczak'])(
-  'an invitation with its note reaches %s, wherever the site hides "Connect", and once',
+  'an invitation with its note reaches %s, wherever the site hides "Connect", and only once',
   async (slug) => {
     const release = vi.fn(async () => {});
     expect(await invite(slug, release)).toEqual({ finalText: NOTE, conversationUrl: address(slug) });
@@ -81,7 +81,7 @@ test.each<[string, string, Trouble, string, boolean]>([
     'LinkedIn safety stop: Unusual activity',
     false,
   ],
-])('after %s nothing is out, and the user hears why', async (_, slug, trouble, message, isSent) => {
+])('after %s no invitation is sent, and the user sees why', async (_, slug, trouble, message, isSent) => {
   have(trouble);
   const release = vi.fn(async () => {});
   const failure = await invite(slug, release).catch((error) => error);
@@ -92,7 +92,7 @@ test.each<[string, string, Trouble, string, boolean]>([
   expect(setup.linkedin.invitations).toEqual([]);
 });
 
-test('an invitation that the site answers with a limit stops everything, and is not tried again', async () => {
+test('an invitation that the site answers with a limit stops the run', async () => {
   have({ afterInvitation: 'You have reached the weekly limit for invitations.' });
   const failure = await invite('mila-kowalski').catch((error) => error);
   expect(failure).toBeInstanceOf(site.RestrictionError);
@@ -108,18 +108,18 @@ test('an invitation whose answer is lost is found on the profile', async () => {
 test.each<Trouble>([
   { refuses: true },
   { afterInvitation: 'Your invitation was not sent. You can invite Mila again in 3 weeks.' },
-])('an invitation that the site refuses with %o is in doubt', async (trouble) => {
+])('an invitation that the site refuses with %o counts as unconfirmed', async (trouble) => {
   have(trouble);
   expect(await invite('mila-kowalski')).toMatchObject({ unconfirmed: true });
 });
 
-test('an invitation about which nobody can tell is not tried again', async () => {
+test('an invitation whose result cannot be checked counts as unconfirmed', async () => {
   have({ invitation: 'dead' });
   const release = async () => void setTimeout(() => have({ tooManyRequests: true }));
   expect(await invite('mila-kowalski', release)).toMatchObject({ unconfirmed: true });
 });
 
-test('what must not go out does not stay in the field', async () => {
+test('a note that is refused at the last moment is removed from the field', async () => {
   const refuse = async () => {
     throw new Error('No.');
   };
@@ -129,7 +129,7 @@ test('what must not go out does not stay in the field', async () => {
   await expect(invite('mila-kowalski', refuse, 'x'.repeat(201))).rejects.toThrow('1 to 200 characters');
 });
 
-test('whoever takes the page elsewhere meanwhile stops the invitation', async () => {
+test('an invitation is cancelled if the user opens another page in the meantime', async () => {
   const { page, linkedin } = setup;
   const { identifier } = await page.evaluateOnNewDocument(() =>
     addEventListener('click', ({ target }) => {
@@ -141,7 +141,7 @@ test('whoever takes the page elsewhere meanwhile stops the invitation', async ()
   expect(linkedin.invitations).toEqual([]);
 });
 
-test('a message reaches its person although another conversation is open, and once', async () => {
+test('a message reaches the right person although another conversation is open, and only once', async () => {
   have({ chat: true });
   const text = 'Nine years of invoices, Maya.\n\nWhich month was the worst?';
   expect(await write('maya-brandt', text)).not.toHaveProperty('unconfirmed');
@@ -153,7 +153,7 @@ test('a message reaches its person although another conversation is open, and on
   expect(setup.linkedin.letters.all).toHaveLength(1);
 });
 
-test('nobody gets a message whose name merely begins alike', async () => {
+test('a person whose name only starts the same gets no message', async () => {
   const { page, linkedin } = setup;
   linkedin.introduce('pia-lind: Pia Lind, 1st | Painter');
   have({ chat: true });
@@ -169,12 +169,12 @@ test('nobody gets a message whose name merely begins alike', async () => {
   expect(linkedin.letters.all).toEqual([]);
 });
 
-test('nobody gets a message through the button of somebody else', async () => {
+test("a person without a message button gets no message through somebody else's button", async () => {
   await expect(write('mila-kowalski', 'Hello Mila.')).rejects.toThrow('no longer a messageable');
   expect(setup.linkedin.letters.all).toEqual([]);
 });
 
-test('a person whose page comes late, or shows nobody, is still a connection', async () => {
+test('a connection whose page loads slowly can be opened, and one whose page is empty gives an error', async () => {
   const { page } = setup;
   await drawLate(page, 'main');
   const open = () => site.openConversation(page, address('maya-brandt'), { isAwaited: true });
@@ -186,13 +186,13 @@ test('a person whose page comes late, or shows nobody, is still a connection', a
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
-test('whoever watches does not wait for buttons that a person does not have', async () => {
+test('opening a profile does not wait for buttons that the person does not have', async () => {
   const before = pausedMs();
   await site.openProfile(setup.page, address('otto-brenner'), { isAwaited: true });
   expect(pausedMs() - before).toBeLessThan(10_000);
 });
 
-test('connections are read to their end and then anew, also where the list takes its time', async () => {
+test('connections are read to the end and then from the start, also if the list loads slowly', async () => {
   const { page, linkedin } = setup;
   for (const at of Array(60).keys()) linkedin.introduce(`p${at}: Person ${at}, 1st | Painter`);
   await drawLate(page, 'main');
@@ -211,7 +211,7 @@ test('connections are read to their end and then anew, also where the list takes
   expect(await site.readConnections(page, nextOffset)).toMatchObject({ start: 40, nextOffset: 0 });
 });
 
-test('a profile tells how a person can be reached, also from its menu', async () => {
+test('a profile shows how a person can be reached, also through its menu', async () => {
   const read = async (slug: string) => {
     await site.openProfile(setup.page, address(slug));
     return site.readProfileActionState(setup.page);

@@ -55,7 +55,7 @@ test.each([
   ['in a shadow root', { shadow: true }],
   ['in an editor that swallows what arrives at once', { takesAtOnce: 3 }],
   ['while a conversation is open on the page', { chat: true }],
-])('a post with a picture stands on the feed as it was written, %s', async (_, trouble) => {
+])('a post with a picture appears in the feed as it was written, %s', async (_, trouble) => {
   setup.linkedin.trouble = trouble;
   const { postUrl, hasPicture } = await post(LONG, picture());
   const plain = 'Ask for money first.\n\nThen build "it" -- if anybody pays...\n\n#founders #sales';
@@ -67,7 +67,7 @@ test.each([
   expect(setup.linkedin.letters.all).toEqual([]);
 });
 
-test('a comment stands below its post and nowhere else', async () => {
+test('a comment is published below its post and nowhere else', async () => {
   setup.linkedin.trouble.chat = true;
   await comment(posts[0]);
   await comment(posts[2], 'Both “ways”.');
@@ -106,13 +106,13 @@ test.each<[string, () => unknown, () => Promise<unknown>, string]>([
     () => comment(posts[0]),
     'LinkedIn safety stop: Temporarily Restricted',
   ],
-])('after %s nothing is out, and the user hears why', async (_, prepare, send, message) => {
+])('after %s nothing is published, and the user sees why', async (_, prepare, send, message) => {
   prepare();
   await expect(send()).rejects.toThrow(message);
   expect(written()).toEqual([]);
 });
 
-test('what must not go out is not sent and does not stay in the editor', async () => {
+test('a text that is refused at the last moment is not sent, and is removed from the editor', async () => {
   const refuse = outgoing('Never mind.', async () => {
     throw new Error('No.');
   });
@@ -126,14 +126,14 @@ test('what must not go out is not sent and does not stay in the editor', async (
   expect(written()).toEqual([]);
 });
 
-test('who has commented by hand is seen also on a slow page', async () => {
+test('a comment that the user wrote by hand is found on a slow page, too', async () => {
   setup.linkedin.post('ada', 'The first one.', posts[0].id);
   await drawLate(setup.page, 'main');
   await expect(comment(posts[0])).rejects.toMatchObject({ code: 'already-answered' });
   expect(await site.findComment(setup.page, address(posts[0]), 'The first one.', 'Ada')).toEqual({});
 });
 
-test('a word that people write restricts nobody', async () => {
+test('words in the posts of people are not taken for a restriction of the account', async () => {
   setup.linkedin.write(
     '- mila-kowalski, 1h ago: Solving one captcha after the other, with unusual activity.',
   );
@@ -142,7 +142,7 @@ test('a word that people write restricts nobody', async () => {
   expect(await site.readRestriction(setup.page, { everywhere: true })).toBe('captcha');
 });
 
-test('a search gives every post of a list that forgets what is out of view, each once', async () => {
+test('a search returns every post once, although the list drops those out of view', async () => {
   setup.linkedin.posts.length = 0;
   const wanted = setup.linkedin.write(
     Array.from(
@@ -179,7 +179,7 @@ test('a search gives every post of a list that forgets what is out of view, each
 });
 
 test.each(['link', 'view', 'nothing'] as const)(
-  'the address of a post without one comes out of its menu when the site shows %s, also far down',
+  'a post without an address gets it from its menu if the site shows %s, also far down the list',
   async (copied) => {
     setup.linkedin.posts.length = 0;
     const text = 'Customers are people, and people like to be asked before somebody sells them something.';
@@ -195,7 +195,7 @@ ${Array.from({ length: 9 }, (_, hour) => `- otto-brenner, ${hour + 1}h ago: Othe
   },
 );
 
-test('a post whose row is named or gone needs no menu', async () => {
+test('the menu is not needed for a post that has an address or is gone', async () => {
   await site.searchPosts(setup.page, 'customers');
   const find = (text: string, authorSlug = '') => site.resolvePermalink(setup.page, { text, authorSlug });
   expect(await find(posts[0].text)).toBe(address(posts[0]));
@@ -213,7 +213,7 @@ test.each([
   ['https://www.linkedin.com/posts/ann_words-ugcPost-7283-x1Yz', '7283'],
   ['https://www.linkedin.com/posts/ann_words-728000000000000001-x', '728000000000000001'],
   ['https://www.linkedin.com/in/ann-1234/', ''],
-])('%s is post "%s"', (url, id) => expect(site.postIdFromUrl(url)).toBe(id));
+])('%s has the post id "%s"', (url, id) => expect(site.postIdFromUrl(url)).toBe(id));
 
 test.each<[string, Parameters<typeof site.isPerson>[0], boolean]>([
   ['Ada', { name: 'Ada Lovelace, MBA' }, true],
@@ -221,9 +221,9 @@ test.each<[string, Parameters<typeof site.isPerson>[0], boolean]>([
   ['ada-l', { name: 'Countess of Lovelace' }, true],
   ['ada-l', { name: 'Bob', id: 'bob' }, false],
   ['Ada Lovelace', { name: 'Bob Smith' }, false],
-])('"%s" is the account %o: %s', (own, account, is) => expect(site.isPerson(account, own)).toBe(is));
+])('"%s" means the account %o: %s', (own, account, is) => expect(site.isPerson(account, own)).toBe(is));
 
-test('the site tells who is logged in', async () => {
+test('the logged-in account is read from the site', async () => {
   await site.openFeed(setup.page);
   expect(await site.readAccount(setup.page)).toEqual({ name: 'Ada', id: 'ada' });
 });

@@ -19,6 +19,6 @@ test.each<[LoginPlatform, string, boolean]>([
   ['linkedin', 'https://www.linkedin.com/in/loginov-ivan', false],
   ['threads', 'https://www.threads.com/login', true],
   ['reddit', 'https://www.reddit.com/login/?dest=x', true],
-])('for %s %s is a login page: %s', (platform, address, is) =>
+])('on %s, %s is a login page: %s', (platform, address, is) =>
   expect(isLoginAddress(address, platformLogins[platform].loggedOutPaths)).toBe(is),
 );

@@ -73,7 +73,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     return sendMessage(setup.page, conversation, { text: TEXT, release });
   }
 
-  test('a message of several paragraphs reaches the person as one', async () => {
+  test('a message of several paragraphs arrives as one message', async () => {
     const released = vi.fn(async () => expect(setup.site.letters.all).toEqual([]));
     expect(await send(released)).toEqual({
       finalText: TEXT,
@@ -104,12 +104,12 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     expect(setup.site.letters.to('mila')).toHaveLength(received);
   });
 
-  test.skipIf(name === 'Instagram')('a picture is part of a conversation as well', async () => {
+  test.skipIf(name === 'Instagram')('a conversation that contains only a picture counts as one', async () => {
     setup.site.letters.write('mila', 'ada', '');
     await expect(send()).rejects.toThrow('written to each other before');
   });
 
-  test('what is held back at the last moment does not stay in the editor', async () => {
+  test('a message that is refused at the last moment is removed from the editor', async () => {
     const refuse = async () => {
       throw new Error('Not now.');
     };
@@ -118,7 +118,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     expect((await conversation.read())?.written).toBe('');
   });
 
-  test('what is left in the editor is replaced when it is ours, and left alone when it is not', async () => {
+  test('unsent text in the editor is replaced if it is ours, and otherwise left alone', async () => {
     conversation = await setup.open();
     // Reddit replaces its editor soon after it appears.
     const write = (text: string) =>
@@ -140,7 +140,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     expect(setup.site.letters.to('mila')).toEqual([TEXT]);
   });
 
-  test('where a key does nothing the message goes out in another way, or the user hears that it did not', async () => {
+  test('if a key has no effect, the message is sent in another way or the user sees that it was not sent', async () => {
     chat('key')(setup.site);
     const hasOtherWay = name === 'Reddit';
     if (hasOtherWay) expect(await send()).toMatchObject({ finalText: TEXT });
@@ -168,7 +168,7 @@ test.each<[ChatTrouble, string]>([
   expect((await conversation.read())?.written).toBe('');
 });
 
-test('Reddit says when somebody writes too much, and people may say the same', async () => {
+test("Reddit's notice about too many messages is recognised, and the same words in a message are not", async () => {
   await using setup = await openReddit();
   hurry(setup.page);
   const send = async (text: string) => {
@@ -183,7 +183,7 @@ test('Reddit says when somebody writes too much, and people may say the same', a
   );
 });
 
-test('Instagram shows a message before it refuses it, and may have taken it all the same', async () => {
+test('Instagram shows a message before it refuses it, and may have accepted it nevertheless', async () => {
   await using setup = await openInstagram('', 'mila, 90 followers: Waits for a client.');
   hurry(setup.page);
   const { trouble, letters } = setup.instagram;

@@ -24,7 +24,7 @@ const SHADOWS = `<main><p class="x">first</p><outer-part></outer-part><p class="
     outer.querySelector('inner-part').attachShadow({ mode: 'open' }).innerHTML = '<button class="x" aria-label="Deep">!</button>';
   </script>`;
 
-test('a reader finds what is inside shadow roots, in the order of the page, and gives plain data', async () => {
+test('a reader finds elements in shadow roots, in the order of the page, and returns plain data', async () => {
   await page.setContent(SHADOWS);
   const read = await readPage(
     page,
@@ -42,7 +42,7 @@ test('a reader finds what is inside shadow roots, in the order of the page, and 
   expect(await findElement(page, (dom, selector: string) => dom.find(selector), '.nothing')).toBeNull();
 });
 
-test('an action that scrolls is charged where page loads are counted, another one is not', async () => {
+test('an action that scrolls counts as a page load, and another one does not', async () => {
   await page.setContent(`${SHADOWS}<div style="height:5000px"></div>`);
   const relationshipCharge = vi.fn();
   const counted = new Proxy(page, {
@@ -86,7 +86,7 @@ test.each<[LoginPlatform, string, string]>([
     '<svg aria-label="Create"></svg><div role="button">Log in</div>',
   ],
   ['reddit', '<button aria-label="Expand user menu">.</button>', '<a href="/login">Log In</a>'],
-])('%s shows a login by its own signs', async (platform, loggedIn, loggedOut) => {
+])("on %s a login is recognised by the site's own elements", async (platform, loggedIn, loggedOut) => {
   const { isLoggedInPage } = platformLogins[platform];
   await page.setContent(loggedIn);
   expect(await isLoggedInPage(page)).toBe(true);

@@ -27,7 +27,7 @@ beforeEach(() => {
   setup.reddit.trouble = {};
 });
 
-test('a profile tells who somebody is, what they wrote lately, and where to write to them', async () => {
+test('a profile shows who a person is, what they wrote recently, and where to write to them', async () => {
   const { reddit: site, page } = setup;
   Object.assign(site.person('mila'), {
     bio: 'Draws menus. Try again later!',
@@ -61,7 +61,7 @@ test('a profile tells who somebody is, what they wrote lately, and where to writ
   );
 });
 
-test('only an editor proves that somebody takes messages', async () => {
+test('a person accepts messages only if the chat shows an editor', async () => {
   const { reddit: site, page } = setup;
   const asks = (name: string) =>
     reddit.takesMessages(page, `https://chat.reddit.com/user/${site.person(name).id}`);

@@ -28,11 +28,11 @@ test.each<[payload: unknown, reading: object]>([
   [{ rules: [null, 1], site_rules: ['Spam', ' ', null] }, { siteRules: ['Reddit site rule: Spam'] }],
   [{ reason: 'private' }, { loaded: false }],
   [null, { loaded: false }],
-])('of the rules %j are read %j', (payload, reading) => {
+])('the rules %j are read as %j', (payload, reading) => {
   expect(site.parseRulesPayload(JSON.stringify(payload))).toMatchObject(reading);
 });
 
-test('rules are found on the pages when the list of them is refused', async () => {
+test('rules are read from the pages if the site refuses the list', async () => {
   setup.reddit.trouble.hidesRules = true;
   expect(await site.scrapeRules(setup.page, 'SaaS')).toMatchObject({
     loaded: true,
@@ -45,7 +45,7 @@ test('rules are found on the pages when the list of them is refused', async () =
   });
 });
 
-test('a post replaces what somebody left in the editor, and is no older one of that title', async () => {
+test('a post replaces unsent text in the editor, and is not confused with an older one of the same title', async () => {
   const { page, reddit } = setup;
   const title = 'How late is too late?';
   reddit.write(
@@ -68,7 +68,7 @@ test('a post replaces what somebody left in the editor, and is no older one of t
   expect(await find(since)).toEqual({ postUrl: url });
 });
 
-test('what Reddit says against a post is told, and the post counts as refused', async () => {
+test('the reason that Reddit gives against a post is reported, and the post counts as refused', async () => {
   const post = { subreddit: 'startups', title: 'How late is too late?', body: 'Nobody knows.' };
   await expect(
     site.submitPost(setup.page, post, { text: '', release: async () => {} }),
@@ -79,7 +79,7 @@ test('what Reddit says against a post is told, and the post counts as refused', 
   expect(setup.reddit.posts).toEqual([]);
 });
 
-test('a flair is chosen once its list takes clicks', async () => {
+test('a flair is selected as soon as its list accepts clicks', async () => {
   const { page, reddit } = setup;
   const { identifier } = await page.evaluateOnNewDocument(() => {
     let isReady = false;
@@ -96,7 +96,7 @@ test('a flair is chosen once its list takes clicks', async () => {
   expect(reddit.posts).toMatchObject([{ flair: 'Question' }]);
 });
 
-test('an editor that comes late gets its post with its flair, which is found on a profile that comes late', async () => {
+test('a post with a flair is written in a slow editor, and found on a slow profile', async () => {
   const { page, reddit } = setup;
   const title = 'How late is too late?';
   const post = { subreddit: 'startups', title, body: 'Nobody knows.', flairName: 'Question' };

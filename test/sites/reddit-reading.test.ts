@@ -34,7 +34,7 @@ async function open(thread: string) {
   return post;
 }
 
-test('a listing gives its posts as their cards show them', async () => {
+test('a listing returns its posts as their cards show them', async () => {
   const { page, reddit } = setup;
   const [, second] = reddit.write(`
 ## Show us your landing page, everybody
@@ -73,7 +73,7 @@ r/startups by mila, 3h ago, 1 points
   expect(await site.browseSubreddit(page, 'startups')).toHaveLength(1);
 });
 
-test('a feed is scrolled until there is enough, and a few times at most', async () => {
+test('a feed is scrolled until there are enough posts, and only a few times', async () => {
   const { page, reddit } = setup;
   const thread = (_: unknown, at: number) =>
     `## This is question number ${at}\nr/SaaS by mila, ${at + 1}h ago, 9 points\n\n${'More. '.repeat(200)}\n`;
@@ -96,7 +96,7 @@ test('a feed is scrolled until there is enough, and a few times at most', async 
   expect(await site.scrapeListing(page, { scrolls: 2 })).toHaveLength(3);
 });
 
-test('links that people post are no posts of the listing', async () => {
+test('links inside posts are not taken for posts of the listing', async () => {
   await show(`
     <a href="https://reddit.com.example/r/SaaS/comments/trap/">reddit.com.example/r/SaaS</a>
     <a href="/r/SaaS/comments/known/title/answer/">Somebody's answer below a post</a>
@@ -106,7 +106,7 @@ test('links that people post are no posts of the listing', async () => {
   expect(rows.map(({ url }) => url)).toEqual([`${HOME}r/SaaS/comments/known/title/`]);
 });
 
-test('a listing that comes late is no empty one, and one that found nothing is not waited for', async () => {
+test('a slow listing is waited for, and a search without results is not', async () => {
   const { page, reddit } = setup;
   reddit.write('## How do I find users for my tool?\nr/SaaS by mila, 5h ago, 148 points\n');
   const before = pausedMs();
@@ -117,14 +117,14 @@ test('a listing that comes late is no empty one, and one that found nothing is n
   expect(await site.browseSubreddit(page, 'SaaS')).toHaveLength(1);
 });
 
-test('a new account is none that may write, however late its page tells', async () => {
+test('a new account may not write, even if its profile loads slowly', async () => {
   const { page, reddit } = setup;
   Object.assign(reddit.person('ada'), { cakeDay: Date.now() - DAY, commentKarma: 50 });
   await drawLate(page, 'aside');
   expect(await site.checkAccountEligibility(page, 'ada')).toMatchObject({ eligible: false });
 });
 
-test('a listing that does not load is an empty one, unless the site has had enough', async () => {
+test('a listing that does not load counts as empty, unless the site reports too many requests', async () => {
   const { page, reddit, sites } = setup;
   reddit.write('## How do I find users for my tool?\nr/SaaS by mila, 5h ago, 148 points\n');
   reddit.trouble.tooManyRequests = true;
@@ -137,7 +137,7 @@ test('a listing that does not load is an empty one, unless the site has had enou
   expect(page.url()).toBe(`${HOME}login/`);
 });
 
-test('searches look into the smallest window that holds the wanted age', () => {
+test('searches use the shortest period that covers the wanted age', () => {
   const windows = [1, 2, 7, 8, 31, 32, 0, undefined, 'soon'].map((maxPostAgeDays) =>
     site.searchTimeWindow({ maxPostAgeDays }),
   );
@@ -147,7 +147,7 @@ test('searches look into the smallest window that holds the wanted age', () => {
   );
 });
 
-test('a post tells who wrote what, or why it is not to be answered', async () => {
+test('a post is read with its author and text, or with the reason why it must not be answered', async () => {
   const { page } = setup;
   const post = await open(`
 ## Is anybody there?
@@ -181,7 +181,7 @@ ${'Two. '.repeat(900)}
   }
 });
 
-test('of the first fifteen comments those of people are read', async () => {
+test('only comments by people are read, and only the first fifteen comments are looked at', async () => {
   const others = Array.from(
     { length: 11 },
     () => '- remind-bot, 1h ago, 3 points: I am a bot and I will remind you.',
@@ -211,7 +211,7 @@ ${others.join('\n')}
   ]);
 });
 
-test('robots are known by their names', () => {
+test('bots are recognised by their names', () => {
   const robots = ['AutoModerator', 'u/[deleted]', '[removed]', 'bot', 'remind-bot', 'x_bot', 'a1bot', ''];
   expect(robots.filter((name) => !site.isBotAuthor(name))).toEqual([]);
   expect(['RemindMeBot', 'robot', '-bot', 'botany'].filter(site.isBotAuthor)).toEqual([]);
@@ -234,7 +234,7 @@ test.each([
   ['nesting', comment('a', 0, '', comment('bot', 0) + comment('own', 1)) + comment('c', 0), 'a'],
   ['order and depth', comment('a', 0) + comment('b', 1) + comment('own', 2) + comment('c', 1), 'a,b'],
   ['a parent that is its own', comment('a', 0) + comment('b', 0) + comment('own', 1, 'parentid="own"'), 'b'],
-])('who was answered is seen by %s', async (_, markup, answered) => {
+])('answered comments are recognised by %s', async (_, markup, answered) => {
   const { page } = setup;
   await show(markup);
   const found = await site.scrapeAllCommenters(page, '/u/Ada', [], { maxRounds: 1, dedupeByAuthor: false });
@@ -244,7 +244,7 @@ test.each([
   }
 });
 
-test('a long thread is unfolded until everybody was met once, unanswered if possible', async () => {
+test('a long thread is expanded until everybody was read once, if possible with an unanswered comment', async () => {
   const { page, sites } = setup;
   const people = (count: number, indent = '') =>
     Array.from(
@@ -275,7 +275,7 @@ ${people(30).join('\n')}
   expect(sites.requests).toHaveLength(loads);
 });
 
-test('rules are read at the side of the page', async () => {
+test('rules are read from the sidebar of the page', async () => {
   const { page } = setup;
   await open('## Is anybody there?\nr/SaaS by mila, 5h ago, 1 points\n');
   expect(await site.scrapeSubredditRules(page)).toMatch(
@@ -309,7 +309,7 @@ test('a community is joined once', async () => {
   });
 });
 
-test('a page is loaded again when the connection broke, and not when the site refuses', async () => {
+test('a page is loaded again if the connection broke, but not if the site refuses', async () => {
   const { page, reddit, sites } = setup;
   const goto = vi.spyOn(page, 'goto');
   goto.mockRejectedValueOnce(new Error('net::ERR_CONNECTION_RESET at https://www.reddit.com/'));
@@ -344,7 +344,7 @@ test.each([
   ],
   [{ minCommentKarma: 1000 }, 30, -1234, { eligible: false, reason: 'low-karma', commentKarma: -1234 }],
 ])(
-  'with bars of %j an account of %i days and %i karma is judged',
+  'with the minimum values %j an account of %i days and %i karma is checked',
   async (bars, days, commentKarma, result) => {
     const { page, reddit } = setup;
     Object.assign(reddit.person('ada'), { cakeDay: Date.now() - days * DAY, commentKarma });
@@ -358,11 +358,11 @@ test.each([
   ['Post karma 7 Comment karma 1,234 Cake day Jun 5, 2020', 1234],
   ['7 Post karma -1,234 Comment karma Jun 5, 2020 Cake day', -1234],
   ['Karma 7', undefined],
-])('"%s" tells the karma of comments: %s', (profile, commentKarma) => {
+])('the comment karma in "%s" is %s', (profile, commentKarma) => {
   expect(readStanding(profile).commentKarma).toBe(commentKarma);
 });
 
-test('an account that cannot be looked at is held back by nothing', async () => {
+test('an account that cannot be checked may write', async () => {
   const { page, reddit, sites } = setup;
   reddit.trouble.tooManyRequests = true;
   expect(await site.checkAccountEligibility(page, 'ada')).toEqual({ eligible: true, reason: 'check-failed' });
@@ -371,7 +371,7 @@ test('an account that cannot be looked at is held back by nothing', async () => 
   expect(sites.requests).toHaveLength(before);
 });
 
-test('typing has the pace of a person and gets faster in long texts', async () => {
+test('typing is as fast as a person types, and faster in long texts', async () => {
   const { page } = setup;
   expect([0, 800, 1200, 1600, 5000].map(site.typePaceMultiplier)).toEqual([1, 1, 0.75, 0.5, 0.5]);
   await show('<textarea></textarea>');
@@ -383,7 +383,7 @@ test('typing has the pace of a person and gets faster in long texts', async () =
   expect(await page.$eval('textarea', ({ value }) => value)).toBe('Hé 👍,\nyou');
 });
 
-test('whose page it is tells the user menu, or the address of the own profile', async () => {
+test('the logged-in account is read from the user menu, or from the address of the own profile', async () => {
   const { page, reddit } = setup;
   await open('## Who are you?\nr/SaaS by mila, 5h ago, 1 points\n\nAsk u/mila.\n');
   const { readAccount, findAccount } = platformLogins.reddit;

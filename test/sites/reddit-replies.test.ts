@@ -54,7 +54,7 @@ async function leaveUnsent(text: string, comment?: Comment): Promise<void> {
   await setup.page.keyboard.type(text);
 }
 
-test('an answer stands below its comment as it was meant, whatever waits in the composers', async () => {
+test('an answer is published below its comment as it was written, whatever is left in the composers', async () => {
   await leaveUnsent('Old', by('bea'));
   await leaveUnsent('Older', by('otto'));
   const text = '**Money** first.\n\n- it hurts\nit works\n\nSo ask.';
@@ -65,13 +65,13 @@ test('an answer stands below its comment as it was meant, whatever waits in the 
   });
 });
 
-test('an answer to the post stands below the post', async () => {
+test('an answer to the post is published below the post', async () => {
   await leaveUnsent('Old');
   await reply(ROOT);
   expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: undefined });
 });
 
-test('comments that take their time are waited for, and a press that was lost is made again', async () => {
+test('slow comments are waited for, and a click that had no effect is repeated', async () => {
   const { identifier } = await setup.page.evaluateOnNewDocument(() => {
     addEventListener('DOMContentLoaded', () => {
       const comments = document.querySelector('#comments') as Element;
@@ -92,7 +92,7 @@ test('comments that take their time are waited for, and a press that was lost is
   expect(await found).toMatchObject({ text: expect.stringContaining(TEXT) });
 });
 
-test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
+test('if the composer loses the focus while an answer is typed, the answer is still complete', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {
     addEventListener(
@@ -109,7 +109,7 @@ test('somebody who clicks elsewhere while an answer is typed neither cuts it sho
   expect(written()).toEqual(['Ask for money first, for a start.']);
 });
 
-test('when the composer is closed while an answer is typed, the rest does not vote', async () => {
+test('if the composer is closed while an answer is typed, the other letters do not vote', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {
     const close = ({ key }: KeyboardEvent) =>
@@ -123,7 +123,7 @@ test('when the composer is closed while an answer is typed, the rest does not vo
   expect([post.score, written()]).toEqual([40, []]);
 });
 
-test('an answer into which the user has typed is not sent', async () => {
+test('an answer is not sent if the user has typed into it', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {
     const type = ({ key }: KeyboardEvent) => key === 'f' && document.execCommand('insertText', false, 'mine');
@@ -135,7 +135,7 @@ test('an answer into which the user has typed is not sent', async () => {
   expect(written()).toEqual([]);
 });
 
-test('half an answer is not sent', async () => {
+test('an incomplete answer is not sent', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {
     addEventListener('keydown', (event) => 'xyz'.includes(event.key) && event.preventDefault(), true);
@@ -145,7 +145,7 @@ test('half an answer is not sent', async () => {
   expect(written()).toEqual([]);
 });
 
-test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)', async (whom) => {
+test.each([ROOT, 'bea'])('if the keys do not send an answer, the button does, once (%j)', async (whom) => {
   setup.reddit.trouble.loses = 'keys';
   const target = typeof whom === 'string' ? to(by(whom)) : whom;
   await reply(target);
@@ -153,7 +153,7 @@ test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)'
 });
 
 test.each(['comment', 'answer', 'truth'] as const)(
-  'a lost %s is not reported as posted and not sent again',
+  'after a lost %s an answer is neither reported as published nor sent again',
   async (what) => {
     setup.reddit.trouble.loses = what;
     // Somebody else wrote the same text, and another composer contains unsent text.
@@ -173,7 +173,7 @@ test.each(['comment', 'answer', 'truth'] as const)(
   },
 );
 
-test('of the comments of an account the recent one of this text is found, and without a name none', async () => {
+test('a recent comment of an account is found by its text, and not without the name of the account', async () => {
   const created = Date.now();
   const own = { ...by('bea'), author: 'ada', created };
   const find = (name: string, text: string) =>
@@ -188,21 +188,21 @@ test('of the comments of an account the recent one of this text is found, and wi
   expect([await find('ada', 'Hello'), await find('', 'Hello')]).toEqual(['not-there', 'unknown']);
 });
 
-test('a refusal for writing too much is told', async () => {
+test('a refusal because of too many comments is reported', async () => {
   setup.reddit.trouble.writesTooMuch = true;
   await expect(reply(to(by('bea')))).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
   await expect(reply(ROOT)).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
   expect(written()).toEqual([]);
 });
 
-test('who writes about refusals is not refused', async () => {
+test('a text about refusals is not taken for a refusal', async () => {
   by('otto').text = 'You are doing that too much, said the site. RateLimit!';
   const text = 'A RateLimit means: try again in a few minutes.';
   await reply(to(by('bea')), text);
   expect(written()).toEqual([text]);
 });
 
-test('what must not go out after all is typed in vain, and does not stay in the composer', async () => {
+test('an answer that is refused at the last moment is removed from the composer', async () => {
   await setup.page.goto(address());
   const no = async () => {
     throw new Error('Not now.');
@@ -214,7 +214,7 @@ test('what must not go out after all is typed in vain, and does not stay in the 
   expect([written(), left]).toEqual([[], ['']]);
 });
 
-test('the comment is found again wherever it went, or nothing is written', async () => {
+test('the comment is found again if it has moved or was edited, and otherwise nothing is written', async () => {
   const { page } = setup;
   const [otto, , bea] = post.comments;
   // The order on the page now: bea's comment (edited), dora's two, and otto's with mila's answer.
@@ -246,7 +246,7 @@ test('the comment is found again wherever it went, or nothing is written', async
   expect(written()).toEqual([]);
 });
 
-test('whom the user has answered by hand gets no second answer, however busy the thread is', async () => {
+test('a person whom the user has answered by hand gets no second answer, however long the thread is', async () => {
   const own = { ...by('bea'), author: 'Ada', created: Date.now() };
   const crowd = (parent?: string) =>
     post.comments.push(
@@ -268,7 +268,7 @@ test('whom the user has answered by hand gets no second answer, however busy the
   expect(written()).toEqual([TEXT, 'Ask around.', 'Ask her.']);
 });
 
-test('where no answer can be written nothing is typed', async () => {
+test('nothing is typed where no answer can be written', async () => {
   const { page } = setup;
   // The answers below a deleted comment can still be answered.
   setup.reddit.delete(by('otto'));
@@ -287,7 +287,7 @@ test('where no answer can be written nothing is typed', async () => {
   expect([post.score, written()]).toEqual([40, []]);
 });
 
-test('a thread that the site does not show now is not taken for one that is gone', async () => {
+test('a thread that the site does not show at the moment is not taken for a deleted one', async () => {
   setup.reddit.trouble.blocks = '/comments/';
   await expect(reply(exactly(by('bea')))).rejects.toMatchObject({
     code: 'account-rests',
@@ -295,7 +295,7 @@ test('a thread that the site does not show now is not taken for one that is gone
   });
 });
 
-test('whose session has ended hears that they are logged out', async () => {
+test('a session that has ended is reported as a missing login', async () => {
   const [cookie] = (await setup.page.browserContext().cookies()).filter(
     ({ name }) => name === 'reddit_session',
   );

@@ -25,7 +25,7 @@ async function isCompleteAfter(ms: number): Promise<boolean> {
   return answer;
 }
 
-test('what a page still waited for when it was left keeps no other page from being complete', async () => {
+test('requests of a page that was left do not make the next page look incomplete', async () => {
   const { page } = setup;
   for (const site of ['one', 'other', 'one']) {
     await page.evaluate(ask);
@@ -35,7 +35,7 @@ test('what a page still waited for when it was left keeps no other page from bei
   expect(await isComplete(page, { ms: 20_000 })).toBe(true);
 });
 
-test('a page waits for an answer, also when its address changes, but not for news', async () => {
+test('a page waits for its requests, also after its address changed, but not for endless ones', async () => {
   await setup.page.evaluate(ask);
   await setup.page.evaluate(() => history.pushState({}, '', '/chat'));
   expect([await isCompleteAfter(4000), await isCompleteAfter(6000)]).toEqual([false, true]);

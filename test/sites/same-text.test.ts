@@ -19,7 +19,7 @@ test.each<[sent: string, shown: string, isSame: boolean]>([
   expect(isSameText(sent, shown)).toBe(isSame);
 });
 
-test('a text is found beside whatever a page puts there', () => {
+test('a text is found in a page, whatever is around it', () => {
   expect(holdsText(LONG, `Ada • You 2h ${LONG.slice(0, 90)}… more Like Reply`)).toBe(true);
   expect(holdsText(LONG, 'Ada • You 2h We raised our prices. Like Reply')).toBe(false);
   expect(holdsText('🔥', 'Ada • You 2h 🔥 Like Reply')).toBe(false);

@@ -17,14 +17,14 @@ test.each([
   ['https://reddit.com.example/r/a/comments/1', 'not a Reddit link'],
   ['https://www.reddit.com/r/SaaS/', 'not a Reddit post link'],
   ['https://redd.it/', 'not a Reddit post link'],
-])('the link %s is %s', (pasted, meaning) => {
+])('the link %s is read as %s', (pasted, meaning) => {
   const link = reddit.parseThreadLink(pasted);
   expect(link.ok ? link.url : link.error).toBe(link.ok ? `${SITE}${meaning}` : meaning);
   const isPost = link.ok && link.kind === 'post';
   expect(reddit.canonicalThreadUrl(pasted)).toBe(isPost ? link.url : undefined);
 });
 
-test('a share link is followed to its post, and not for ever', async () => {
+test('a share link is followed to its post, but only a few steps', async () => {
   const asked: string[] = [];
   const leadsTo = (...places: (string | undefined)[]) => {
     asked.length = 0;

@@ -35,32 +35,32 @@ const outgoing = (text = TEXT, release = async () => {}) => ({ text, release });
 const reply = (to: Post, ...more: Parameters<typeof outgoing>) =>
   site.executeReply(setup.page, address(to), outgoing(...more));
 
-test('a post of several lines stands on the own profile as it was written', async () => {
+test("a post of several lines appears on the account's profile as it was written", async () => {
   await site.openHome(setup.page);
   expect(await platformLogins.threads.readAccount?.(setup.page)).toEqual({ name: 'ada' });
   await site.executePost(setup.page, outgoing('Thanks to @mila\n\nThen build “it” — slowly…'));
   expect(written()).toEqual([{ text: 'Thanks to @mila\n\nThen build "it" -- slowly...', parent: undefined }]);
 });
 
-test('a reply answers its post and no other on the page', async () => {
+test('a reply answers the right post on the page', async () => {
   const [mila, otto, answer, bea] = posts;
   for (const post of [answer, otto, mila, bea]) await reply(post);
   expect(written().map(({ parent }) => parent)).toEqual([answer.id, otto.id, mila.id, bea.id]);
 });
 
-test('what people write does not pass for a notice of the site', async () => {
+test('the words of people are not taken for a notice of the site', async () => {
   posts[3].text = "This post isn't available";
   await reply(posts[1]);
   expect(written()).toHaveLength(1);
 });
 
-test('a reply is whole in an editor that swallows what arrives at once', async () => {
+test('a reply is complete even if the editor drops text that arrives at once', async () => {
   setup.threads.trouble.takesAtOnce = 3;
   await reply(posts[1]);
   expect(written()).toEqual([{ text: TEXT, parent: posts[1].id }]);
 });
 
-test('a page that is broken once is loaded again', async () => {
+test('a page that fails once is loaded again', async () => {
   setup.threads.trouble.broken = 1;
   const said: string[] = [];
   await site.ensurePostReady(setup.page, address(posts[1]), (line) => said.push(line));
@@ -96,13 +96,13 @@ test.each<[string, () => unknown, string]>([
     () => Object.assign(setup.threads.trouble, { loses: 'click' }),
     'Threads did not confirm the reply was submitted',
   ],
-])('nobody is answered when %s', async (_, prepare, message) => {
+])('no reply is published when %s', async (_, prepare, message) => {
   prepare();
   await expect(reply(posts[1])).rejects.toThrow(message);
   expect(written()).toEqual([]);
 });
 
-test('a text that the site finds too long is not even tried', async () => {
+test('a text that is too long for the site is not sent', async () => {
   const release = vi.fn();
   const tooLong = 'Long. '.repeat(90);
   await expect(reply(posts[1], tooLong, release)).rejects.toThrow('its Post button stays off');
@@ -111,7 +111,7 @@ test('a text that the site finds too long is not even tried', async () => {
   expect(release).not.toHaveBeenCalled();
 });
 
-test('what must not go out does not stay in the editor', async () => {
+test('a text that is refused at the last moment is removed from the editor', async () => {
   const refuse = async () => {
     throw new Error('No.');
   };
@@ -120,7 +120,7 @@ test('what must not go out does not stay in the editor', async () => {
   expect(texts.join('')).toBe('');
 });
 
-test('a feed gives what other people wrote, page after page, and nobody the words of another', async () => {
+test('a feed returns the posts of other people, page after page, each with its own text', async () => {
   setup.threads.posts.length = 0;
   const wanted = setup.threads.write(
     Array.from(
@@ -138,7 +138,7 @@ test('a feed gives what other people wrote, page after page, and nobody the word
   expect(await site.fetchPostText(setup.page, address(wanted[0]))).toBe(wanted[0].text);
 });
 
-test('who has replied by hand is seen also when the post has stood open since', async () => {
+test('a reply that the user wrote by hand is found even if the post was opened before', async () => {
   const { page } = setup;
   const postUrl = address(posts[1]);
   await page.goto(postUrl);
@@ -151,7 +151,7 @@ test('who has replied by hand is seen also when the post has stood open since', 
   await expect(ownPosts.demandNoReply(page, asked)).rejects.toMatchObject({ code: 'already-answered' });
 });
 
-test('posts that come late are read all the same', async () => {
+test('posts that load slowly are read', async () => {
   const { page } = setup;
   await drawLate(page, 'main');
   await site.openHome(page);
@@ -160,7 +160,7 @@ test('posts that come late are read all the same', async () => {
   expect(await site.fetchPostText(page, address(posts[0]))).toBe(posts[0].text);
 });
 
-test('what a search or a post does not have is not waited for', async () => {
+test('results or texts that do not exist are not waited for', async () => {
   posts[0].text = '';
   const before = pausedMs();
   expect(await site.readSearch(setup.page, site.searchUrl('unheard-of', 'top'), 'ada')).toEqual([]);
@@ -169,7 +169,7 @@ test('what a search or a post does not have is not waited for', async () => {
   expect(pausedMs() - before).toBeLessThan(8000);
 });
 
-test('a search gives the latest posts, none, or a login page', async () => {
+test('a search returns the latest posts, none, or a login page', async () => {
   const search = (term: string) => site.readSearch(setup.page, site.searchUrl(term, 'recent'), 'ada');
   expect(await search('money')).toMatchObject([{ id: posts[3].id, author: 'bea', text: posts[3].text }]);
   expect(await search('unheard-of')).toEqual([]);

@@ -16,7 +16,7 @@ beforeEach(() => {
   setup.x.trouble = {};
 });
 
-test('followers are read as far as wanted, without those whom the site suggests', async () => {
+test('followers are read up to the wanted number, without suggested people', async () => {
   const { x, page } = setup;
   const names = Array.from({ length: 30 }, (_, place) => `fan${place}`);
   x.people = readPeople([...names, 'stranger'].map((name) => `- ${name} (${name}): Writes.`).join('\n'));
@@ -28,7 +28,7 @@ test('followers are read as far as wanted, without those whom the site suggests'
   expect((await site.readFollowers(page, 'ada', 100, 0)).rows.length).toBeLessThan(12);
 });
 
-test('somebody is known by the address of their profile, whatever they call themselves', async () => {
+test('a person is identified by the address of their profile, whatever name they use', async () => {
   const { x, page } = setup;
   x.people = readPeople('- mila (@acme): Follows the rules of nobody.');
   await site.searchPeople(page, 'rules');
@@ -37,7 +37,7 @@ test('somebody is known by the address of their profile, whatever they call them
   ]);
 });
 
-test('what people write never passes for a notice of the site', async () => {
+test('the words of people are not taken for a notice of the site', async () => {
   const { x, page } = setup;
   x.people = readPeople(
     '- mila (Account suspended), 12 followers, in Rate limit exceeded: Something went wrong.',

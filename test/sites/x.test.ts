@@ -50,13 +50,13 @@ async function leaveUnsent(text: string): Promise<void> {
   await setup.page.keyboard.type(text);
 }
 
-test('a post of several lines stands on the own profile as it was written', async () => {
+test("a post of several lines appears on the account's profile as it was written", async () => {
   const text = 'Thanks to @mila\n\nThen build “it”…';
   await post(text);
   expect(written()).toEqual([{ text: 'Thanks to @mila\n\nThen build "it"...', parent: undefined }]);
 });
 
-test('a reply answers its post and no other on the page', async () => {
+test('a reply answers the right post on the page', async () => {
   const [, otto, answer] = posts;
   expect(await reply(answer)).toEqual({ id: setup.x.by('ada')[0].id });
   await reply(otto);
@@ -72,7 +72,7 @@ test.each([
   ['on a small screen, which has a page for it', () => setup.page.setViewport({ width: 500, height: 900 })],
   ['when the site tells little about it', () => Object.assign(setup.x.trouble, { answers: 'bare' })],
   ['when the site wraps it up', () => Object.assign(setup.x.trouble, { answers: 'wrapped' })],
-])('a reply stands below its post alone and whole %s', async (_, prepare) => {
+])('a complete reply is published below the right post %s', async (_, prepare) => {
   await prepare();
   await reply(posts[1]);
   expect(written()).toEqual([{ text: TEXT, parent: posts[1].id }]);
@@ -109,12 +109,12 @@ test.each<[string, () => unknown, string]>([
 test.each([
   [429, { code: 'rate-limited', isRefused: true }],
   [503, { code: 'unconfirmed', isRefused: false }],
-])('after status %i a reply is %o', async (refuses, what) => {
+])('after status %i the error of a reply is %o', async (refuses, what) => {
   setup.x.trouble.refuses = refuses;
   await expect(reply(posts[1])).rejects.toMatchObject(what);
 });
 
-test('who looks at a post before it is answered sees it, also on a slow page', async () => {
+test('a check before the reply sees the posts, also on a slow page', async () => {
   const { page } = setup;
   await drawLate(page, '[data-testid="primaryColumn"]');
   const look = async () => {
@@ -124,7 +124,7 @@ test('who looks at a post before it is answered sees it, also on a slow page', a
   expect(written()).toHaveLength(1);
 });
 
-test('a post is found on the own profile, also when that comes late, and none is missing from an empty one', async () => {
+test("a post is found on the account's profile, also a slow one, and an empty profile proves nothing", async () => {
   await post(TEXT);
   await drawLate(setup.page, '[data-testid="primaryColumn"]');
   const sought = { platform: 'twitter', handle: 'ada', text: TEXT, since: 0 } as const;
@@ -135,7 +135,7 @@ test('a post is found on the own profile, also when that comes late, and none is
   expect(await ownPosts.findOwnPost(setup.page, sought)).toBe('cannot-tell');
 });
 
-test('what must not go out is not sent and does not stay in the composer', async () => {
+test('a text that is refused at the last moment is not sent, and is removed from the composer', async () => {
   const refuse = async () => {
     throw new Error('No.');
   };
@@ -146,7 +146,7 @@ test('what must not go out is not sent and does not stay in the composer', async
   expect(written()).toMatchObject([{ text: TEXT }]);
 });
 
-test('a text that the site finds too long is not even tried', async () => {
+test('a text that is too long for the site is not sent', async () => {
   const tooLong = '顧客'.repeat(71);
   const release = vi.fn();
   const { page } = setup;
@@ -158,7 +158,7 @@ test('a text that the site finds too long is not even tried', async () => {
   expect(release).not.toHaveBeenCalled();
 });
 
-test('a post that does not go out leaves nothing behind, and says so', async () => {
+test('a post that could not be sent leaves no draft behind, and the error is reported', async () => {
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({
     message: 'X did not confirm it.',
@@ -173,7 +173,7 @@ test('a post that does not go out leaves nothing behind, and says so', async () 
   await expect(reply(posts[1])).rejects.toMatchObject({ code: 'login_required' });
 });
 
-test('a timeline gives what other people wrote, page after page', async () => {
+test('a timeline returns the posts of other people, page after page', async () => {
   setup.x.posts.length = 0;
   const wanted = setup.x.write(
     Array.from({ length: 12 }, (_, hour) => `- mila, ${hour + 2}h ago, video, quote: Post of ${hour}`).join(
@@ -190,7 +190,7 @@ test('a timeline gives what other people wrote, page after page', async () => {
   );
 });
 
-test('a search gives the latest posts, or none', async () => {
+test('a search returns the latest posts, or none', async () => {
   const search = (query: string) => site.readSearch(setup.page, site.searchUrl(query), 15);
   expect(await search('money OR talk')).toMatchObject([
     { id: posts[3].id, author: 'bea', text: posts[3].text },
@@ -202,7 +202,7 @@ test('a search gives the latest posts, or none', async () => {
   expect(pausedMs() - before).toBeLessThan(15_000);
 });
 
-test('an advertisement is no post, whomever it quotes, and people can be called Ad', async () => {
+test('an advertisement is not read as a post, whatever it quotes, and a person may be called Ad', async () => {
   const [, person] = setup.x.write(`
 - soap, 1h ago, ad, quote: Buy this soap now, it smells like a holiday by the sea.
 - Ad, 2h ago: I smelled that soap, and it smells like the sea in November.`);
@@ -218,7 +218,7 @@ test.each([
   ['/i/web/status/123', '123'],
   ['https://x.com/ann/status/123/photo/1', undefined],
   ['https://x.com.example.org/ann/status/123', undefined],
-])('%s is post %s', (url, id) => {
+])('%s has the post id %s', (url, id) => {
   expect(site.statusId(url)).toBe(id);
 });
 
@@ -227,4 +227,4 @@ test.each([
   ['u=42', '42'],
   ['42', ''],
   ['%', ''],
-])('the cookie %s names the account "%s"', (cookie, id) => expect(site.accountId(cookie)).toBe(id));
+])('the cookie %s contains the account id "%s"', (cookie, id) => expect(site.accountId(cookie)).toBe(id));
