@@ -5,7 +5,7 @@ import { keychain, temporaryStore } from './temporary.ts';
 
 const agent = (id: string, platform: string, more = {}) => ({ id, platform, ...more }) as Agent;
 
-test('agents and defaults are kept apart: saving one leaves the other', () => {
+test('agents and defaults are stored independently', () => {
   const { store, json } = temporaryStore();
   expect(store.loadAgents()).toEqual([]);
   store.saveAgents([agent('b', 'linkedin-post'), agent('a', 'linkedin-post', { unknown: [1] })]);
@@ -26,7 +26,7 @@ test('agents and defaults are kept apart: saving one leaves the other', () => {
   expect(json('config.json')).not.toHaveProperty('defaults');
 });
 
-test('the store knows whether a version without the book of the accounts wrote last', () => {
+test('the store knows whether a version without the account book was the last to write', () => {
   const { store, json, put, userDataDir } = temporaryStore();
   const wasWithoutBook = () => temporaryStore({ userDataDir }).store.wasWithoutBook;
   expect(store.wasWithoutBook).toBe(false);
@@ -39,14 +39,14 @@ test('the store knows whether a version without the book of the accounts wrote l
   expect(wasWithoutBook(), 'a later version has one, whatever its file looks like').toBe(false);
 });
 
-test('what a caller does to a record stays its own until it is saved', () => {
+test('a change to a loaded record has no effect until it is saved', () => {
   const { store } = temporaryStore();
   store.saveAgents([agent('a', 'linkedin-post', { topics: ['one'] })]);
   store.loadAgents()[0]?.topics?.push('two');
   expect(store.loadAgents()[0]?.topics).toEqual(['one']);
 });
 
-test('an X agent that did both is two agents, and stays two once saved', () => {
+test('an X agent that posted and replied becomes two agents, also in the file', () => {
   const { store, put, json } = temporaryStore();
   put('config.json', {
     version: 2,
@@ -61,7 +61,7 @@ test('an X agent that did both is two agents, and stays two once saved', () => {
   expect(json('config.json').agents).toHaveLength(3);
 });
 
-test('the file of the time before several agents becomes one agent', () => {
+test('the file of the version with a single agent is read as one agent', () => {
   const { store, put } = temporaryStore();
   put('config.json', {
     version: 1,
@@ -121,7 +121,7 @@ test.each([
     agent('a', 'email-outreach', { schedulerOn: true }),
     { isOutreachProfile: true, schedulerOn: false },
   ],
-])('%s, written back once', (_what, stored, expected) => {
+])('%s, and the file is written once', (_what, stored, expected) => {
   const { store, put, path, json } = temporaryStore();
   put('config.json', { version: 2, agents: [stored] });
   expect(store.loadAgents()).toMatchObject([expected]);
@@ -131,7 +131,7 @@ test.each([
   expect(statSync(path('config.json'), { bigint: true })).toEqual(written);
 });
 
-test('nobody answers for a user who is still setting an agent up', () => {
+test('settings of an unfinished agent are not filled in for the user', () => {
   const { store, put } = temporaryStore();
   const drafts = (['reddit-reply', 'reddit-post'] as const).map((kind) =>
     agent(kind, kind, { isDraft: true }),
@@ -140,7 +140,7 @@ test('nobody answers for a user who is still setting an agent up', () => {
   expect(store.loadAgents()).toEqual(drafts);
 });
 
-test('agents that cannot be written back are there all the same, and written later', () => {
+test('agents can be used although the converted file cannot be written, and are written later', () => {
   const { store, put, path, json } = temporaryStore();
   put('config.json', { version: 2, agents: [agent('a', 'email-outreach')] });
   mkdirSync(path('config.json.tarvo-new')); // prevents every write
@@ -151,7 +151,7 @@ test('agents that cannot be written back are there all the same, and written lat
   expect(json('config.json').agents).toMatchObject([{ isOutreachProfile: true }]);
 });
 
-test('a watch linked from a post agent moves to the reply agent of the same account', () => {
+test('the setting to watch replies moves from a post agent to the reply agent of the same account', () => {
   const { store, put } = temporaryStore();
   const link = (to: string) => ({ ownedPostReplyNurtureEnabled: true, linkedReplyAgentId: to });
   const ready = { agentGoal: 'community', brandMentionMode: 'off', visionEnabled: false };
@@ -172,7 +172,7 @@ test('a watch linked from a post agent moves to the reply agent of the same acco
   ]);
 });
 
-test('keys are sealed on disk, also those that an earlier version wrote in plain text', () => {
+test('keys are sealed in the file, also those that an earlier version stored unsealed', () => {
   const { store, put, text } = temporaryStore();
   put('config.json', {
     version: 2,
@@ -188,7 +188,7 @@ test('keys are sealed on disk, also those that an earlier version wrote in plain
   expect(store.loadDefaults().ai).toEqual({ aiProvider: 'openai', apiKey: 'sk-default' });
 });
 
-test('without a keychain a key lasts as long as the process and never reaches the disk', () => {
+test('without a keychain, a key is only kept in memory and never written to the file', () => {
   const { store, userDataDir, text } = temporaryStore({ secrets: keychain('k1', false) });
   store.saveAgents([agent('a', 'linkedin-post', { apiKey: 'sk-secret' })]);
   store.saveDefaults({ learningMode: 'off' });
@@ -197,7 +197,7 @@ test('without a keychain a key lasts as long as the process and never reaches th
   expect(temporaryStore({ userDataDir }).store.loadAgents()).toEqual([agent('a', 'linkedin-post')]);
 });
 
-test('a key that this keychain cannot open waits for the one that can, until a new one is saved', () => {
+test('a key that this keychain cannot open is kept for the right one, until a new key is saved', () => {
   const { userDataDir, store: here } = temporaryStore();
   here.saveAgents([agent('a', 'linkedin-post', { apiKey: 'sk-here' })]);
 
@@ -214,7 +214,7 @@ test.each([
   ['cut off in the middle', '{"version": 2, "agents": [{"id": "a"'],
   ['of a later version', '{"version": 3, "agents": {"a": {}}}'],
   ['that is a list', '[{"version": 2, "agents": [{"id": "a"}]}]'],
-])('a config.json %s reads as no agents and is kept aside before it is replaced', (_what, content) => {
+])('a config.json %s is read as no agents, and is kept as a copy before it is replaced', (_what, content) => {
   const { store, put, path, text } = temporaryStore();
   put('config.json', content);
   expect([store.loadAgents(), store.knowsAgents()]).toEqual([[], false]);
@@ -226,7 +226,7 @@ test.each([
   expect(store.loadAgents()).toMatchObject([{ id: 'c' }]);
 });
 
-test('a record that somebody has spoilt is in shape again, and the others are left alone', () => {
+test('a damaged record is repaired, and the others stay unchanged', () => {
   const { store, put } = temporaryStore();
   const sound = agent('b', 'reddit-reply', {
     agentGoal: 'community',
@@ -293,7 +293,7 @@ test('a record that somebody has spoilt is in shape again, and the others are le
   ]);
 });
 
-test('the agents of another version are kept, and the user is told once that they do not show', async () => {
+test('agents of another version are kept, and the user is told once that they are not shown', async () => {
   const told: string[] = [];
   const listen = ({ message }: Error) => void told.push(message);
   process.on('warning', listen);

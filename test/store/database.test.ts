@@ -24,7 +24,7 @@ const PEOPLE = 'CREATE TABLE IF NOT EXISTS people (id INTEGER PRIMARY KEY, name 
 const open = (options = {}) =>
   openDatabase(join(folder, 'a.db'), { setUp: (db) => db.exec(PEOPLE), ...options });
 
-test('records and lists bind alike; absent values are stored as NULL and flags as 0 and 1', () => {
+test('values can be given as a record or a list; absent values are stored as NULL and flags as 0 and 1', () => {
   const db = open();
   const record = { name: 'Ada', open: true, extra: { not: 'a column' } };
   expect(db.run('INSERT INTO people (name, open) VALUES (:name, :open)', record)).toEqual({
@@ -39,7 +39,7 @@ test('records and lists bind alike; absent values are stored as NULL and flags a
   db.close();
 });
 
-test('only the user reads the files, those of earlier versions included', () => {
+test('only the user can read the files, also those of earlier versions', () => {
   writeFileSync(join(folder, 'a.db'), '');
   chmodSync(join(folder, 'a.db'), 0o644);
   const db = open();
@@ -49,7 +49,7 @@ test('only the user reads the files, those of earlier versions included', () => 
   db.close();
 });
 
-test('a failing transaction leaves nothing, a failing one inside it only its own changes', () => {
+test('a transaction that fails is undone, and one inside another undoes only its own changes', () => {
   const db = open();
   const add = (name: string) => db.run('INSERT INTO people (name) VALUES (?)', name);
   const fail = () => {
@@ -64,7 +64,7 @@ test('a failing transaction leaves nothing, a failing one inside it only its own
   db.close();
 });
 
-test('each migration runs once in a file; a reported failure is tried again at the next opening', () => {
+test('each migration runs once per file, and one that failed is tried again at the next opening', () => {
   const ran: string[] = [];
   const failures: string[] = [];
   let broken = true;
@@ -93,7 +93,7 @@ test('each migration runs once in a file; a reported failure is tried again at t
   last.close();
 });
 
-test('whole numbers stay whole, also in columns for text', () => {
+test('whole numbers stay whole, also in text columns', () => {
   const db = openDatabase(join(folder, 'numbers.db'));
   db.exec('CREATE TABLE kept (word TEXT, any)');
   db.run('INSERT INTO kept VALUES (?, ?)', 123, 4.5);
@@ -108,7 +108,7 @@ test('whole numbers stay whole, also in columns for text', () => {
 test.each([
   ['is cut off in the middle', 0.5, 100],
   ['has lost all but its log', 0, 1],
-])('of a file that %s a new one takes over what is left', (_how, part, least) => {
+])('the readable rows of a file that %s are copied to a new one', (_how, part, least) => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   const file = join(folder, 'a.db');
   const fill = open();
@@ -128,7 +128,7 @@ test.each([
 test.each([
   ['is no database', 0],
   ['is damaged inside', 40_000],
-])('a file that %s is kept aside and told of; a new one takes its place', (_how, from) => {
+])('a file that %s is kept as a copy and reported, and a new one replaces it', (_how, from) => {
   const warn = vi.spyOn(process, 'emitWarning').mockReturnValue();
   const file = join(folder, 'a.db');
   const fill = open();
@@ -154,7 +154,7 @@ test.each([
 test.skipIf(process.platform === 'win32').each([
   ['could not be read for a moment', (file: string) => cpSync(`${file}.sound`, file)],
   ['cannot be read', (file: string) => mkdirSync(file)],
-])('a sound file that %s stays where it is, with all that it holds', (_how, answerAgain) => {
+])('an intact file that %s stays where it is, with all its rows', (_how, answerAgain) => {
   const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
   const file = join(folder, 'a.db');
   const fill = open();
@@ -179,7 +179,7 @@ test.skipIf(process.platform === 'win32').each([
   close();
 });
 
-test('what is left of a damaged file is taken over also when the application ended while it was', () => {
+test('the readable rows of a damaged file are copied even if the application was ended while doing so', () => {
   const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
   const fill = open();
   for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
@@ -201,7 +201,7 @@ test('what is left of a damaged file is taken over also when the application end
   db.close();
 });
 
-test('a file that could only be opened for reading is opened anew for the next change', () => {
+test('a file that was opened read-only is opened again for the next change', () => {
   const { getDb, close } = keepDatabase(join(folder, 'a.db'), { setUp: (db) => db.exec(PEOPLE) });
   const add = () => getDb().run("INSERT INTO people (name) VALUES ('Ada')");
   getDb().exec('PRAGMA query_only = ON');

@@ -7,7 +7,7 @@ import { type KeptByAgent, readJson, type Store, writeJson } from '../../src/sto
 import { agent } from '../engine/setup.ts';
 import { temporaryFolder, temporaryStore } from './temporary.ts';
 
-test('state files are named after the agent, the older X kinds and unknown ones alike', () => {
+test('state files are named after kind and agent, and old X kinds and unknown ones share a name', () => {
   const { store } = temporaryStore();
   const name = (platform?: string) => basename(store.getStateFile('a1', platform));
   expect(name('reddit-dm')).toBe('reddit-dm-state-a1.json');
@@ -18,7 +18,7 @@ test('state files are named after the agent, the older X kinds and unknown ones 
   expect(basename(store.getStateFile('../../etc/x'))).toBe('twitter-state-.._.._etc_x.json');
 });
 
-test('the first agent takes over the state of the time before agents had ids, once', () => {
+test('the first agent takes over the state file without an id, once', () => {
   const { store, put } = temporaryStore();
   put('twitter-state.json', { log: ['old'] });
   const file = store.getStateFile('agent-default');
@@ -27,7 +27,7 @@ test('the first agent takes over the state of the time before agents had ids, on
   expect(readJson(store.getStateFile('agent-default'))).toEqual({ log: ['new'] });
 });
 
-test('flags and backlogs read as unset and empty when their file is broken', () => {
+test('with a broken file, flags are unset and backlogs are empty', () => {
   const { store, put, json } = temporaryStore();
   put('flags.json', '{"hasSeenIntro": tr');
   put('pending-backlog.json', '[1]');
@@ -43,7 +43,7 @@ test.each([
   ['scheduled-runs.json', [{ a: [{ id: '1' }] }], (store: Store) => store.saveScheduledRuns({})],
   ['pending-backlog.json', [{ a: [{ id: '1' }] }], (store: Store) => store.savePendingBacklog({})],
   ['scheduled-backlog.json', { a: { id: '1' }, b: [] }, (store: Store) => store.saveScheduledBacklog({})],
-])('what nobody finds in a spoilt %s stays beside it', (name, spoilt, change) => {
+])('a %s that cannot be read is kept as a copy before it is replaced', (name, spoilt, change) => {
   const { store, put, path, text } = temporaryStore();
   put(name, spoilt);
   const before = text(name);
@@ -55,7 +55,7 @@ test.each([
   expect(aside.map(text)).toEqual([before]);
 });
 
-test('a run whose time nobody can read does not begin, and says so', () => {
+test('a run without a valid time does not start, and has an error', () => {
   const { store, put } = temporaryStore();
   const run = { id: '1', runAt: 5, status: 'scheduled' };
   put('scheduled-runs.json', { a: [run, { ...run, runAt: null }, { ...run, runAt: '5' }] });
@@ -63,7 +63,7 @@ test('a run whose time nobody can read does not begin, and says so', () => {
   expect(store.loadScheduledRuns().a).toEqual([run, spoilt, spoilt]);
 });
 
-test('lists are read once and written as everybody writes them, without what is no item', () => {
+test('lists are read once, and written in the usual format without invalid items', () => {
   const { store, put, text } = temporaryStore();
   const draft = (id: string) => ({ id, content: 'Two\nlines', context: { options: [] } }) as never;
   put('pending-backlog.json', { a: [draft('1'), null, {}], b: 'nothing' });
@@ -82,7 +82,7 @@ test('lists are read once and written as everybody writes them, without what is 
   expect(store.loadPendingBacklog()).toEqual({ c: [{ id: '5', content: '', context: {} }, draft('4')] });
 });
 
-test('a change made by another program is seen at the next reading', () => {
+test('a change by another program is seen when the file is read next', () => {
   const { path, put } = temporaryStore();
   for (const value of [1, 2, 3]) {
     put('some.json', { value });
@@ -95,7 +95,7 @@ test.skipIf(process.platform === 'win32').each([
   ['with half of the text written', 'writeFileSync'],
   ['before the text is on the disk', 'fsyncSync'],
   ['before the new file takes its place', 'renameSync'],
-])('a process killed %s leaves the old file whole, and the next one goes on', (_moment, step) => {
+])('a process killed %s leaves the old file intact, and the next process can write', (_moment, step) => {
   const folder = temporaryFolder();
   const file = join(folder, 'some.json');
   writeJson(file, { content: 'old' });
@@ -106,13 +106,13 @@ test.skipIf(process.platform === 'win32').each([
   expect(readdirSync(folder)).toEqual(['some.json']);
 });
 
-test('days are the local ones', () => {
+test('days start at local midnight', () => {
   const midnight = new Date(2026, 2, 29).getTime();
   expect(todayKey(midnight - 1)).toBe('2026-03-28');
   expect(todayKey(midnight)).toBe('2026-03-29');
 });
 
-test('agents that cannot be read for a moment are not written over', () => {
+test('agents that cannot be read for a moment are not overwritten', () => {
   const { store, put, path, json } = temporaryStore();
   const agents = [agent('a'), agent('b')];
   put('config.json', { version: 2, agents });

@@ -5,7 +5,7 @@ import type { AgentState } from '../../src/shared/shared.ts';
 import { readJson, readLog, shortenOldLogs, writeJson } from '../../src/store/store.ts';
 import { temporaryFolder } from './temporary.ts';
 
-test('a long log is shortened once, and loses nothing', async () => {
+test('a long log is shortened once, and no entry is lost', async () => {
   const folder = temporaryFolder();
   const [long, short] = ['long', 'short'].map((name) => join(folder, `${name}.json`));
   const log = Array.from({ length: 3000 }, (_, index) => ({

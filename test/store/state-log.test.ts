@@ -12,7 +12,7 @@ const entry = (number: number) => ({
   reply: `Reply ${number}. ${'It is as long as replies are. '.repeat(10)}`,
 });
 
-test('an agent of many years writes a short state, and forgets nothing', () => {
+test('an agent with a long history has a short state file, and loses no entry', () => {
   const file = join(temporaryFolder(), 'reddit-reply-state-a.json');
   const { changeState, loadState, saveState } = stateFile<AgentState>((stored) => ({
     date: '2027-01-01',
