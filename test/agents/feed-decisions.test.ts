@@ -127,8 +127,8 @@ const LONG = `A short sentence. ${'word '.repeat(60)}end.`;
 
 test.each([
   ['a rewrite that fits', 'Rewritten.', 'Rewritten.'],
-  ['its own whole sentences when the rewrite fails', new Error('No.'), 'A short sentence.'],
-  ['those of a rewrite that is shorter at least', `Better. ${'word '.repeat(57)}end.`, 'Better.'],
+  ['its own whole sentences if the rewrite fails', new Error('No.'), 'A short sentence.'],
+  ['the whole sentences of a rewrite that is still too long', `Better. ${'word '.repeat(57)}end.`, 'Better.'],
 ])('a post that is too long becomes %s', async (_, rewrite, post) => {
   const work = {
     persona: { name: 'Ada', bio: '' },

@@ -341,9 +341,9 @@ test('a post that the site does not show at the moment is checked again, and doe
 });
 
 test.each([
-  ['rests because the site asked for it', { rateLimitedUntil: Date.now() + 86_400_000 }, false],
+  ['rests because of a limit of the site', { rateLimitedUntil: Date.now() + 86_400_000 }, false],
   ['is paused', { schedulerOn: false }, false],
-  ['is paused while it looks', { schedulerOn: false }, true],
+  ['is paused during the check', { schedulerOn: false }, true],
 ])('posts of an agent that %s are not checked', async (_, change, isLate) => {
   const care = caredFor(setup);
   published(care, QUESTION);
@@ -412,14 +412,14 @@ const setAgent = ({ store }: Care, id: string, settings: Partial<Agent>) =>
 
 test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => unknown]>([
   [
-    'the watch over the post',
+    'watching the post',
     ({ handlers }, active, postUrl) =>
       handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' }),
   ],
   ['the agent', (care, schedulerOn) => setAgent(care, 'p', { schedulerOn })],
   ['the linked agent', (care, isOn) => setAgent(care, 'dm', { pausedAt: isOn ? null : 1 })],
   [
-    'the linked agent, as the site wants it,',
+    'the linked agent, because of a limit of the site,',
     (care, isOn) => setAgent(care, 'dm', { rateLimitedUntil: isOn ? null : Date.now() + HOUR }),
   ],
 ])('people for the linked agent have to wait while %s rests', async (_what, set) => {

@@ -133,7 +133,7 @@ const STATEMENT = { ...QUESTION, title: 'We invoice now', body: 'We invoice now'
 const TALK = [comment(0, 'I use paper'), comment(1, 'Deep', 2), comment(4, 'I write\nthem by hand', 1)];
 
 test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>([
-  ['a number', {}, QUESTION, TALK, 'I say 2.', { kind: 'comment', comment: TALK[2] }],
+  ['the number of a comment', {}, QUESTION, TALK, 'I say 2.', { kind: 'comment', comment: TALK[2] }],
   [
     'the post',
     {},
@@ -143,13 +143,34 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
     { kind: 'root', reason: /OP directly \(asks a question, little/ },
   ],
   ['nobody', {}, QUESTION, TALK, 'NONE of them, not even 1', { reason: 'nothing here worth replying to' }],
-  ['no such comment', {}, QUESTION, TALK, '3', { reason: 'targeting decision was out of range' }],
+  [
+    'the number of a comment that does not exist',
+    {},
+    QUESTION,
+    TALK,
+    '3',
+    { reason: 'targeting decision was out of range' },
+  ],
   ['riddles', {}, QUESTION, TALK, 'Perhaps', { reason: 'could not read the targeting decision' }],
   ['nothing', {}, QUESTION, TALK, new Error('No key'), { reason: 'targeting call failed (No key)' }],
-  ['a comment alone', {}, STATEMENT, TALK, 'none.', { reason: 'could not read the comment choice' }],
-  ['a comment', { replyTarget: 'comments' }, QUESTION, TALK, 'None', { reason: /^no comment here/ }],
   [
-    'unasked: the post',
+    'none, though it must choose a comment',
+    {},
+    STATEMENT,
+    TALK,
+    'none.',
+    { reason: 'could not read the comment choice' },
+  ],
+  [
+    'none, when only comments are wanted',
+    { replyTarget: 'comments' },
+    QUESTION,
+    TALK,
+    'None',
+    { reason: /^no comment here/ },
+  ],
+  [
+    'nothing (not asked; the post is chosen)',
     {},
     QUESTION,
     [TALK[1]],
@@ -158,16 +179,37 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
   ],
   ['unasked: nobody', {}, STATEMENT, [], '', { reason: 'no comments, and the post has nothing to answer' }],
   [
-    'unasked: no comment',
+    'nothing (not asked; there is no comment)',
     { replyTarget: 'comments' },
     QUESTION,
     [],
     '',
     { reason: 'no comments to reply to' },
   ],
-  ['unasked: posts only', { replyTarget: 'posts' }, QUESTION, TALK, '', { kind: 'root' }],
-  ['unasked: no posts', { replyTarget: 'posts' }, STATEMENT, TALK, '', { reason: /has nothing to answer$/ }],
-  ['too many comments', { rootReplyMaxComments: 2 }, QUESTION, TALK, 'post', { kind: 'skip' }],
+  [
+    'nothing (not asked; only posts are wanted)',
+    { replyTarget: 'posts' },
+    QUESTION,
+    TALK,
+    '',
+    { kind: 'root' },
+  ],
+  [
+    'nothing (not asked; the post has nothing to answer)',
+    { replyTarget: 'posts' },
+    STATEMENT,
+    TALK,
+    '',
+    { reason: /has nothing to answer$/ },
+  ],
+  [
+    'the post, which already has too many comments',
+    { rootReplyMaxComments: 2 },
+    QUESTION,
+    TALK,
+    'post',
+    { kind: 'skip' },
+  ],
 ])('the model answers %s', async (_what, changes, thread, comments, answer, expected) => {
   const chat = vi.fn(async () => {
     if (answer instanceof Error) throw answer;

@@ -118,7 +118,7 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     'Reddit wants less of this account, so it rests until',
   ],
   [
-    'a rest after two texts that nobody saw arrive',
+    'a rest after two texts that were not confirmed',
     {},
     ({ agent }) => loseTwo(agent.book, { site: 'reddit', account: 'ada' }),
     'The last two texts of this account were not seen to arrive',
@@ -144,7 +144,7 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     'Account is only 13 days old (needs 14+',
   ],
   [
-    'the age of an account whose page did not come the last time',
+    'the age of the account, also if its page did not load the last time',
     {},
     ({ agent, reddit }) => {
       const result = { eligible: true, reason: 'check-failed' as const };
@@ -187,9 +187,9 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
 
 test.each<[string, Partial<Agent>, number]>([
   ['two posts get one reply each', {}, 2],
-  ['a run has its number of replies', { commentsPerCycle: 1 }, 1],
-  ['so has a day', { commentLimitPerDay: 1 }, 1],
-  ['so has a community', { repliesPerSubredditPerDay: 1 }, 1],
+  ['the limit per run is respected', { commentsPerCycle: 1 }, 1],
+  ['the limit per day is respected', { commentLimitPerDay: 1 }, 1],
+  ['the limit per community is respected', { repliesPerSubredditPerDay: 1 }, 1],
 ])('%s', async (_what, settings, count) => {
   setup.reddit.write(OTHER_THREAD);
   await redditReplyAgent(setup, settings).run();

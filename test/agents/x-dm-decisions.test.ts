@@ -11,9 +11,9 @@ const all = (row: number) => row + 1; // 0 would count as nobody
 const nobody = () => undefined;
 
 test.each([
-  ['goes on where it was', 40, { accept: all }, 10, [11, 12, 13, 14, 15], 15, false],
+  ['continues at its last position', 40, { accept: all }, 10, [11, 12, 13, 14, 15], 15, false],
   [
-    'passes over those who are known',
+    'skips people who are known',
     40,
     { accept: (row: number) => (row > 20 ? row : undefined) },
     10,
@@ -21,10 +21,10 @@ test.each([
     26,
     false,
   ],
-  ['begins anew after two hundred', 200, { accept: all }, 195, [196, 197, 198, 199, 200], 0, true],
-  ['begins anew at the end of the list', 12, { accept: nobody, ended: true }, 5, [], 0, true],
+  ['starts again after two hundred people', 200, { accept: all }, 195, [196, 197, 198, 199, 200], 0, true],
+  ['starts again at the end of the list', 12, { accept: nobody, ended: true }, 5, [], 0, true],
   ['waits for rows that were not loaded', 12, { accept: nobody }, 5, [], 12, false],
-  ['begins anew when the list has shrunk', 3, { accept: all, want: 1 }, 50, [1], 1, true],
+  ['starts again if the list has become shorter', 3, { accept: all, want: 1 }, 50, [1], 1, true],
 ])('the list of followers %s', (_, count, options, offset, accepted, next, wrapped) => {
   expect(slice(rows(count), offset, options)).toEqual({ accepted, next, wrapped });
 });

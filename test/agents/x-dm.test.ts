@@ -137,10 +137,10 @@ test('nobody is dropped when the model or a page fails', async () => {
 });
 
 test.each([
-  ['pages that stay blank', 2, /^Profiles do not load as they should\. Nobody is lost/, {}],
-  ['no scores', 2, /^The model's answers cannot be read\./, { score: 'Sure, happy to help!' }],
-  ['rubbish for messages', 2, /^The model writes nothing that can be sent\./, { write: '' }],
-  ['nothing to say', 3, /^The model finds nothing to write to people who fit\./, { write: 'NOTHING' }],
+  ['profiles that do not load', 2, /^Profiles do not load as they should\. Nobody is lost/, {}],
+  ['answers without a score', 2, /^The model's answers cannot be read\./, { score: 'Sure, happy to help!' }],
+  ['empty messages', 2, /^The model writes nothing that can be sent\./, { write: '' }],
+  ['no idea what to write', 3, /^The model finds nothing to write to people who fit\./, { write: 'NOTHING' }],
 ])(
   'with %s the run ends after %d people, who are tried again later',
   async (_what, spared, line, answers) => {

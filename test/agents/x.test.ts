@@ -226,11 +226,15 @@ test('an agent writes only with its own account, and respects the daily limit', 
 
 test.each([
   [
-    'its day is full',
+    'its daily limit is reached',
     'confirmed',
     /^Daily limit reached \(2\/2 replies, across every agent on this account\)/,
   ],
-  ['it rests', 'unknown', /^The last two texts of this account were not seen to arrive/],
+  [
+    'it rests after unconfirmed texts',
+    'unknown',
+    /^The last two texts of this account were not seen to arrive/,
+  ],
 ] as const)(
   'what other agents of the account did is known before the search begins: %s',
   async (_, stage, why) => {
