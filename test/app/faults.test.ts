@@ -49,11 +49,11 @@ test.each([
   ],
   ['with a browser that does not start', { TARVO_BROWSER: '/bin/false' }, '/bin/false did not start.'],
   [
-    'with a backend that is none',
+    'with an invalid backend address',
     { API_BASE_URL: 'https://a b' },
     'API_BASE_URL names "https://a b", but that',
   ],
-  ['with a folder that is none', { TARVO_USER_DATA: '/dev/null' }, 'cannot use its folder /dev/null: '],
+  ['with an invalid data folder', { TARVO_USER_DATA: '/dev/null' }, 'cannot use its folder /dev/null: '],
 ])('%s the start ends with one sentence', async (_what, env, sentence) => {
   const { exited, output } = await launch({ env });
   expect(await exited).toEqual([1, null]);
