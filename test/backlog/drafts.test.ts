@@ -135,11 +135,11 @@ test('an agent that is deleted while it is drafting leaves no draft', async () =
 
 test.each([
   [
-    'The site says stop',
+    'The site reports a limit',
     new RateLimitError('reddit', 'Slow down'),
     'Rate limited by reddit — pausing for 24h and reducing frequency',
   ],
-  ['The model is gone', new Error('No key.'), 'Backlog generation failed: No key.'],
+  ['The model fails', new Error('No key.'), 'Backlog generation failed: No key.'],
 ])('%s: the run reports it, and the post can be drafted later', async (_what, error, line) => {
   const { engine, site, ask, lines } = backlogOf([replier('a', { approvalMode: 'manual' })]);
   site.posts = ['https://site.example/1'];

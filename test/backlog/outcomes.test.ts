@@ -16,9 +16,9 @@ const settle = (failure: Partial<Failure>, more: Partial<ScheduledItem> = {}) =>
 
 test.each<[string, Partial<Failure>, Partial<ScheduledItem>?]>([
   ['nobody is logged in', { reason: 'login_required' }],
-  ['the account has answered this person', { reason: 'already-answered' }],
+  ['the account has already answered this person', { reason: 'already-answered' }],
   ['the user stopped the agent', { reason: 'withheld' }],
-  ['it may be out', { mayBeOut: true }],
+  ['it may already be published', { mayBeOut: true }],
   ['this was the third attempt', {}, { _attempts: 2 }],
 ])('an item is given up when %s', (_why, ...failure) => {
   expect(settle(...failure)).toMatchObject({
@@ -29,13 +29,13 @@ test.each<[string, Partial<Failure>, Partial<ScheduledItem>?]>([
 });
 
 test.each<[string, Partial<Failure>, Partial<ScheduledItem>]>([
-  ['until the day’s limit begins anew', { reason: 'daily_limit', count: 6 }, item],
+  ["until the agent's daily limit allows it", { reason: 'daily_limit', count: 6 }, item],
   [
-    'until tomorrow when its account may do no more',
+    "until the same time tomorrow if the site's daily limit is reached",
     { reason: 'daily_limit' },
     { scheduledAt: item.scheduledAt + 24 * 60 * MINUTE },
   ],
-  ['half an hour for a site that wants less', { reason: 'rate-limited' }, { scheduledAt: now + 30 * MINUTE }],
+  ['half an hour after a limit of the site', { reason: 'rate-limited' }, { scheduledAt: now + 30 * MINUTE }],
   ['five minutes after any other failure', {}, { scheduledAt: now + 5 * MINUTE, _attempts: 1 }],
 ])('an item waits %s', (_how, failure, wanted) => {
   const settled = settle(failure);

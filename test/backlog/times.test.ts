@@ -60,8 +60,8 @@ test.each([
   ['nothing was done or planned', {}, 0],
   ['the agent acted 20 minutes ago', { lastAction: now - 20 * MINUTE }, 40 * MINUTE],
   ['it acted long ago', { lastAction: now - 2 * HOUR }, 0],
-  ['a slot was just given', { lastOffered: now + 40 * MINUTE }, 100 * MINUTE],
-  ['the last slot given is over', { lastOffered: now - 2 * HOUR }, 0],
+  ['the last suggested time is still ahead', { lastOffered: now + 40 * MINUTE }, 100 * MINUTE],
+  ['the last suggested time has passed', { lastOffered: now - 2 * HOUR }, 0],
 ])('the next free time for a post when %s', (_when, facts, wanted) => {
   const slot = nextSlot(at(3 * HOUR), { type: 'post', gap: HOUR, now, ...facts });
   expect(slot - now).toBe(wanted);
@@ -69,7 +69,7 @@ test.each([
 
 test.each([
   ['right after midnight', 0, 5, true],
-  ['at its time', 15, 0, false],
+  ['at three', 15, 0, false],
   ['later', 16, 0, false],
 ])(
   "an item that yesterday’s limit delayed until three o'clock waits until three: %s",
@@ -84,13 +84,13 @@ test.each([
 const AFTERNOON = new Date(2026, 8, 15, 15).getTime();
 
 test.each<[string, Partial<ScheduledItem>, number, boolean]>([
-  ['of two hours ago', {}, 2, false],
-  ['of the evening before', {}, 12, true],
-  ['that a site’s rest has moved on since', { _plannedFor: AFTERNOON - 3 * HOUR }, 1, true],
-  ['whose turn came today, after the limit of yesterday', { _heldOn: '2026-09-15' }, 25, false],
-  ['that was held back yesterday, and forgotten today', { _heldOn: '2026-09-15' }, 28, true],
-  ['that may be out already', { _firstAttemptAt: AFTERNOON }, 30, false],
-  ['that the user wanted sent again, days ago', { _firstAttemptAt: AFTERNOON, _retry: true }, 30, true],
+  ['planned two hours ago', {}, 2, false],
+  ['planned the evening before', {}, 12, true],
+  ['delayed since then by a rest of the account', { _plannedFor: AFTERNOON - 3 * HOUR }, 1, true],
+  ["delayed until today by yesterday's limit", { _heldOn: '2026-09-15' }, 25, false],
+  ["delayed until today by yesterday's limit, and missed again", { _heldOn: '2026-09-15' }, 28, true],
+  ['that may already be published', { _firstAttemptAt: AFTERNOON }, 30, false],
+  ['that the user wanted to send again days ago', { _firstAttemptAt: AFTERNOON, _retry: true }, 30, true],
 ])('a text %s: whether the user is asked first', (_which, more, hours, isAsked) => {
   const item = { ...at(0)[0], scheduledAt: AFTERNOON, ...more };
   expect(isTooLate(item, AFTERNOON + hours * HOUR)).toBe(isAsked);
