@@ -51,7 +51,7 @@ test.each([
     },
   ],
   [
-    'it does not let go',
+    'it asks before it is closed',
     (page) => page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault())),
   ],
   ['the connection was cut', () => browser.forgetConnection()],
