@@ -54,28 +54,28 @@ test.each([
     },
   ],
   [
-    'a block that breaks off, then a whole agent',
+    'a block that is cut off, followed by a complete agent',
     '<AGENT_CONFIG>{"personaName": "Jo", "personaBio": "Ba</AGENT_CONFIG>Again:\n```json\n{"personaName": "Jo", "personaBio": "Bakes."}\n```',
     { reply: 'Again:', agentConfigDraft: { personaName: 'Jo', personaBio: 'Bakes.' } },
   ],
   ['a fenced object that is no agent', '```{"a": 1}```', { reply: '```{"a": 1}```', agentConfigDraft: null }],
   [
-    'more to tap than fits',
+    'too many quick replies',
     'Which?<QUICK_REPLIES>[1, " ", "a", "b", null, "c", "d", "e"]</QUICK_REPLIES>',
     { reply: 'Which?', agentConfigDraft: null, quickReplies: ['a', 'b', 'c', 'd'] },
   ],
   ['a cut-off block', 'Which?<QUICK_REPLIES>["a"', { reply: 'Which?', quickReplies: [] }],
   [
-    'half an agent',
+    'an agent that is cut off',
     'So: <AGENT_CONFIG>{"personaName": "Jo, baker", "topics": ["a, b", "c"], "personaBio": "Ba',
     { reply: 'So:', agentConfigDraft: { personaName: 'Jo, baker', topics: ['a, b', 'c'] } },
   ],
   [
-    'an agent without its tags, and a comma too many',
+    'an agent without tags and with an extra comma',
     'So:\n{"personaName": "Jo", "topics": ["a,]",],}',
     { reply: 'So:', agentConfigDraft: { personaName: 'Jo', topics: ['a,]'] } },
   ],
-  ['the beginning of one', 'So: <AGENT_CONFIG>{"perso', { reply: 'So:', agentConfigDraft: null }],
+  ['the first letters of an agent', 'So: <AGENT_CONFIG>{"perso', { reply: 'So:', agentConfigDraft: null }],
 ])('the model may answer with %s', async (_, text, expected) => {
   expect((await interview(text, { platform: 'twitter-post' })).answer).toMatchObject({
     ok: true,
