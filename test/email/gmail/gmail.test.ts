@@ -243,10 +243,10 @@ test('an e-mail is added to its thread, unless it is stopped at the last moment'
 });
 
 test.each([
-  ['a line that breaks', 'cut', { uncertain: true }],
+  ['a broken connection', 'cut', { uncertain: true }],
   ['an answer without an id', { status: 200 }, { uncertain: true }],
   [
-    'a fault at Google',
+    'an error at Google',
     { status: 503 },
     { uncertain: true, message: 'Google request failed (503). Try again.' },
   ],
@@ -277,9 +277,9 @@ test('if there was no connection, nothing was sent, and all other e-mails would 
 });
 
 test.each([
-  ['gives no new token, since the line breaks', '/token', 'cut'],
-  ['gives no new token, since it is out of order', '/token', { status: 503 }],
-  ['wants to be left alone for a while', 'messages/send', { status: 429 }],
+  ['sends no new token because the connection breaks', '/token', 'cut'],
+  ['sends no new token because of an error', '/token', { status: 503 }],
+  ['reports too many requests', 'messages/send', { status: 429 }],
   ['lets the mailbox send no more today', 'messages/send', { status: 403 }],
 ] as const)('a planned e-mail waits while Google %s', async (_, where, trouble) => {
   const { gmail, account } = await connected({ expires_at: 0 });

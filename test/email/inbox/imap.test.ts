@@ -100,7 +100,7 @@ const alternatives = (plain: string, html: string) =>
 
 test.each<[string, string, Partial<InboundMessage>]>([
   [
-    'a mail in HTML, without what it quotes',
+    'an HTML e-mail is read without its quotes',
     alternatives(
       '',
       '<html><head><style>p{}</style></head><body><p>Caf&eacute;?</p><div class="gmail_quote">stop</div></body></html>',
@@ -108,7 +108,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
     { text: expect.stringMatching(/^Café\?\s*$/) },
   ],
   [
-    'another character set',
+    'another character set is decoded',
     answerTo(OURS, {
       headers: { 'Content-Type': 'text/plain; charset=windows-1251', 'Content-Transfer-Encoding': 'base64' },
       body: Buffer.from([0xd1, 0xf2, 0xee, 0xef]).toString('base64'),
@@ -116,12 +116,12 @@ test.each<[string, string, Partial<InboundMessage>]>([
     { text: expect.stringContaining('Стоп') },
   ],
   [
-    'a text that is too long to be read',
+    'a text that is too long counts as automatic',
     answerTo(OURS, { body: 'Yes, please call me. '.repeat(30_000) }),
     { text: '', autoSubmitted: 'auto-generated' },
   ],
   [
-    'an attachment of many megabytes',
+    'an attachment of many megabytes is skipped',
     answerTo(OURS, {
       headers: { 'Content-Type': 'multipart/mixed; boundary=x' },
       body: `--x\r\n\r\nSee the plan, tell me more.\r\n--x\r\nContent-Type: text/plain; name=plan.txt\r\nContent-Disposition: attachment\r\n\r\n${'stop\r\n'.repeat(1_700_000)}--x--`,
@@ -129,7 +129,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
     { text: expect.stringMatching(/^See the plan, tell me more\.\s*$/), autoSubmitted: undefined },
   ],
   [
-    'a mail of very many parts',
+    'an e-mail with very many parts counts as automatic',
     answerTo(OURS, {
       headers: { 'Content-Type': 'multipart/mixed; boundary=x' },
       body: `${'--x\r\n\r\nHi\r\n'.repeat(2_000)}--x--`,
@@ -137,7 +137,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
     { autoSubmitted: 'auto-generated' },
   ],
   [
-    'a mail that ends in the middle of a part',
+    'an e-mail that ends in the middle of a part is read',
     answerTo(OURS, {
       headers: { 'Content-Type': 'multipart/mixed; boundary="x' },
       body: '--x\r\nContent-Type: multipart/alternative; boundary=y\r\n\r\n--y\r\n\r\nStop',
@@ -145,7 +145,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
     {},
   ],
   [
-    'headers that go on and on, and contradict each other',
+    'endless headers that contradict each other are read',
     answerTo(OURS, {
       headers: {
         From: 'bob@cafe.example\r\nFrom: eve@evil.example',
@@ -157,7 +157,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
     { from: 'bob@cafe.example' },
   ],
   [
-    'a bounce, with the id of the mail that came back',
+    'a bounce is read with the id of the e-mail that came back',
     bounce({ messageId: OURS, to: 'bob@cafe.example' }),
     {
       isReport: true,
@@ -186,8 +186,8 @@ test('all folders except for those with sent mail are read, or those that were c
 });
 
 test.each([
-  ['what the server takes for spam', 'Junk'],
-  ['what the user has read elsewhere and thrown away', 'Trash'],
+  ['the spam folder of the server', 'Junk'],
+  ['the trash, which may contain what the user read elsewhere,', 'Trash'],
 ])('%s is read too, when it contains something new', async (_, folder) => {
   const { address, deliver, sync, state } = mailbox();
   await sync();

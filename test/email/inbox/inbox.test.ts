@@ -47,13 +47,13 @@ function shop() {
 test.each([
   ['a reply', answerTo, {}, ['Recipient replied. Follow-ups stopped.', true]],
   [
-    'a wish to hear no more',
+    'a request to unsubscribe',
     answerTo,
     { body: 'Bitte keine E-Mails mehr.' },
     Array(2).fill('This address is on the suppression list.'),
   ],
   [
-    'the button of a mail program',
+    'the unsubscribe button of a mail program',
     () => letter({ subject: 'unsubscribe', body: 'Sent by my mail program' }),
     {},
     Array(2).fill('This address is on the suppression list.'),
@@ -65,19 +65,19 @@ test.each([
     ['Automatic reply. Review before resuming follow-ups.', true],
   ],
   [
-    'a colleague',
+    'a reply by a colleague',
     answerTo,
     { from: 'eve@cafe.example' },
     ['Thread matches, but the sender identity differs. Review it.', true],
   ],
   [
-    'their newsletter',
+    'a newsletter of the contact',
     () =>
       letter({ headers: { 'List-Unsubscribe': '<mailto:out@cafe.example>' }, body: 'Cake!\n\nUnsubscribe' }),
     {},
     ['Message from this contact has no matching thread headers. Review it.', true],
   ],
-  ['a stranger', () => letter({ from: 'eve@cafe.example' }), {}, [true, true]],
+  ['an e-mail from a stranger', () => letter({ from: 'eve@cafe.example' }), {}, [true, true]],
   [
     'a bounce',
     (messageId: string) => bounce({ messageId, to: BOB }),

@@ -4,10 +4,10 @@ import { applyMapping, guessListType, mapCsvRow, suggestMapping } from '../../..
 
 test.each([
   ['a comma', 'Name,City\nMila,Bern'],
-  ['a semicolon, as where commas stand in numbers', 'Name;City\nMila;Bern'],
-  ['a tab, as copied from a spreadsheet', 'Name\tCity\nMila\tBern'],
-  ['what its first line names', 'sep=;\r\nName;City\r\nMila;Bern\r\n'],
-  ['a comma, after a mark of its encoding', '\uFEFFName,City\rMila,Bern\r'],
+  ['a semicolon, as in countries with decimal commas', 'Name;City\nMila;Bern'],
+  ['a tab, as when copied from a spreadsheet', 'Name\tCity\nMila\tBern'],
+  ['the character that the first line names', 'sep=;\r\nName;City\r\nMila;Bern\r\n'],
+  ['a comma, after a byte order mark', '\uFEFFName,City\rMila,Bern\r'],
   ['a comma, with quotes around everything', '"Name","City"\n\n"Mila","Bern"\n'],
 ])('cells are separated by %s', (_, text) => {
   expect(parseCsv(text)).toEqual({ headers: ['Name', 'City'], rows: [['Mila', 'Bern']], errors: [] });

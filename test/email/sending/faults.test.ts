@@ -274,7 +274,7 @@ test('a planned e-mail also waits when the mail server is too slow before it has
 
 test.each([
   ['was never reached', null],
-  ['lets nobody in any more', '2026-01-01T00:00:00.000Z'],
+  ['does not accept the login any more', '2026-01-01T00:00:00.000Z'],
 ])('a mailbox that %s is not tried every half minute for a planned e-mail', async (_, verifiedAt) => {
   let calls = 0;
   const closed = createServer((socket) => {
