@@ -9,8 +9,8 @@ test.each<[string, Partial<Agent>, object]>([
   ['an agent that is gone', { id: 'other' }, { reason: 'agent_not_found' }],
   ['an unfinished draft', { isDraft: true }, { reason: 'setup_incomplete' }],
   ['an unfinished set-up', { onboardingComplete: undefined }, { reason: 'setup_incomplete' }],
-  ['a kind of a later version', { platform: 'myspace' as never }, { reason: 'unsupported_platform' }],
-  ['a kind that is not built', { platform: 'facebook' }, { reason: 'unsupported_platform' }],
+  ['a kind from a later version', { platform: 'myspace' as never }, { reason: 'unsupported_platform' }],
+  ['a kind without a module', { platform: 'facebook' }, { reason: 'unsupported_platform' }],
 ])('%s cannot be run now', (_what, settings, refusal) => {
   const service = engine({ agents: [agent('a', settings)] });
   expect(runNow(service, 'a')).toEqual({

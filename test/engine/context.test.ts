@@ -5,21 +5,21 @@ import type { Agent, AgentState, CommonConfig, DraftContext } from '../../src/sh
 import { agent, engine, module } from './setup.ts';
 
 test.each<[string, Partial<Agent>, object | undefined, Partial<CommonConfig>]>([
-  ['without a choice', {}, undefined, { provider: 'ollama', ollamaModel: 'qwen3:14b', safeSearch: true }],
+  ['without own settings', {}, undefined, { provider: 'ollama', ollamaModel: 'qwen3:14b', safeSearch: true }],
   [
-    'with an endpoint of its own',
+    'with its own endpoint',
     { aiProvider: 'openai', apiKey: 'k', customBaseUrl: 'models.example.com/v1/', safeSearch: false },
     { aiProvider: 'claude' },
     { provider: 'openai', apiKey: 'k', customBaseUrl: 'https://models.example.com/v1', safeSearch: false },
   ],
   [
-    'for e-mail, by default',
+    'for e-mail without defaults',
     { platform: 'email-outreach', aiProvider: 'openai', apiKey: 'k' },
     undefined,
     { provider: 'tarvo-ai', apiKey: '' },
   ],
   [
-    'for e-mail, as the user chose for all',
+    "for e-mail with the user's defaults",
     { platform: 'email-outreach', aiProvider: 'openai', apiKey: 'k', ollamaModel: 'own' },
     { aiProvider: 'claude', apiKey: 'c' },
     { provider: 'claude', apiKey: 'c', ollamaModel: 'own' },

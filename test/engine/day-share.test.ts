@@ -30,20 +30,40 @@ function textsOf(runs: number[], { limit, perRun, planned = 0, from = 0 }: Plan)
 }
 
 test.each<[string, number[], Plan, string]>([
-  ['a limit is used while people read', every(2), { limit: 20, perRun: 3 }, '000033333320'],
-  ['a small one as well', every(2), { limit: 5, perRun: 3 }, '000011111000'],
-  ['two posts do not go out at night', every(4), { limit: 2, perRun: 1 }, '001100'],
   [
-    'nor does the second one, when the user planned a text',
+    'a limit is spread over the hours in which people read',
+    every(2),
+    { limit: 20, perRun: 3 },
+    '000033333320',
+  ],
+  ['a small limit is spread, too', every(2), { limit: 5, perRun: 3 }, '000011111000'],
+  ['two posts are not published at night', every(4), { limit: 2, perRun: 1 }, '001100'],
+  [
+    'a text planned by the user replaces one of two posts',
     every(4),
     { limit: 2, perRun: 1, planned: 1 },
     '001000',
   ],
-  ['nothing is left beside two planned texts', every(4), { limit: 2, perRun: 1, planned: 2 }, '000000'],
-  ['whoever writes little in a run needs them all', every(2), { limit: 12, perRun: 1 }, '111111111111'],
+  [
+    'two texts planned by the user replace both posts',
+    every(4),
+    { limit: 2, perRun: 1, planned: 2 },
+    '000000',
+  ],
+  ['all runs are needed if each writes only one text', every(2), { limit: 12, perRun: 1 }, '111111111111'],
   ['the evening makes up for a late start', every(2), { limit: 9, perRun: 3, from: 16 }, '--------3330'],
-  ['who works at night alone does so', every(2).slice(0, 3), { limit: 3, perRun: 3 }, '120'],
-  ['once a day is all at once', [MIDNIGHT + 22 * HOUR], { limit: 3, perRun: 3 }, '3'],
+  [
+    'an agent that only runs at night uses its limit at night',
+    every(2).slice(0, 3),
+    { limit: 3, perRun: 3 },
+    '120',
+  ],
+  [
+    'an agent that runs once a day uses its limit at once',
+    [MIDNIGHT + 22 * HOUR],
+    { limit: 3, perRun: 3 },
+    '3',
+  ],
 ])('%s', (_what, runs, plan, expected) => {
   expect(textsOf(runs, plan)).toBe(expected);
 });

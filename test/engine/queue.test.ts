@@ -73,7 +73,7 @@ test('a stopped agent loses its place in the queue, but not its other jobs', asy
 
 test.each([
   ['rejects', async () => Promise.reject(new Error('no page')), 'no page'],
-  ['rejects without a word', async () => Promise.reject(undefined), 'job error'],
+  ['rejects without an error', async () => Promise.reject(undefined), 'job error'],
   [
     'fails at once',
     () => {

@@ -274,7 +274,7 @@ test('while automation is paused for the session nothing starts', () => {
 
 test.each<[string, () => Partial<UnfinishedTask>, number]>([
   ['a few minutes', () => ({}), 3],
-  ['pages to come back', () => ({ pagesFreeAt: Date.now() + 10 * MINUTE }), 10.5],
+  ['the time at which pages may be loaded again', () => ({ pagesFreeAt: Date.now() + 10 * MINUTE }), 10.5],
   ['the end of a rest', () => ({ rateLimitedUntil: Date.now() + 2 * HOUR }), 121],
   ['six hours at most', () => ({ pagesFreeAt: Date.now() + 8 * HOUR }), 360],
 ])('a large task continues automatically after %s', async (_what, facts, minutes) => {

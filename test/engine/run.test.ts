@@ -13,7 +13,7 @@ const fails = (error: unknown) => () => {
 test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   ['nothing', () => {}, { outcome: 'no_action', yieldScraped: null, error: null }, []],
   [
-    'a post and an answer',
+    'a post and a comment',
     ({ emit }) => {
       emit('yield', { scraped: 4, filtered: 2 });
       emit('yield', { scraped: 3, filtered: 1 });
@@ -26,13 +26,13 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   ],
   ['a lost login', ({ emit }) => emit('status', 'needs-login'), { outcome: 'login_required' }, []],
   [
-    'a limit of the site',
+    'a rate limit of the site',
     fails(new RateLimitError('reddit')),
     { outcome: 'rate_limited', error: null },
     ['Rate limited by reddit — pausing for 24h and reducing frequency'],
   ],
   [
-    'a model with nothing left for today',
+    'the daily limit of the model',
     fails(dailyLimit()),
     { outcome: 'llm_limited', error: null },
     ['Tarvo AI daily limit reached. Stopping this run. The agent will check again next run.'],
@@ -43,8 +43,13 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
     { outcome: 'failed', error: 'Page gone' },
     ['Agent error: Page gone'],
   ],
-  ['a bare text', fails('oops'), { outcome: 'failed', error: 'oops' }, ['Agent error: oops']],
-  ['a failure without a word', fails(undefined), { outcome: 'failed' }, ['Agent error: unknown_error']],
+  [
+    'an error that is only a text',
+    fails('oops'),
+    { outcome: 'failed', error: 'oops' },
+    ['Agent error: oops'],
+  ],
+  ['an error without a text', fails(undefined), { outcome: 'failed' }, ['Agent error: unknown_error']],
 ])('a run that ends with %s is recorded like this', async (_what, runCycle, record, said) => {
   const { engine: service, runs, lines, sent } = engine({ runCycle });
   expect(await service.enqueueAgentRun('a', { force: true })).toEqual({ ok: true });
@@ -176,7 +181,7 @@ test('without a login the agent does not run, and its automation stays on', asyn
 test.each<[string, Partial<Agent>, string | undefined]>([
   ['an unknown kind', { platform: 'myspace' as never }, `can't run platform "myspace" — pausing this agent`],
   ['a kind without a module', { platform: 'facebook' }, "can't run Facebook Comment agents yet"],
-  ['an agent deleted meanwhile', { id: 'other' }, undefined],
+  ['an agent deleted in the meantime', { id: 'other' }, undefined],
 ])('%s does not run and is not recorded', async (_what, settings, line) => {
   const { engine: service, runs, lines, sent } = engine({ agents: [agent('a', settings)] });
   expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });

@@ -32,7 +32,7 @@ test.each<[string, Parameters<typeof endless>[0], number, string]>([
   ['is silent', undefined, 4, 'stopped responding'],
   ['only complains about a slow browser', ({ config }) => config.onStall?.('click'), 4, 'stopped responding'],
   [
-    'goes on and on',
+    'never finishes',
     ({ emit }) => emit('yield', { scraped: 1, filtered: 0 }),
     15,
     'exceeded its 15-minute budget',

@@ -126,12 +126,17 @@ test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
   ['the user signed out', 'asked', 'on-hold', ({ session }) => (session.isSignedOut = true)],
   ['automation was paused', 'planned', 'on-hold', ({ session }) => (session.isPaused = true)],
   ['the agent was paused', 'planned', 'on-hold', ({ engine }) => engine.stopAgentScheduler('a')],
-  ['the site wants less', 'asked', 'account-rests', ({ book }) => book.heedLimit(THREADS)],
-  ['the site has ended a run', 'planned', 'account-rests', ({ book }) => book.keepCalm(THREADS)],
-  ['the user opened it', 'planned', 'on-hold', ({ openText }) => openText()],
+  ['the site reported a limit', 'asked', 'account-rests', ({ book }) => book.heedLimit(THREADS)],
+  ['a limit of the site ended a run', 'planned', 'account-rests', ({ book }) => book.keepCalm(THREADS)],
+  ['the user opened the text', 'planned', 'on-hold', ({ openText }) => openText()],
   ['the agent was deleted', 'asked', 'withheld', ({ store }) => store.saveAgents([])],
-  ['somebody was faster', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
-  ['the day is full', 'asked', 'daily_limit', ({ send }) => send({ id: 'x', context: { postUrl: '9' } })],
+  ['another agent answered first', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
+  [
+    'the daily limit was reached',
+    'asked',
+    'daily_limit',
+    ({ send }) => send({ id: 'x', context: { postUrl: '9' } }),
+  ],
 ])('nothing is sent if %s while it was being typed', async (_what, way, reason, happens) => {
   const its = setup({ schedulerOn: true, replyLimitPerDay: 1 });
   its.site.before = async () => {

@@ -88,7 +88,7 @@ test('agents that cannot run are not scheduled', () => {
 });
 
 test.each<[string, Partial<Agent>]>([
-  ['is off on file', { schedulerOn: false }],
+  ['is switched off in the file', { schedulerOn: false }],
   ['rests', { rateLimitedUntil: at('2027-01-09T00:00') }],
 ])('no run starts for an agent that %s', async (_what, settings) => {
   const { scheduler, store, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
@@ -195,8 +195,12 @@ test('after a night of sleep an hourly agent runs once if the user agrees, and a
 });
 
 test.each([
-  ['without an answer the missed run is made up for once', 2, '2027-01-09T08:00'],
-  ['who runs by its schedule before that is not asked about any more', 0.3, '2027-01-09T07:48'],
+  ['a missed run is made up for once if the user does not answer', 2, '2027-01-09T08:00'],
+  [
+    'the question is dropped for an agent that runs on schedule before it is answered',
+    0.3,
+    '2027-01-09T07:48',
+  ],
 ])('after a sleep %s', async (_what, postFreqHrs, firstAt) => {
   const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T22:00', [agent({ postFreqHrs })]);
   scheduler.start('a');

@@ -9,14 +9,24 @@ const NIGHT = { daysOfWeek: [5], startTime: '22:00', endTime: '02:00' };
 
 test.each([
   ['the weekend is left out', WORKDAYS, '2027-01-08T17:30', '2027-01-11T09:00'],
-  ['the end is a slot', WORKDAYS, '2027-01-08T16:59', '2027-01-08T17:00'],
-  ['a slot that is now is over', WORKDAYS, '2027-01-08T10:00', '2027-01-08T11:00'],
+  ['the end time is also a slot', WORKDAYS, '2027-01-08T16:59', '2027-01-08T17:00'],
+  ['a slot at the current time is over', WORKDAYS, '2027-01-08T10:00', '2027-01-08T11:00'],
   ['seconds count', WORKDAYS, '2027-01-08T09:59:59.999', '2027-01-08T10:00'],
-  ['slots stay on the grid', { frequencyMinutes: 50 }, '2027-01-08T10:05', '2027-01-08T10:40'],
+  [
+    'slots keep their distance from the start time',
+    { frequencyMinutes: 50 },
+    '2027-01-08T10:05',
+    '2027-01-08T10:40',
+  ],
   ['a short window has one slot', { endTime: '09:50' }, '2027-01-07T09:01', '2027-01-08T09:00'],
-  ['a night belongs to the day on which it began', NIGHT, '2027-01-09T01:30', '2027-01-09T02:00'],
-  ['after the night comes the next one a week later', NIGHT, '2027-01-09T02:30', '2027-01-15T22:00'],
-  ['Saturday evening is no Friday night', NIGHT, '2027-01-09T21:59', '2027-01-15T22:00'],
+  ['a night belongs to the day on which it starts', NIGHT, '2027-01-09T01:30', '2027-01-09T02:00'],
+  [
+    'after the last slot of a night, the next one is a week later',
+    NIGHT,
+    '2027-01-09T02:30',
+    '2027-01-15T22:00',
+  ],
+  ['a Friday night does not include Saturday evening', NIGHT, '2027-01-09T21:59', '2027-01-15T22:00'],
   ['once a day', { frequencyMinutes: 1440 }, '2027-01-07T09:00', '2027-01-08T09:00'],
 ])('recurring: %s', (_what, changes, after, next) => {
   expect(wall(computeNextRecurringAt(rule(changes), at(after)))).toBe(wall(at(next)));

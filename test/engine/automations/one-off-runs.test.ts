@@ -166,8 +166,8 @@ test('the last run of a window, exactly at its end, is not missed', async () => 
 });
 
 test.each<[string, Partial<ScheduledRun>, number]>([
-  ['six times', {}, 7],
-  ['not beyond its window', ofWindow('10:22'), 3],
+  ['at most six times', {}, 7],
+  ['not beyond the end of its window', ofWindow('10:22'), 3],
 ])('a run whose agent is busy is postponed by five minutes: %s', async (_what, more, offers) => {
   const { fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], { a: [planned('10:10', more)] });
   enqueueAgentRun.mockResolvedValue(busy);
