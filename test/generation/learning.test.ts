@@ -244,9 +244,9 @@ test('a rule is one line of 160 characters, with a scope that fits the correctio
 
 test.each<[string, FeedbackInput]>([
   ['an approval', approval],
-  ['a new attempt', { action: 'regenerated', original: 'Text' }],
+  ['a text that was generated again', { action: 'regenerated', original: 'Text' }],
   [
-    'a comma',
+    'a change of punctuation',
     { ...edit, original: `${edit.final} `.repeat(9), final: `${edit.final} `.repeat(9).replace('?', '!') },
   ],
   [

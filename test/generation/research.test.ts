@@ -91,13 +91,13 @@ const noNews = () => {
 };
 test.each<[string, () => void]>([
   [
-    'the model likes none',
+    'the model selects no article',
     () => {
       models.answer = answers({ pick: -1 });
     },
   ],
   [
-    'the article is a notice',
+    'the article is only a cookie notice',
     () => {
       models.answer = answers({ notes: 'NONE. This asks for consent to cookies.' });
     },

@@ -116,11 +116,11 @@ test('if the post is not found, the picture shows the whole window, or there is 
 
 test.each([
   ['a login wall', post('private')],
-  ['a login wall that comes late', post('late')],
+  ['a login wall that appears late', post('late')],
   ['a picture that is too large', post('noise')],
-  ['a text for the model in the post', post('steers')],
-  ['a text for the model in a picture', post('described')],
-  ['an address that is none', 'nowhere'],
+  ['an instruction to the model in the post', post('steers')],
+  ['an instruction to the model in a picture', post('described')],
+  ['an invalid address', 'nowhere'],
   ['a site that does not answer', 'https://gone.example/1'],
 ])('%s gives no picture', async (_name, url) => {
   const image = await capturePostImage(page, { url, selector: 'article' }, sees);
