@@ -46,7 +46,7 @@ test('a post is answered once, whichever agent does it, and other accounts are n
 
 test.each<[string, Partial<Claim>, boolean]>([
   ['the same person within the week', { person: '@Ann', personRest: WEEK }, false],
-  ['the same person where people get several answers', { person: undefined }, true],
+  ['the same person, where several answers are allowed,', { person: undefined }, true],
   ['somebody else', { person: 'bob', personRest: WEEK }, true],
 ])('after an answer to ann another one to %s', (_who, more, isFree) => {
   const { book, clock } = temporaryBook();
