@@ -120,9 +120,9 @@ describe('how many approved messages can be sent today', () => {
 
   test.each<[string, Sender[], number]>([
     ['no limit is known', [sender('ada', 7)], 7],
-    ['two agents share an account', [sender('ada', 5, 6), sender('@Ada', 4, 3)], 6],
-    ['each has an account', [sender('ada', 5, 6), sender('otto', 4, 3)], 8],
-    ['nobody says which accounts they have', [sender('', 5, 2), sender('', 4, 3)], 5],
+    ['two agents share an account and its limit', [sender('ada', 5, 6), sender('@Ada', 4, 3)], 6],
+    ['two agents have an account each', [sender('ada', 5, 6), sender('otto', 4, 3)], 8],
+    ['two agents without a known account count as sharing one', [sender('', 5, 2), sender('', 4, 3)], 5],
   ])('%s', (_, senders, room) => expect(roomToday(senders)).toBe(room));
 
   test('on LinkedIn fewer invitations than messages', () => {
