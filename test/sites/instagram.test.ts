@@ -282,11 +282,15 @@ test.each([
 ])('%s has the post id %s', (url, id) => expect(instagram.postId(url)).toBe(id));
 
 test.each([
-  ['the own one', [{ label: 'Profile' }, { path: '/bob/', picture: "bob's profile picture" }], 'ann'],
-  ['the only one with a picture', [{ picture: "ann's profile picture" }], 'ann'],
-  ['the menu', [{ text: 'Profile' }, { path: '/bob/', label: 'Open the profile page of bob' }], 'ann'],
+  ['the own profile', [{ label: 'Profile' }, { path: '/bob/', picture: "bob's profile picture" }], 'ann'],
+  ['one profile with a picture', [{ picture: "ann's profile picture" }], 'ann'],
+  [
+    'a profile in the menu',
+    [{ text: 'Profile' }, { path: '/bob/', label: 'Open the profile page of bob' }],
+    'ann',
+  ],
   ['two', [{ label: 'Profile' }, { path: '/bob', label: "bob's profile" }], ''],
-  ['a place of the site', [{ path: '/explore/', label: 'Profiles' }], ''],
+  ['a page of the site itself', [{ path: '/explore/', label: 'Profiles' }], ''],
 ])('from links to %s the logged-in account is read as %j', (_, links, handle) =>
   expect(
     extractLoggedInHandle(

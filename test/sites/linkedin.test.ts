@@ -53,7 +53,7 @@ async function post(text = TEXT, file?: string) {
 test.each([
   ['as usual', {}],
   ['in a shadow root', { shadow: true }],
-  ['in an editor that swallows what arrives at once', { takesAtOnce: 3 }],
+  ['in an editor that drops text that arrives at once', { takesAtOnce: 3 }],
   ['while a conversation is open on the page', { chat: true }],
 ])('a post with a picture appears in the feed as it was written, %s', async (_, trouble) => {
   setup.linkedin.trouble = trouble;

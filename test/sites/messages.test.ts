@@ -86,17 +86,22 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
   const chat = (trouble: ChatTrouble) => (site: Site) => Object.assign(site.trouble, { chat: trouble });
 
   test.each<[string, (site: Site) => unknown, RegExp | Partial<SentMessage>, number]>([
-    ['an answer that got lost', chat('answer'), { finalText: TEXT }, 1],
-    ['a page that never shows it', chat('message'), { unconfirmed: true }, 1],
-    ["another person's conversation", chat('person'), /belongs to someone else/, 0],
+    ['a lost answer of the site', chat('answer'), { finalText: TEXT }, 1],
+    ['a page that never shows the message', chat('message'), { unconfirmed: true }, 1],
+    ['a conversation with another person', chat('person'), /belongs to someone else/, 0],
     [
-      'a person who takes no messages',
+      'a person who accepts no messages',
       ({ closed }) => closed.add('mila'),
       /access is unavailable|asks for something|may be closed/,
       0,
     ],
-    ['an earlier attempt', ({ letters }) => letters.write('ada', 'mila', TEXT), { alreadySent: true }, 1],
-    ['somebody who has answered', ({ letters }) => letters.write('mila', 'ada', 'No.'), /before/, 0],
+    [
+      'an earlier attempt that succeeded',
+      ({ letters }) => letters.write('ada', 'mila', TEXT),
+      { alreadySent: true },
+      1,
+    ],
+    ['an earlier message from the person', ({ letters }) => letters.write('mila', 'ada', 'No.'), /before/, 0],
   ])('%s leads to no second message', async (_, prepare, outcome, received) => {
     prepare(setup.site);
     if (outcome instanceof RegExp) await expect(send()).rejects.toThrow(outcome);
@@ -150,9 +155,9 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
 });
 
 test.each<[ChatTrouble, string]>([
-  ['unnamed', 'the text of the page shows that a message is out, whatever it stands in'],
-  ['answer', 'a page that goes on loading shows what has arrived'],
-  ['key', 'on a page that goes on loading nobody can tell that a message has not left'],
+  ['unnamed', 'a message is found in the text of the page, whatever element contains it'],
+  ['answer', 'on a page that never stops loading, a message that has arrived is found'],
+  ['key', 'on a page that never stops loading, a message that was not sent counts as unconfirmed'],
 ])('%s: %s', async (trouble) => {
   await using setup = await openReddit();
   hurry(setup.page);

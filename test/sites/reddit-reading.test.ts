@@ -233,7 +233,11 @@ test.each([
   ],
   ['nesting', comment('a', 0, '', comment('bot', 0) + comment('own', 1)) + comment('c', 0), 'a'],
   ['order and depth', comment('a', 0) + comment('b', 1) + comment('own', 2) + comment('c', 1), 'a,b'],
-  ['a parent that is its own', comment('a', 0) + comment('b', 0) + comment('own', 1, 'parentid="own"'), 'b'],
+  [
+    'their position, if a comment names itself as its parent',
+    comment('a', 0) + comment('b', 0) + comment('own', 1, 'parentid="own"'),
+    'b',
+  ],
 ])('answered comments are recognised by %s', async (_, markup, answered) => {
   const { page } = setup;
   await show(markup);

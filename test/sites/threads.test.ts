@@ -77,9 +77,9 @@ test.each<[string, () => unknown, string]>([
     () => Object.assign(setup.threads.trouble, { broken: 2 }),
     'Threads could not load this post: "Something went wrong" persisted after retry. No reply was sent.',
   ],
-  ['it is gone', () => setup.threads.delete(posts[1]), 'The selected Threads post is unavailable'],
+  ['the post is gone', () => setup.threads.delete(posts[1]), 'The selected Threads post is unavailable'],
   [
-    'another post stands in its place',
+    'another post is shown in its place',
     () => {
       setup.threads.trouble.replaces = true;
       setup.threads.delete(posts[1]);

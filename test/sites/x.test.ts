@@ -64,14 +64,20 @@ test('a reply answers the right post on the page', async () => {
 });
 
 test.each([
-  ['where an old text waits', () => leaveUnsent('Old')],
+  ['where an old draft is left', () => leaveUnsent('Old')],
   [
-    'in an editor that swallows what arrives at once',
+    'in an editor that drops text that arrives at once',
     () => Object.assign(setup.x.trouble, { takesAtOnce: 3 }),
   ],
-  ['on a small screen, which has a page for it', () => setup.page.setViewport({ width: 500, height: 900 })],
-  ['when the site tells little about it', () => Object.assign(setup.x.trouble, { answers: 'bare' })],
-  ['when the site wraps it up', () => Object.assign(setup.x.trouble, { answers: 'wrapped' })],
+  [
+    'on a small screen, where replies have their own page',
+    () => setup.page.setViewport({ width: 500, height: 900 }),
+  ],
+  ['when the site answers with few data', () => Object.assign(setup.x.trouble, { answers: 'bare' })],
+  [
+    'when the site wraps its answer in other data',
+    () => Object.assign(setup.x.trouble, { answers: 'wrapped' }),
+  ],
 ])('a complete reply is published below the right post %s', async (_, prepare) => {
   await prepare();
   await reply(posts[1]);
