@@ -84,12 +84,12 @@ test.each([
     { agentGoal: 'build-authority', brandMentionMode: 'off', visionEnabled: false },
   ],
   [
-    'a reply agent that mentioned the product goes on doing so',
+    'a reply agent that mentioned the product continues to do so',
     agent('a', 'facebook', { productMentionEnabled: true, aiProvider: 'claude', agentGoal: 'community' }),
     { agentGoal: 'community', brandMentionMode: 'relevant', visionEnabled: true },
   ],
   [
-    'a Reddit post agent asks before it posts, and slowly',
+    'a Reddit post agent asks before it posts, and posts less often',
     agent('a', 'reddit-post', {
       approvalMode: 'auto',
       postFreqHrs: 2,
@@ -107,7 +107,7 @@ test.each([
     },
   ],
   [
-    'a pasted profile becomes the account that it names',
+    'a pasted profile address becomes the account name',
     agent('a', 'twitter-post', { twitterHandle: 'https://x.com/Ada?s=20' }),
     { twitterHandle: 'Ada' },
   ],

@@ -107,7 +107,7 @@ test('whole numbers stay whole, also in text columns', () => {
 
 test.each([
   ['is cut off in the middle', 0.5, 100],
-  ['has lost all but its log', 0, 1],
+  ['has lost everything but its log', 0, 1],
 ])('the readable rows of a file that %s are copied to a new one', (_how, part, least) => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   const file = join(folder, 'a.db');
