@@ -77,6 +77,16 @@ export function numberIn(value: unknown): number | undefined {
 export const plainIn = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
+/** These stand in the path already; some programs repeat them in the body. */
+const IDS = ['agentId', 'itemId', 'messageId'];
+
+/** Throws when a body holds something else than these fields: the program would believe that it was heeded. */
+export function refuseOthers(body: Input, ...fields: string[]): void {
+  const others = Object.keys(body).filter((name) => !fields.includes(name) && !IDS.includes(name));
+  if (others.length === 0) return;
+  throw new RouteError(400, `Unknown: ${others.join(', ').slice(0, 200)}. Known are ${fields.join(', ')}.`);
+}
+
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
 
 export const EMPTY_TEXT = 'An empty text is not saved.';

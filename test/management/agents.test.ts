@@ -430,6 +430,10 @@ test('a schedule is switched only by true and false', async () => {
     status: 400,
     error: 'on must be true or false',
   });
+  expect(await ask('POST', `/agents/${id}/scheduler`, { enabled: true })).toMatchObject({
+    status: 400,
+    error: 'Unknown: enabled. Known are on, expectedRevision.',
+  });
   expect(host.store.loadAgents()).toMatchObject([{ schedulerOn: true }]);
 });
 

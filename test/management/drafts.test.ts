@@ -120,14 +120,15 @@ test('a missing draft cannot be changed or decided', async () => {
   });
   const pending = { status: 400, ok: false, error: 'Pending item not found' };
   const item = { status: 400, ok: false, error: 'Item not found' };
-  const at = { scheduledAt: Date.now(), content: 'New' };
+  const at = { scheduledAt: Date.now() };
+  const text = { content: 'New' };
   expect([
     await api('GET', '/agents/nobody/backlog/pending'),
-    await api('PATCH', '/agents/p/backlog/pending/1', at),
+    await api('PATCH', '/agents/p/backlog/pending/1', text),
     await api('DELETE', '/agents/p/backlog/pending/1'),
     await api('POST', '/agents/p/backlog/pending/1/approve'),
     await api('POST', '/agents/p/backlog/pending/1/publish'),
-    await api('PATCH', '/agents/p/backlog/scheduled/1', at),
+    await api('PATCH', '/agents/p/backlog/scheduled/1', text),
     await api('POST', '/agents/p/backlog/scheduled/1/reschedule', at),
     await api('POST', '/agents/p/backlog/scheduled/1/retry'),
     await api('DELETE', '/agents/p/backlog/scheduled/1'),
@@ -138,7 +139,7 @@ test('a missing draft cannot be changed or decided', async () => {
   for (const path of ['post-drafts', 'post-drafts/save', 'backlog/pending/1/publish']) {
     expect(await api('POST', `/agents/s/${path}`)).toMatchObject({ status: 409 });
   }
-  expect(await api('PATCH', '/agents/s/backlog/pending/1', at)).toMatchObject({ item: { content: 'New' } });
+  expect(await api('PATCH', '/agents/s/backlog/pending/1', text)).toMatchObject({ item: { content: 'New' } });
 });
 
 test('an approved draft waits for the given time, or for the next free one', async () => {
@@ -345,8 +346,28 @@ test('another program can request several drafts, or add its own', async () => {
   expect(await save({ drafts: [{ content: 'Also mine', topic: null, sourceRef: null }] })).toMatchObject({
     createdItems: [{ content: 'Also mine', context: { topic: 'MCP-authored draft', sourceRef: '' } }],
   });
+  expect(await save({ drafts: Array(6).fill({ content: 'One of many' }) })).toMatchObject({
+    error: 'Hand in 5 drafts at most.',
+  });
   expect(await save({})).toMatchObject({ status: 400, error: '"drafts" is missing.' });
   expect(await save({ drafts: [{ content: 5 }] })).toMatchObject({ error: '"content" must be a text.' });
+});
+
+test.each([
+  ['POST', 'pending/1/approve', { when: 9e12 }],
+  ['PATCH', 'pending/1', { title: 'New', text: 'New' }],
+  ['PATCH', 'scheduled/2', { content: 'New', scheduledAt: 9e12 }],
+  ['POST', 'scheduled/2/reschedule', { scheduledAt: 8e12, content: 'New' }],
+])('%s %s refuses what it does not know, and does nothing', async (method, path, body) => {
+  const { api, store } = await drafts([linkedIn()], { p: [draft('1')] });
+  store.saveScheduledBacklog({ p: [{ ...draft('2'), agentId: 'p', scheduledAt: 9e12 }] });
+  const stored = () => structuredClone([store.loadPendingBacklog(), store.loadScheduledBacklog()]);
+  const before = stored();
+  expect(await api(method, `/agents/p/backlog/${path}`, body)).toMatchObject({
+    status: 400,
+    error: expect.stringMatching(/^Unknown: (when|text|scheduledAt|content)\. Known are /),
+  });
+  expect(stored()).toEqual(before);
 });
 
 test('a planned text can be edited, moved, tried again and removed until it is published', async () => {

@@ -153,6 +153,9 @@ test('a single draft can be edited, get another address, be planned and be skipp
   for (const body of [{}, { recipientEmail: '' }, { subject: null }]) {
     expect(await ask('PATCH', '', body)).toEqual({ status: 400, ok: false, error: nothing });
   }
+  const unknown = { status: 400, error: expect.stringContaining('Unknown: body.') };
+  expect(await ask('PATCH', '', { subject: 'Kilns', body: 'New' })).toMatchObject(unknown);
+  expect(await ask('POST', '/schedule', { whenMs: 9e12, body: 'New' })).toMatchObject(unknown);
   expect(await ask('PATCH', '', { subject: 5 })).toMatchObject({ error: '"subject" must be a text.' });
   // The subject is changed, although the address is refused.
   expect(await ask('PATCH', '', { subject: 'Kilns', recipientEmail: 'no address' })).toMatchObject({

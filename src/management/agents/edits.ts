@@ -14,7 +14,14 @@ import {
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import { createNext } from '../next.ts';
-import { type Input, isMissing, type ManagementServices, plainIn, type RouteAnswer } from '../route.ts';
+import {
+  type Input,
+  isMissing,
+  type ManagementServices,
+  plainIn,
+  type RouteAnswer,
+  refuseOthers,
+} from '../route.ts';
 import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
 import { validateAgentPatch } from './patch.ts';
 import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
@@ -146,6 +153,7 @@ export function createEdits(
       const keywords = wordsIn(body.keywords);
       if (!topics && !keywords)
         return { ok: false, error: 'Provide topics and/or keywords as string arrays' };
+      refuseOthers(body, 'topics', 'keywords', 'expectedRevision');
       const name = /^(twitter|instagram)-dm$/.test(agent.platform) ? 'dmKeywords' : 'keywords';
       const terms =
         keywords && agent.platform === 'instagram-dm' ? normalizeInstagramDiscoveryTerms(keywords) : keywords;
@@ -173,6 +181,7 @@ export function createEdits(
     async switchScheduler(agentId: string, body: Input): Promise<RouteAnswer> {
       const checked = checkRevision(agentId, body.expectedRevision);
       if (!checked.ok) return checked;
+      refuseOthers(body, 'on', 'expectedRevision');
       if (!isMissing(body.on) && typeof body.on !== 'boolean') {
         return { ok: false, error: 'on must be true or false' };
       }

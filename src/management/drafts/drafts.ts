@@ -22,6 +22,7 @@ import {
   type Route,
   type RouteAnswer,
   RouteError,
+  refuseOthers,
   route,
   timeIn,
 } from '../route.ts';
@@ -147,6 +148,9 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     ),
     route('POST', '/v1/agents/:id/post-drafts/save', async ({ segments: [agentId], body: { drafts } }) => {
       getEditableAgentOr409(store, agentId);
+      if (Array.isArray(drafts) && drafts.length > MOST_DRAFTS) {
+        throw new RouteError(400, `Hand in ${MOST_DRAFTS} drafts at most.`);
+      }
       for (const draft of Array.isArray(drafts) ? drafts : []) checkLength(agentId, draft?.content);
       const answer = await invoke('save-post-drafts', { agentId, drafts: handedIn(drafts) });
       return answer.ok ? { ...answer, safety: `Drafts were saved ${ONLY_DRAFTS}` } : answer;
@@ -160,6 +164,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       const draft = await pendingDraft(agentId, itemId);
       checkLength(agentId, body.content);
       const patch = draftPatch(draft, body, () => getAgentOr404(store, agentId));
+      refuseOthers(body, 'content', 'title', 'flairName');
       if (patch.content !== undefined) recordDraftFeedback(agentId, draft, 'edited', patch.content);
       const answer = await invoke('patch-pending-item', { agentId, itemId, patch });
       if (!answer.ok) return answer;
@@ -172,13 +177,11 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       if (draft) recordDraftFeedback(agentId, draft, 'deleted');
       return invoke('delete-pending-item', { agentId, itemId });
     }),
-    route('POST', `${PENDING}/:itemId/approve`, ({ segments: [agentId, itemId], body }) =>
-      approveAndScheduleItem(
-        agentId,
-        itemId,
-        isMissing(body.scheduledAt) ? undefined : timeIn(body, 'scheduledAt'),
-      ),
-    ),
+    route('POST', `${PENDING}/:itemId/approve`, ({ segments: [agentId, itemId], body }) => {
+      refuseOthers(body, 'scheduledAt');
+      const at = isMissing(body.scheduledAt) ? undefined : timeIn(body, 'scheduledAt');
+      return approveAndScheduleItem(agentId, itemId, at);
+    }),
     route('POST', `${PENDING}/:itemId/publish`, ({ segments: [agentId, itemId] }) =>
       publish(agentId, itemId),
     ),
@@ -187,18 +190,20 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       ok: true,
       items: await invoke('get-scheduled-items', agentId),
     })),
-    route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) => {
+    route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body }) => {
+      const { content } = body;
       checkLength(agentId, content);
       if (typeof content === 'string' && !content.trim()) {
         throw new RouteError(400, EMPTY_TEXT);
       }
+      refuseOthers(body, 'content');
       return invoke('update-scheduled-item', { agentId, id, content });
     }),
-    route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) =>
-      planned(agentId, id, () =>
-        invoke('reschedule-scheduled-item', { agentId, id, scheduledAt: timeIn(body, 'scheduledAt') }),
-      ),
-    ),
+    route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) => {
+      const scheduledAt = timeIn(body, 'scheduledAt');
+      refuseOthers(body, 'scheduledAt');
+      return planned(agentId, id, () => invoke('reschedule-scheduled-item', { agentId, id, scheduledAt }));
+    }),
     route('POST', `${SCHEDULED}/:itemId/retry`, ({ segments: [agentId, itemId] }) =>
       planned(agentId, itemId, () => invoke('retry-scheduled-item', { agentId, itemId })),
     ),

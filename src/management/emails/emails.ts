@@ -10,6 +10,7 @@ import {
   plainIn,
   type Route,
   RouteError,
+  refuseOthers,
   route,
   timeIn,
 } from '../route.ts';
@@ -57,9 +58,10 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
 
     route('GET', EMAILS, ({ query }) => invoke('get-email-queue', { agentId: query.agentId || undefined })),
     route('PATCH', EMAILS, ({ body }) =>
-      bulkEdit(body, (edit) =>
-        invoke('email-update-draft', { ...one(body, edit.messageId), ...textsIn(edit) }),
-      ),
+      bulkEdit(body, (edit) => {
+        refuseOthers(edit, 'subject', 'bodyText');
+        return invoke('email-update-draft', { ...one(body, edit.messageId), ...textsIn(edit) });
+      }),
     ),
     route('POST', `${EMAILS}/approve`, ({ body }) =>
       withNext(invoke('email-approve', several(body)), () => next.afterApproval(EMAILS)),
@@ -82,20 +84,19 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       if (!hasText && !email) {
         throw new RouteError(400, 'Nothing to update: pass subject, bodyText and/or recipientEmail');
       }
+      refuseOthers(body, 'subject', 'bodyText', 'recipientEmail');
       if (!hasText) return invoke('email-update-recipient', { ...draft, email });
       const answer = await invoke('email-update-draft', { ...draft, subject, bodyText });
       return answer.ok && email ? invoke('email-update-recipient', { ...draft, email }) : answer;
     }),
-    route('POST', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
-      withNext(
-        invoke('email-schedule-send', {
-          ...one(body, messageId),
-          ...textsIn(body),
-          whenMs: timeIn(body, 'whenMs'),
-        }),
+    route('POST', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) => {
+      const whenMs = timeIn(body, 'whenMs');
+      refuseOthers(body, 'whenMs', 'subject', 'bodyText');
+      return withNext(
+        invoke('email-schedule-send', { ...one(body, messageId), ...textsIn(body), whenMs }),
         next.emailAtItsTime,
-      ),
-    ),
+      );
+    }),
     route('POST', `${EMAILS}/:messageId/reschedule`, ({ segments: [messageId], body }) =>
       withNext(
         invoke('email-reschedule', { ...one(body, messageId), whenMs: timeIn(body, 'whenMs') }),
