@@ -22,7 +22,8 @@ export function answerer(routes: Route[], onChanged: (path: string) => void) {
         if (!isRefusal && method !== 'GET') onChanged(path);
         return json(given, isRefusal ? 400 : 200);
       }
-      return json({ ok: false, error: `No route: ${method} ${path}` }, 404);
+      const known = routes.map((route) => `${route.method} ${route.path}`);
+      return json({ ok: false, error: `No route: ${method} ${path}`, routes: known }, 404);
     } catch (error) {
       return json({ ok: false, error: messageOf(error) }, error instanceof RouteError ? error.status : 500);
     }

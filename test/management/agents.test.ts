@@ -253,7 +253,6 @@ test.each<[object, string]>([
     { platform: 'email-outreach' },
     'platform must be one of: twitter-post, twitter-reply, twitter-dm, instagram, instagram-dm, facebook, linkedin-post, linkedin-comment, linkedin-outreach, threads-post, threads-reply, reddit-post, reddit-reply, reddit-dm',
   ],
-  [{ apiKey: 'x' }, 'Unknown agent configuration field: apiKey'],
   [
     { productUrl: 'northwind.example', twitterPremium: false },
     'productUrl only applies to outreach and Reddit Post agents',
@@ -285,6 +284,14 @@ test.each<[object, string]>([
 ])('no agent is created from %j', (wrong, error) => {
   const input = { platform: 'twitter-post', topics: ['bread'], ...PERSON, ...wrong };
   expect(() => buildAgentConfig(input)).toThrow(new Error(error));
+});
+
+test('whoever passes an unknown field hears which ones this kind of agent has', () => {
+  const build = () => buildAgentConfig({ platform: 'twitter-post', name: 'Ada' });
+  expect(build).toThrow(
+    /^Unknown agent configuration field: name\. Known are platform, personaName, .*topics/,
+  );
+  expect(build).not.toThrow(/subreddits|dmTone/);
 });
 
 test('accounts are accepted as people paste them, and plain words take precedence', () => {

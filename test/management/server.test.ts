@@ -107,6 +107,12 @@ test.each([
   expect(changed).toEqual([]);
 });
 
+test('a program that asks for what is not there hears what it can ask for', async () => {
+  const { ask } = await server();
+  const { answer } = await ask('GET', '/');
+  expect(answer).toMatchObject({ routes: expect.arrayContaining(['GET /v1/status']) });
+});
+
 test('no answer contains a key or a password', async () => {
   const { ask } = await server();
   expect((await ask('GET', '/v1/secrets')).answer).toEqual({ accounts: [{ secretEnc: 'd', port: 465 }] });

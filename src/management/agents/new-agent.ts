@@ -112,7 +112,11 @@ export function buildAgentConfig(
 
 function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
   const unknown = Object.keys(input).find((name) => !KNOWN_AGENT_FIELDS.has(name));
-  if (unknown) throw new Error(`Unknown agent configuration field: ${unknown}`);
+  if (unknown) {
+    const others = new Set(SCOPES.flatMap(([fields, kinds]) => (kinds(platform) ? [] : words([fields]))));
+    const known = [...KNOWN_AGENT_FIELDS].filter((name) => !others.has(name));
+    throw new Error(`Unknown agent configuration field: ${unknown}. Known are ${known.join(', ')}.`);
+  }
   for (const [fields, kinds, whose] of SCOPES) {
     const misplaced = !kinds(platform) && fields.split(' ').find((name) => isSet(input[name]));
     if (misplaced) throw new Error(`${misplaced} only applies to ${whose}`);
