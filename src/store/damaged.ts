@@ -1,5 +1,5 @@
-// Databases whose file is damaged: a crash of the disk or another program has been there. As with other
-// files, what is left of it is kept, a new one takes its place, and the user is told.
+// Handles damaged database files, for example after a disk error. As with other files, the damaged file is
+// kept, a new one takes its place, and the user is told.
 
 import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -9,7 +9,7 @@ import type { Database } from './database.ts';
 import { DiskTrouble } from './disk-trouble.ts';
 import { UNREADABLE_FILE } from './json-file.ts';
 
-/** SQLite's numbers for a malformed file and for one that is no database at all. */
+/** SQLite's error codes for a damaged file, and for a file that is not a database. */
 const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
@@ -22,7 +22,7 @@ const TROUBLE = [8, 10, 14];
 export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error));
 export const isDiskError = (error: unknown) => TROUBLE.includes(codeOf(error));
 
-/** The last eight bits are the kind of error; the bits above tell its details. */
+/** The last eight bits are the kind of error. The bits above contain details. */
 const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
 
 /**
@@ -63,7 +63,7 @@ function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
   }
 }
 
-/** Code of the warning that the list of people who must never be written to may have lost some. */
+/** Code of the warning that people who must never be written to may be missing from their list. */
 export const PROTECTION_LOST = 'PROTECTION_LOST';
 
 interface Loss {
@@ -76,7 +76,7 @@ interface Loss {
 export function keepDatabaseAside(file: string, loss: Loss): void {
   const at = Date.now();
   const aside = nameAside(file, at);
-  // The log is moved first: a new database would take it for its own.
+  // The log file is moved first. Otherwise a new database would use it as its own.
   for (const part of ['-wal', '-shm', '']) {
     try {
       renameSync(file + part, aside + part);
@@ -100,7 +100,7 @@ export function tellOfLoss(file: string, at: number, { holds = 'what it holds', 
 const LOOK_FIRST =
   'Nothing goes out by itself until you have looked at the lists of people who must not be written to, and resumed automatic runs.';
 
-/** When a damaged file of this name was kept aside last; 0 when there was none. */
+/** When a damaged file with this name was last put aside; 0 when there was none. */
 export function lastDamage(file: string): number {
   const start = `${basename(file)}${MARK}`;
   const times = readdirSync(dirname(file)).map((name) =>
@@ -119,7 +119,7 @@ export function rescue(file: string, at: number, db: Database): void {
     // Rows may refer to others that are lost.
     db.exec('PRAGMA foreign_keys = OFF');
     withCopy(nameAside(file, at), (damaged) => {
-      // Without this, nothing can be read from a file that was cut off.
+      // Without this, nothing can be read from a truncated file.
       damaged.exec('PRAGMA writable_schema = ON');
       const level = damaged.prepare('PRAGMA user_version').get();
       db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
@@ -145,7 +145,7 @@ function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
     .all<{ name: string }>(COLUMNS, table)
     .flatMap(({ name }) => (known.has(name) ? [name] : []));
   if (columns.length === 0) return;
-  // The row number keeps a row from being copied twice.
+  // The row id prevents a row from being copied twice.
   const insert = `INSERT OR IGNORE INTO ${table} (rowid, ${columns}) VALUES (:rowid_, ${columns.map((name) => `:${name}`)})`;
   for (const order of ['ASC', 'DESC']) {
     try {
@@ -155,14 +155,14 @@ function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
       for (const row of rows.iterate()) db.run(insert, row);
       return;
     } catch {
-      // The damaged place is reached.
+      // The damaged place was reached.
     }
   }
 }
 
 const COLUMNS = 'SELECT name FROM pragma_table_info(?)';
 
-/** The columns of a table; none when the damaged file has lost it, which is no damage of the new file. */
+/** The columns of a table; none when the table is missing in the damaged file. */
 function columnsIn(damaged: DatabaseSync, table: string): Set<unknown> {
   try {
     const columns = damaged.prepare(COLUMNS).all(table);

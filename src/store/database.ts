@@ -1,5 +1,5 @@
-// SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
-// prepared once, changes that happen whole or not at all, and upgrades of older files.
+// SQLite for all modules that store tables: one connection per file, a write-ahead log, cached statements,
+// transactions, and migrations of older files.
 
 import { chmodSync, existsSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
@@ -18,72 +18,83 @@ import { fileStamp } from './json-file.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
-/** Values for `?` in order, or one record for `:name`, in which members without a name there are ignored. */
+/**
+ * Values for `?` in order, or one object for `:name`. Members that the statement does not use are ignored.
+ */
 export type SqlParams = SqlValue[] | [Record<string, unknown>];
 
 export interface Database {
   file: string;
-  /** When an earlier, damaged file was replaced by this one, which began empty; 0 when none was. */
+  /** When this file replaced a damaged one, and began empty; 0 if that never happened. */
   beganAnewAt: number;
-  /** False after `close`, and after the file turned out to be damaged: the next opening begins a new one. */
+  /**
+   * False after `close`, and after the file turned out to be damaged. The next time it is opened, a new file
+   * is created.
+   */
   isOpen(): boolean;
-  /** Reads the whole file for damage. */
+  /** Checks the whole file for damage. */
   check(): void;
   /** The first row, or undefined. */
   get<Row>(sql: string, ...params: SqlParams): Row | undefined;
   all<Row>(sql: string, ...params: SqlParams): Row[];
-  /** Gives row by row, for results that do not fit in memory. */
+  /** Returns the rows one by one, for results that do not fit in memory. */
   each<Row>(sql: string, ...params: SqlParams): Iterable<Row>;
-  /** Runs a statement that changes rows; `id` is the number of the row inserted last. */
+  /** Runs a statement that changes rows. `id` is the row id of the last inserted row. */
   run(sql: string, ...params: SqlParams): { changes: number; id: number };
-  /** Runs a script of several statements without values. */
+  /** Runs a script with several statements and no parameters. */
   exec(script: string): void;
-  /** All changes of `work` or, when it throws, none. Synchronous; may be nested. */
+  /** Makes all changes of `work` or, if it throws, none. `work` must be synchronous. Calls may be nested. */
   transaction<T>(work: () => T): T;
-  /** Adds a column that an older file lacks; false when it was there. */
+  /** Adds a column that is missing in older files. Returns false when it already exists. */
   addColumn(table: string, column: string, declaration: string): boolean;
   close(): void;
 }
 
-/** A change to the data of older files, made once in a file's life. */
+/** A change to the data of older files, which is made only once per file. */
 export interface Migration {
-  /** Runs in a transaction together with the new `user_version`. */
+  /** Runs in a transaction, together with the update of `user_version`. */
   run(db: Database): void;
   /**
-   * When given, a failure is reported here and the file opens all the same: this migration and those
-   * after it are tried again at the next opening. Without it the opening fails.
+   * If given, an error is reported here, and the file is opened anyway. This migration and the later ones are
+   * tried again the next time. Without it, the file cannot be opened.
    */
   failed?(error: Error): void;
 }
 
 export interface DatabaseOptions {
-  /** Runs at every opening, before the migrations: tables and indexes "if not exists", added columns. */
+  /**
+   * Runs each time the file is opened, before the migrations. Creates missing tables, indexes and columns.
+   */
   setUp?(db: Database): void;
-  /** The first migration brings a file from `user_version` 0 to 1, the next to 2, and so on. */
+  /** The first migration changes `user_version` from 0 to 1, the next to 2, and so on. */
   migrations?: Migration[];
-  /** Declared references are enforced unless this is false. */
+  /** Foreign keys are enforced unless this is false. */
   foreignKeys?: boolean;
-  /** For readers in a worker of their own; nothing is created or upgraded. */
+  /** For reading in a worker thread. Nothing is created or migrated. */
   readOnly?: boolean;
-  /** What the user misses when the file is damaged. */
+  /** What the user loses when the file is damaged. */
   holds?: string;
   /**
-   * The file lists people who must never be written to. After damage the new file begins with what can still
-   * be read of the old one, which blocks the calling thread, and automation waits until the user has looked.
+   * The file lists people who must never be written to. If it is damaged, everything that can still be read
+   * is copied to the new file. This blocks the calling thread. Automation is paused until the user has
+   * checked the list.
    */
   protects?: boolean;
 }
 
-/** How long a statement waits for another connection's write before it fails, in milliseconds. */
+/** How long a statement waits for another connection to finish writing, in milliseconds. */
 const BUSY_TIMEOUT = 5000;
 
-/** The smallest file that SQLite writes here, in bytes. */
+/** The smallest size of a database file, in bytes. */
 const PAGE = 4096;
 
-/** Readers go through much of the file and come back to the same parts, so they get a large cache. */
+/** Readers scan much of the file, and return to the same parts, so they get a large cache. */
 const READER_CACHE_KB = 32 * 1024;
 
-/** The one connection of a subject: opens with the first operation, and again after a failure or `close`. */
+/**
+ * The only connection to a database. It is opened at the first operation, and again after a failure or
+ * `close`.
+ */
 export function keepDatabase(file: string, options?: DatabaseOptions) {
   let db: Database | undefined;
   return {
@@ -97,7 +108,10 @@ export function keepDatabase(file: string, options?: DatabaseOptions) {
   };
 }
 
-/** Keeps a damaged file aside and begins a new one. A file that the disk failed to deliver is tried again. */
+/**
+ * Puts a damaged file aside and creates a new one. If the disk failed to deliver the file, opening it is
+ * tried again.
+ */
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
   const open = () => {
     try {
@@ -162,18 +176,20 @@ function beginWithRest(file: string, options: DatabaseOptions): void {
 }
 
 /**
- * SQLite takes an empty file for a new one and ignores the log beside it. A file that was emptied by a fault
- * gets an empty page, so that SQLite reports the loss.
+ * SQLite treats an empty file as a new database, and ignores its log file. If a disk error emptied the file,
+ * an empty page is added, so that SQLite reports the damage.
  */
 function showLoss(file: string): void {
   const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {};
   if (size !== 0) return;
-  // Another process may have created the file just now.
+  // If the file is new, another process may have just created it.
   const isOld = existsSync(`${file}-wal`) || Number(mtimeMs) < Date.now() - MINUTE;
   if (isOld) truncateSync(file, PAGE);
 }
 
-/** SQLite makes files that all users of a computer can read; files beside this one take over its mode. */
+/**
+ * SQLite creates files that all users of a computer can read. Its other files get the same mode as this one.
+ */
 function hideFromOthers(file: string): void {
   if (process.platform === 'win32') return; // Windows has no modes; the user's folder is closed to others
   if (!existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });
@@ -214,7 +230,7 @@ function wrap(
       throw error;
     }
   };
-  /** Makes all changes of `work` or none. */
+  /** Makes all changes of `work`, or none. */
   const together = <T>(work: () => T): T => {
     const [begin, commit, rollback] =
       depth === 0
@@ -227,7 +243,7 @@ function wrap(
       connection.exec(commit);
       return result;
     } catch (error) {
-      // Some failures (a full disk) have already ended the transaction.
+      // Some errors, such as a full disk, have already ended the transaction.
       if (connection.isTransaction) connection.exec(rollback);
       throw error;
     } finally {
@@ -288,8 +304,8 @@ function migrate(db: Database, migrations: Migration[]): void {
 }
 
 /**
- * SQLite knows neither absent values nor true and false. The driver binds every number as a fraction, which
- * a text column would keep as "123.0", so whole ones are handed over as whole.
+ * Converts values that SQLite does not know: undefined, true and false. The driver passes every number as a
+ * float, which a text column would store as "123.0", so integers are converted to `bigint`.
  */
 function bindable(params: SqlParams): unknown[] {
   const [first] = params;

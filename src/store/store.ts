@@ -1,4 +1,4 @@
-// Where the application keeps its files, and the only writer of the agent store.
+// Where the application stores its files. Only this module writes the agents.
 
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -40,25 +40,34 @@ export { shortenOldLogs } from './old-logs.ts';
 export { isoTime, localDay, rowLimit } from './row-values.ts';
 export { readLog, readState, shortenLog } from './state-log.ts';
 
-/** The flags of `flags.json`. */
+/** The flags in `flags.json`. */
 export type FlagName =
   | 'hasSeenIntro'
   | 'reviewSchedulerMigrated'
   | 'browserProfileMigrated'
   | 'mcpEnabled'
-  /** People who must not be written to may be forgotten, and the user has not resumed automation since. */
+  /**
+   * Some people who must not be written to may be missing from the list, and the user has not resumed
+   * automation since.
+   */
   | 'protectionLost';
 
 export interface Store {
-  /** Per-user data folder; the databases lie directly in it. */
+  /** The user's data folder. The databases are directly in it. */
   userDataDir: string;
   /** The folder `tarvo-ai` inside it. */
   dataDir: string;
 
-  /** Agents may have worked since the last start in a version without a book of the user's accounts. */
+  /**
+   * Since the last start, agents may have run in an earlier version, which did not record what each account
+   * has sent.
+   */
   wasWithoutBook: boolean;
   loadAgents(): Agent[];
-  /** False when the file of agents cannot be read: an agent that `loadAgents` lacks may still exist. */
+  /**
+   * False when the file with the agents cannot be read. An agent that `loadAgents` does not return may still
+   * exist.
+   */
   knowsAgents(): boolean;
   saveAgents(agents: Agent[]): void;
   loadDefaults(): AgentDefaults;
@@ -100,9 +109,9 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
       const file = inDataDir(`${key}-state-${agentId}.json`);
       if (key === 'twitter' && agentId === 'agent-default' && !fileStamp(file)) {
         try {
-          // The state of the only agent that existed before agents had ids.
+          // The state file from the time when there was only one agent, without an id.
           writeWhole(file, readFileSync(inDataDir('twitter-state.json')));
-        } catch {} // it may never have had one
+        } catch {} // there may be no such file
       }
       return file;
     },
