@@ -11,7 +11,7 @@ import { newStore } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-// Neither magazines nor hotels are politics, whatever letters they hold.
+// "Magazines" and "Marriott" contain the letters "maga" and "riot", but have nothing to do with politics.
 const PIA = 'pia, 5120 followers: Freelance brand designer for magazines and Marriott.';
 const POST =
   '- pia, 5h ago: A client paid my invoice after 94 days. I have framed the statement. #lateinvoices';
@@ -35,7 +35,7 @@ beforeEach(async () => {
 
 type Finder = ReturnType<typeof instagramFinder>;
 
-/** The agent rests after a draft, and the account when the site wants it. */
+/** Runs the agent again after its pause, and after a pause for the site. */
 async function again(agent: Finder): Promise<void> {
   await later(HOUR);
   agent.change((state) => {
@@ -129,7 +129,7 @@ test('nobody is dropped when the model or a page fails', async () => {
   expect(outcomeOf(agent)).toBeNull();
   agent.answers.score = score;
 
-  // Whoever was found is not looked for again, also when their post has left the hashtag.
+  // People who were found are not searched for again, even if their post is no longer below the hashtag.
   instagram.posts.length = 0;
   instagram.trouble.challenges = true;
   await expect(agent.run()).rejects.toMatchObject({ name: 'RateLimitError' });
@@ -273,7 +273,7 @@ test('nobody is dropped when the page limit is reached before their posts were r
   const agent = instagramFinder(setup, { ...settings, maxPagesPerCycle: 4 });
   await agent.run();
   expect(agent.prompts('score')).toEqual([]);
-  // Else the same on another day would end it.
+  // The person must not count as checked, or they would never be written to.
   expect(outcomeOf(agent)).toBeNull();
   expect(agent.lines()).toContainEqual(expect.stringContaining('Page budget'));
 });

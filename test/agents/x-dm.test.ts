@@ -29,7 +29,7 @@ beforeEach(async () => {
   await setup.logIn();
 });
 
-/** Who was looked at before is not looked at again, and the agent rests after a draft. */
+/** Runs again after the pause that follows a draft. People who were checked before are not checked again. */
 async function again(agent: ReturnType<typeof xFinder>): Promise<void> {
   agent.change((state) => {
     state.lastActionAt = null;
@@ -238,7 +238,7 @@ test('all agents of an account share its page limit for the day, also after a re
     `Daily page budget spent (${used} pages) — resting to stay under X's radar.`,
   ]);
 
-  // Its own day goes on after midnight UTC.
+  // The agent's own count is by local day, and continues after midnight UTC.
   const third = xFinder(setup, { maxPagesPerDay: 9 });
   third.outreach.bumpDaily('finder', { pages: 9 });
   await third.run();
