@@ -32,7 +32,7 @@ const SENT = indexSent([
 const reader = createImapReader({ decryptSecret: ({ secret_enc }) => String(secret_enc) });
 let mailboxes = 0;
 
-/** A mailbox of its own, and how the application knows it. */
+/** Creates a new mailbox, and its account in the application. */
 function mailbox(more: Partial<StoredEmailAccount> = {}) {
   const address = `ada${++mailboxes}@shop.example`;
   const account = {
@@ -239,7 +239,7 @@ test('an interrupted sync continues where it stopped', async () => {
 test('the password is never sent without encryption', async () => {
   const encrypted = mailbox({ imap_port: mail.ports.imap, imap_secure: 0 });
   expect(await reader.test(encrypted.account)).toContain('INBOX');
-  // Whoever sits between can hide that the server knows encryption.
+  // An attacker in between can hide that the server supports encryption.
   const heard: string[] = [];
   const { createServer } = await import('node:net');
   const server = createServer((socket) => {

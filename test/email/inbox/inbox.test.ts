@@ -15,7 +15,10 @@ afterAll(() => mail.close());
 const BOB = 'bob@cafe.example';
 const CHECKING = 'Checking missed replies. Sending waits for a successful inbox sync.';
 
-/** Bob has got an e-mail, and two more are drafted to him: its follow-up, and the first of another campaign. */
+/**
+ * Bob has received an e-mail, and there are two more drafts for him: the follow-up, and the first e-mail of
+ * another campaign.
+ */
 function shop() {
   const setup = inboxOf({ mail });
   const { db, campaign, inbox } = setup;
@@ -102,7 +105,8 @@ test("an answer counts in any mailbox of the user, and the user's own e-mails ne
     mail.deliver(box, message);
     await inbox.sync(other);
   };
-  // Ada writes to Bob by hand, with a copy to herself; what she sends herself to try it out arrives as well.
+  // Ada writes to Bob herself with a copy to her own address, and also receives a test e-mail that she sent
+  // to herself.
   await arrives(answerTo(messageId, { from: address, body: 'One more thing.' }));
   await arrives(letter({ from: address, messageId }));
   expect(await mayLeave(followUp)).toBe(true);
@@ -122,7 +126,7 @@ test('an answer to the former address of a mailbox is read before the follow-up 
 test('an answer counts that arrives while the inbox is being read for another reason', async () => {
   const { accountId, messageId, followUp, mayLeave, comesIn, inbox, db } = shop();
   const commit = db.commitInboxPage;
-  // The folder has been read when it comes.
+  // The answer arrives after the folder was read, but before the result is stored.
   const reading = inbox.sync(accountId);
   db.commitInboxPage = (...page) => {
     db.commitInboxPage = commit;
@@ -174,7 +178,7 @@ test('a check of the inbox is valid for two minutes', async () => {
   expect(inbox.checkSend(message, accountId)).toMatchObject({ ok: false, error: CHECKING });
   await inbox.sync(accountId);
   expect(inbox.checkSend(message, accountId)).toEqual({ ok: true });
-  // After the computer has slept it counts for nothing.
+  // After the computer has slept, the last check no longer counts.
   inbox.woken();
   expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
   await inbox.sync(accountId);

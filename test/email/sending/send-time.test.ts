@@ -41,7 +41,7 @@ const inNewYork = (day: number, hour: number, minute = 0, month = 3) =>
   zonedWallTimeToUtcMs('America/New_York', { year: 2026, month, day }, hour, minute);
 
 test('an e-mail is suggested for the next morning of its recipient, also when the clocks change', () => {
-  // They do on Sunday the 8th.
+  // Daylight saving time begins on Sunday the 8th.
   for (const hour of [0, 9, 23]) {
     expect(defaultSendTime('New York', inNewYork(7, hour))).toEqual({
       whenMs: Date.parse('2026-03-08T15:00:00Z'),
@@ -77,7 +77,7 @@ test.each([
   ['', 'Europe/Berlin', '2026-03-20T10:00:00Z'],
   ['San Francisco', 'Europe/Berlin', '2026-03-20T18:00:00Z'],
   ['Tokyo', 'Europe/Berlin', '2026-03-20T02:00:00Z'],
-  // Their 11 o'clock of the 20th is the evening before in New York.
+  // When it is 11 o'clock on the 20th in Tokyo, it is still the evening of the 19th in New York.
   ['Tokyo', 'America/New_York', '2026-03-21T02:00:00Z'],
 ])('for somebody in "%s" nothing is suggested before the campaign begins in %s', (location, TZ, expected) => {
   vi.stubEnv('TZ', TZ);

@@ -1,4 +1,4 @@
-// Sending over a real mail server, for one test.
+// Sends through a real mail server, for one test.
 
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { accountRequests } from '../../../src/email/accounts/accounts.ts';
@@ -21,7 +21,7 @@ import { testHost } from '../../shell/host.ts';
 import { campaignIn, MAILBOX, temporaryEmails } from '../store/temporary.ts';
 import { box } from './box.ts';
 
-/** One server for all tests of a file; each begins without accidents. */
+/** One server for all tests of a file. Problems that one test has set up are removed before the next. */
 export function mailServer(): () => MailServer {
   let server: MailServer;
   beforeAll(async () => {
@@ -66,7 +66,7 @@ export function senderAt(server: MailServer) {
       secretEnc: secrets.encryptSecret(password),
     });
     db.setAccountVerified(id);
-    // It was read a moment ago, whatever the clock of the test shows.
+    // The inbox counts as just checked, whatever the clock of the test shows.
     const isRead = {
       inbox_enabled: 1,
       inbox_status: 'ready',
@@ -106,7 +106,7 @@ export function senderAt(server: MailServer) {
     handlers,
     ask,
     progress,
-    /** Whatever was told since the last time, once the queue rests. */
+    /** The progress reports since the last call. Waits until the queue is idle. */
     async outcome(): Promise<string[]> {
       await vi.waitFor(() => {
         if (sending.isSending() || progress().length === 0) throw new Error('It goes on.');
