@@ -113,7 +113,7 @@ test.each([
   const file = join(folder, 'a.db');
   const fill = open();
   for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
-  // While it is open, its log is there.
+  // The log file exists only while the database is open.
   const log = readFileSync(`${file}-wal`);
   fill.close();
   const whole = readFileSync(file);
@@ -150,7 +150,7 @@ test.each([
   close();
 });
 
-// Windows lets nobody take away a file that is open.
+// On Windows, an open file cannot be deleted.
 test.skipIf(process.platform === 'win32').each([
   ['could not be read for a moment', (file: string) => cpSync(`${file}.sound`, file)],
   ['cannot be read', (file: string) => mkdirSync(file)],
@@ -165,7 +165,7 @@ test.skipIf(process.platform === 'win32').each([
   const { getDb, close } = keepDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
   const count = () => getDb().all('SELECT name FROM people').length;
   getDb();
-  // The connection keeps to the file that it has opened, of which it now gets rubbish.
+  // The open connection still uses the old file, which now contains garbage.
   writeFileSync(file, readFileSync(file).fill('?', 40_000, 120_000));
   rmSync(file);
   answerAgain(file);
