@@ -33,14 +33,14 @@ test.each([
   ['Remote', null],
   ['東京', null],
   [null, null],
-])('%s keeps the time of %s', (location, zone) => {
+])('%s is in the time zone %s', (location, zone) => {
   expect(inferZone(location)).toBe(zone);
 });
 
 const inNewYork = (day: number, hour: number, minute = 0, month = 3) =>
   zonedWallTimeToUtcMs('America/New_York', { year: 2026, month, day }, hour, minute);
 
-test('an e-mail is suggested for the next morning of its recipient, also when the clocks change', () => {
+test('the next morning of the recipient is suggested, also when the clocks change', () => {
   // Daylight saving time begins on Sunday the 8th.
   for (const hour of [0, 9, 23]) {
     expect(defaultSendTime('New York', inNewYork(7, hour))).toEqual({
@@ -57,12 +57,12 @@ test.each([
   ['09:00', '09:30', 9, 0],
   ['09:00', '16:00', 11, 0],
   ['9 am', undefined, 11, 0],
-])('a window from %s to %s leads to %i:%i', (sendWindowStart, sendWindowEnd, hour, minute) => {
+])('a window from %s to %s gives %i:%i', (sendWindowStart, sendWindowEnd, hour, minute) => {
   const { whenMs } = defaultSendTime('Boston', inNewYork(2, 12), { sendWindowStart, sendWindowEnd });
   expect(whenMs).toBe(inNewYork(3, hour, minute));
 });
 
-test('where nobody can tell, or nobody wants to, it is the morning of the user', () => {
+test("if the recipient's time zone is unknown or not wanted, the user's morning is suggested", () => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   const now = Date.parse('2026-03-02T22:30:00Z');
   const whenMs = Date.parse('2026-03-03T10:00:00Z');
@@ -79,10 +79,13 @@ test.each([
   ['Tokyo', 'Europe/Berlin', '2026-03-20T02:00:00Z'],
   // When it is 11 o'clock on the 20th in Tokyo, it is still the evening of the 19th in New York.
   ['Tokyo', 'America/New_York', '2026-03-21T02:00:00Z'],
-])('for somebody in "%s" nothing is suggested before the campaign begins in %s', (location, TZ, expected) => {
-  vi.stubEnv('TZ', TZ);
-  const { whenMs } = defaultSendTime(location, Date.parse('2026-03-02T12:00:00Z'), {
-    startDate: '2026-03-20',
-  });
-  expect(new Date(whenMs).toISOString()).toBe(expected.replace('Z', '.000Z'));
-});
+])(
+  'for a person in "%s" no time before the start of the campaign is suggested, for a user in %s',
+  (location, TZ, expected) => {
+    vi.stubEnv('TZ', TZ);
+    const { whenMs } = defaultSendTime(location, Date.parse('2026-03-02T12:00:00Z'), {
+      startDate: '2026-03-20',
+    });
+    expect(new Date(whenMs).toISOString()).toBe(expected.replace('Z', '.000Z'));
+  },
+);
