@@ -75,7 +75,7 @@ export async function writeEmail(
         campaign.template?.skeleton ?? '',
         occasion.priorThread ?? '',
       ],
-      // A name in other letters may be greeted as it stands in the address.
+      // A name in another alphabet may be greeted as it is written in the address.
       answered: `${user}\n${recipient.email ?? ''}`,
     },
   );

@@ -33,7 +33,7 @@ export function enabledAdapters({
     .map((id) => ADAPTERS[id]);
 }
 
-/** Throws only when the site limits us. */
+/** Throws only a `RateLimitError`. After any other error the source has found nobody. */
 export async function runAdapter(
   adapter: DiscoveryAdapter,
   page: Page | null,
