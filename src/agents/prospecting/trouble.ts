@@ -26,9 +26,9 @@ export type Trouble = keyof typeof WHAT_IS_WRONG;
 const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
 /**
- * The outcome of a person who was not to blame for a trouble. They are tried again, after everybody else. If
- * that fails although somebody else got a message since, or still after `LONGEST_SPARED_MS`, the trouble is
- * their own after all.
+ * The outcome of a person for whom something failed that may have nothing to do with them. They are tried
+ * again, after everybody else. The failure counts if it happens again although somebody else got a message in
+ * the meantime, or after `LONGEST_SPARED_MS`.
  */
 const SPARED = 'spared';
 const LONGEST_SPARED_MS = 14 * DAY;
@@ -47,7 +47,7 @@ export interface Doubt {
 export const isAboutModel = (doubt: Doubt | undefined): boolean =>
   doubt?.trouble === 'score' || doubt?.trouble === 'text';
 
-/** Everybody in a row who had the trouble, the last one first. */
+/** All people in a row with this trouble, the last one first. */
 function inARow(latest: Doubt | undefined): Doubt[] {
   const met: Doubt[] = [];
   for (let one = latest; one; one = one.previous) met.push(one);
@@ -87,8 +87,8 @@ export function doubt(
 }
 
 /**
- * For the end of a run: takes back the outcomes of the last people in trouble, since nobody after them proved
- * that everything else works. A page that showed nothing is looked at again on another day anyway.
+ * Call this at the end of a run. The last people with a trouble are tried again, since nobody after them
+ * proved that everything else works. A page that showed nothing is opened again on another day anyway.
  */
 export function spareDoubted({ people }: { people: Judgements }): void {
   const { doubt } = people;
