@@ -40,8 +40,8 @@ export async function findCandidates(
   { mustPick = false } = {},
 ): Promise<Candidate[]> {
   const { emit, stateFile, book, persona } = others;
-  // The metered page also enforces the account's rest in searches for drafts, and notes when X asks for
-  // one.
+  // The metered page loads nothing while the account rests, and records a limit of X. This also applies to
+  // searches for drafts.
   const work = {
     ...others,
     page: meteredPage(page, { book, account: persona.twitterHandle ?? '' }),
