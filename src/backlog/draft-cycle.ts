@@ -19,7 +19,7 @@ export interface CycleServices {
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
 }
 
-/** Undefined when there was nothing to write. Fails only when the agent must rest. */
+/** Resolves to undefined if there was nothing to write. Rejects only if the agent must rest. */
 export type GenerateOne = (agent: Agent, options?: WorkOptions) => Promise<NewDraft | undefined>;
 
 export function createDraftCycle(services: CycleServices) {
