@@ -11,7 +11,7 @@ type Window = { start: Ms; end: Ms };
 export interface SearchHours {
   /** Whether the campaign may look for people now. */
   isOpen: boolean;
-  /** When the computer began to search, without a longer rest since, or would begin now. */
+  /** When the current search began, not counting short breaks. Without a current search: now. */
   began: Ms;
   /** When the next window begins. */
   next: Ms;
@@ -21,8 +21,9 @@ export interface SearchHours {
 const ON_TIME = HOUR;
 
 /**
- * `hasEnough` says whether the campaign has found its number of people since then. `awakeSince`: when the
- * computer last woke up, if that is known. Many wake for a moment at night, which is no night of searching.
+ * `hasEnough` tells whether the campaign has found enough people since a given time. `awakeSince` is when the
+ * computer last woke up, if known. Many computers wake up for a moment at night; this does not count as a
+ * night of searching.
  */
 export function searchHours(
   { settings, launched_at: launched }: Searching,
