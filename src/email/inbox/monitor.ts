@@ -36,7 +36,7 @@ interface Job {
   answer: Promise<SyncAnswer>;
 }
 
-/** A mail server dates what comes in by its own clock. */
+/** Mail servers date incoming mails by their own clock, which may be wrong. */
 const CLOCKS_DIFFER = 7 * DAY;
 
 export type Monitor = ReturnType<typeof createMonitor>;
