@@ -6,12 +6,12 @@ import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 /** What can be around an address: "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
 const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
 const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
-/** Signs as sites write them that hide their address from robots: people copy it as it stands there. */
+/** Some sites write addresses like this to hide them from bots, and people copy them into their lists. */
 const HIDDEN: [form: RegExp, sign: string][] = [
   [/\s{0,3}[([{]\s{0,3}(?:at|ät|@)\s{0,3}[)\]}]\s{0,3}/gi, '@'],
   [/\s{0,3}[([{]\s{0,3}(?:dot|punkt|punto|point|\.)\s{0,3}[)\]}]\s{0,3}/gi, '.'],
 ];
-/** Characters without any width come along with what is copied from web pages. */
+/** Invisible characters, which are often copied along from web pages. */
 const UNSEEN = /\p{Cf}/gu;
 /** Cells can contain whole documents, so only the beginning is searched. */
 const LOOKED_AT = 2_000;

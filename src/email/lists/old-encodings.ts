@@ -2,9 +2,8 @@
 // real language.
 
 /**
- * Where two fit equally, the first: Western Windows, Excel on a Mac, Windows in Turkey, in Poland, Hungary
- * and their neighbours, in Israel, in Russia and other countries with its letters, in Greece, Japan, Korea and
- * China.
+ * If two encodings fit equally well, the first one is used: Western Windows, Excel on a Mac, then Windows in
+ * Turkey, in Central Europe, in Israel, in Russia, in Greece, in Japan, in Korea and in China.
  */
 const ENCODINGS =
   'windows-1252 macintosh windows-1254 windows-1250 windows-1255 windows-1251 windows-1253 shift_jis euc-kr gb18030'.split(
@@ -23,10 +22,10 @@ const LETTERS = [
   'áéíóöőúüű',
   'čćđšž',
   'ăâîşţ',
-  // In lower case "İzmir" begins with an "i" and a dot of its own.
+  // In lower case, "İzmir" starts with an "i" and a separate dot.
   'âçğıîöşüû\u0307',
 ];
-/** Words of some length have a letter without an accent. */
+/** A word of more than three letters must contain a letter without an accent. */
 const LATIN = LETTERS.map((letters) => new RegExp(`^(?=.*[a-z]|.{1,3}$)[a-z${letters}]+$`));
 const SCRIPTS = [
   /^[\p{sc=Cyrillic}'’]+$/u,

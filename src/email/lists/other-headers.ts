@@ -6,7 +6,7 @@ import type { ColumnMapping } from '../../shared/shared.ts';
 /** What one column holds. */
 export type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence' | 'moreEmails' | 'morePlaces'>;
 
-/** Accents do not count. */
+/** Written without accents, since headers are compared without them. */
 const WORDS: Partial<Record<Field | 'signals', string>> = {
   website: `webseite|internet|internetseite|sito|sito web|sitio web|pagina web|
     hemsida|hjemmeside|nettside|verkkosivu|honlap|сайт|ιστοσελιδα|ホームページ|网站|網站|홈페이지`,

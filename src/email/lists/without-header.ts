@@ -23,7 +23,7 @@ export function withHeader(list: ParsedCsv): ParsedCsv {
     (cell, column) => hasAddress(cell, '') || (isSite(cell, '') && are(rows, column, isSite)),
   );
   if (!isRow) return list;
-  // Copied from a mail program, several people share a line.
+  // A line that was copied from a mail program can contain several people.
   const cells = [first, ...rows].flat().filter(Boolean);
   const all = cells.every((cell) => hasAddress(cell, '')) ? cells.map((cell) => [cell]) : [first, ...rows];
   return { headers: namesFor(all), rows: all, errors };
@@ -60,7 +60,7 @@ function areNames(rows: string[][], first: number, last: number): boolean {
   return fitting.length * 2 > looked.length;
 }
 
-/** "anna.weber", "a.weber" and "annaw" tell that "Anna" is the first name, and "Weber" the last. */
+/** Whether an address consists of these names: "anna.weber", "a.weber" and "annaw" fit "Anna" and "Weber". */
 function isMadeOf(address: string, first: string, last: string): boolean {
   const [local, domain = ''] = address.split('@');
   const [one, other] = [first, last].map((name) => asLocalPart(name.toLowerCase(), domain));
