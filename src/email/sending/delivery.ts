@@ -28,7 +28,7 @@ export interface EmailSendResult {
   isKeptForPlanned?: boolean;
   /** It is held back for now, for a reason that is not the mail server. */
   protectionBlocked?: boolean;
-  /** The e-mail is only held back because an inbox could not be read just now. */
+  /** The only reason is that an inbox cannot be read at the moment. */
   isInboxAway?: boolean;
   /** The mail server refused the login or could not be reached, so all e-mails of the mailbox would fail. */
   isMailboxFault?: boolean;

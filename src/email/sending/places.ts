@@ -184,7 +184,7 @@ export const canonicalZone = (timeZone: string): string =>
 const codes = new Map<string, string>();
 const zonesOf = new Map<string, string[] | undefined>();
 
-/** All zones of a country, by its English name. "Georgia" is taken for the American state. */
+/** All time zones of a country, by its English name. "Georgia" means the American state. */
 export function zonesOfCountry(name: string): string[] | undefined {
   if (codes.size === 0) nameCountries();
   const region = US_STATE_ZONES.has(name) ? undefined : codes.get(name);

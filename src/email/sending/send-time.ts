@@ -41,7 +41,7 @@ export function inferZone(location: string | null | undefined): string | null {
   const parts = text.split(',').flatMap((part) => cityAndState(part.trim()));
   const candidates = [text, ...parts].filter(Boolean);
   const country = zonesOfCountry(parts.at(-1) ?? '');
-  /** The zone of a place. The country says which of several places with one name is meant. */
+  /** The time zone of a place. If several places have the same name, the country decides. */
   const find = (zones: ReadonlyMap<string, string>, place: string) => {
     const zone = zones.get(place);
     return zone && (!country || country.includes(canonicalZone(zone))) ? zone : undefined;
@@ -50,7 +50,7 @@ export function inferZone(location: string | null | undefined): string | null {
   if (city) {
     // "DE" in "Berlin, DE" means Germany, not Delaware.
     const abbreviation = COUNTRY_CODES.get(CITY_ZONES.get(city) ?? '');
-    // There are towns with the name of a famous city: Athens in Georgia, London in Ontario.
+    // Some towns are named after a famous city: Athens in Georgia, London in Ontario.
     const regions = parts.slice(parts.indexOf(city) + 1).filter((part) => part !== abbreviation);
     const region = regions.flatMap((part) => REGIONS.map((zones) => find(zones, part))).find(Boolean);
     const zone = region ?? find(CITY_ZONES, city);
