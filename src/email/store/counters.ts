@@ -24,7 +24,7 @@ export function createCounters({ getDb }: Connection) {
     return row ?? { agent_id: agentId, date, discovered: 0, drafted: 0, pages_visited: 0 };
   };
 
-  /** How many people were found and written to. Follow-ups do not count. */
+  /** How many first e-mails were drafted since then. Follow-ups do not count. */
   const draftedSince = (agentId: string, at: Iso, campaignId: string | null = null): number =>
     getDb().get<{ n: number }>(
       `SELECT count(*) n FROM messages
@@ -51,7 +51,7 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
-    /** The people whom a campaign found today. */
+    /** How many first e-mails the campaign has drafted today. */
     draftedToday: (agentId: string, campaignId: string): number =>
       draftedSince(agentId, localDay().from, campaignId),
 

@@ -53,12 +53,14 @@ export function createFollowUps({ getDb }: Connection) {
     nextFollowUp: (agentId: string, campaignId: string): string | null =>
       first(1, NEXT_DUE, { agentId, campaignId })[0]?.dueAt ?? null,
 
-    /** Makes a follow-up that could not be written due again in a day, after all others. */
+    /** Postpones a follow-up that could not be written: it is due again in a day, after all others. */
     putOffFollowUp({ id }: Pick<DueFollowUp, 'id'>): void {
       getDb().run(PUT_OFF, { id, tries: 1, until: isoTime(Date.now() + DAY) });
     },
 
-    /** The same for one that the model did not answer, in an hour: the model may have been away. */
+    /**
+     * Postpones a follow-up by an hour because the model did not answer. This does not count as an attempt.
+     */
     putOffUnanswered({ id }: Pick<DueFollowUp, 'id'>): void {
       getDb().run(PUT_OFF, { id, tries: 0, until: isoTime(Date.now() + HOUR) });
     },
