@@ -150,7 +150,7 @@ function isInWrongScript(text: string, answered: string): boolean {
 const GREETED =
   /^(?i:hi|hey|hello|dear|hallo|hola|bonjour|ciao) (?!(?i:there\b|all\b|team\b|every|folks\b|friends?\b|guys\b|again\b|both\b|neighbou?r\b|fellow\b|sir\b|madam\b|man\b|mate\b|dude\b|bro\b|buddy\b|pal\b|op\b|people\b|ladies\b|world\b|leute\b|zusammen\b|madame\b|monsieur\b|stranger\b|y['’]all\b))(\p{Lu}[\p{L}'’-]+)(?=\s*[,!:\n])/mu;
 
-/** "Søren" is "Soren" where keyboards lack the letter, and "Jürgen" is "Juergen". */
+/** Makes different spellings of a name equal: "Søren" and "Soren", "Jürgen" and "Juergen". */
 const nameLetters = (text: string) =>
   latinLetters(plain(text))
     .replaceAll('æ', 'a')
