@@ -116,7 +116,7 @@ export const ask = <Value>(setting: SettingFacts<Value>, question: Question): Se
   ask: question,
 });
 
-/** The record of an agent has to name each of its settings (`records/agent.ts`): no other is stored. */
+/** A setting is only stored if the record of an agent contains it (`records/agent.ts`). */
 type Stored<Settings> = { [Name in keyof Settings]: Name extends keyof AgentSettings ? SettingFacts : never };
 
 /**
