@@ -14,8 +14,8 @@ const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
 /**
- * SQLite's numbers for a disk that refuses to read, write or open. Where a file could only be opened for
- * reading, the connection stays like that, and refuses the first change.
+ * SQLite's error codes for a disk that refuses to read, write or open a file. If a file could only be opened
+ * for reading, the connection stays read-only, and the first change fails.
  */
 const TROUBLE = [8, 10, 14];
 
@@ -26,8 +26,8 @@ export const isDiskError = (error: unknown) => TROUBLE.includes(codeOf(error));
 const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
 
 /**
- * Whether the file itself is damaged. SQLite also says "malformed" when the disk failed to deliver a part, so
- * it is asked about a copy.
+ * Whether the file itself is damaged. SQLite also reports damage when the disk fails to read a part, so a
+ * copy is checked.
  */
 export function isSpoilt(file: string): boolean {
   try {
@@ -40,7 +40,7 @@ export function isSpoilt(file: string): boolean {
   }
 }
 
-/** Opens a copy of the file and of the log beside it. Throws `DiskTrouble` unless the disk delivers all of both. */
+/** Opens a copy of the file and of its log. Throws `DiskTrouble` if the disk cannot read both completely. */
 function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-copy-'));
   try {
@@ -67,7 +67,7 @@ function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
 export const PROTECTION_LOST = 'PROTECTION_LOST';
 
 interface Loss {
-  /** What the user misses. */
+  /** What the file contains, for the message to the user: "work goes on without …". */
   holds?: string;
   /** The file lists people who must never be written to. */
   protects?: boolean;
@@ -84,13 +84,14 @@ export function keepDatabaseAside(file: string, loss: Loss): void {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
   }
-  // Of people who must not be written to the user hears once a new file has begun with those who are left.
+  // If the file protects people, the user is told later, when a new file contains all rows that could be
+  // read.
   if (!loss.protects) tellOfLoss(file, at, loss);
 }
 
 const nameAside = (file: string, at: number) => `${file}${MARK}${at}`;
 
-/** Tells the user of a file that was kept aside at this time. */
+/** Tells the user about a damaged file that was kept aside at this time. */
 export function tellOfLoss(file: string, at: number, { holds = 'what it holds', protects }: Loss): void {
   const told = `${file} is damaged. It is kept as ${basename(nameAside(file, at))}, and work goes on without ${holds}.`;
   if (!protects) process.emitWarning(told, UNREADABLE_FILE);
@@ -110,8 +111,8 @@ export function lastDamage(file: string): number {
 }
 
 /**
- * Copies into a new database what can still be read of the damaged file that was kept aside at this time.
- * Throws `DiskTrouble` when the disk does not deliver that file.
+ * Copies the readable rows of the damaged file that was kept aside at this time to a new database. Throws
+ * `DiskTrouble` if the disk cannot read that file.
  */
 export function rescue(file: string, at: number, db: Database): void {
   const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
@@ -131,7 +132,7 @@ export function rescue(file: string, at: number, db: Database): void {
       });
     });
   } catch (error) {
-    // Of a file that is no database at all, nothing can be read.
+    // Nothing can be read from a file that is not a database at all.
     if (!isDamage(error)) throw error;
   } finally {
     db.exec(`PRAGMA foreign_keys = ${enforced}`);

@@ -157,8 +157,8 @@ function connect(file: string, options: DatabaseOptions): Database {
 }
 
 /**
- * Where a damaged file was kept aside, the new one begins with what is left of that. It gets its name once it
- * is whole: the application may end meanwhile.
+ * After a damaged file was kept aside, the new file starts with the rows that could be read. It gets its
+ * final name only when it is complete, since the application may end in the meantime.
  */
 function beginWithRest(file: string, options: DatabaseOptions): void {
   const at = lastDamage(file);
@@ -223,7 +223,7 @@ function wrap(
     } catch (error) {
       if (depth === 0 && isDamage(error)) giveUp(error);
       if (depth === 0 && isDiskError(error)) {
-        // A file that was taken away and came back must be opened again.
+        // If the file disappeared and came back, it must be opened again.
         db.close();
         throw new DiskTrouble(file, error);
       }
