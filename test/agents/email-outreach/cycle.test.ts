@@ -444,7 +444,8 @@ it('writes the other follow-ups when some cannot be written, and reports these o
   await run();
   expect(told()).toBe(6);
 
-  // A model that is away says nothing about anybody: two have been tried, and are due again within the hour.
+  // If the model does not answer, this says nothing about the people: two were tried, and are due again
+  // within the hour.
   nextDay();
   agent.answers.write = new Error('No answer');
   await run();

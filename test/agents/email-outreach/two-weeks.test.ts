@@ -1,5 +1,5 @@
-// Two weeks of a campaign with all settings as they come, on a clock that runs fast: what is promised for a day comes
-// on each of them, whoever sleeps at night.
+// Two weeks of a campaign with default settings, in fast motion. Every day must bring the promised number of
+// people, even if the computer sleeps at night.
 
 import { expect, test, vi } from 'vitest';
 import { campaignResearch } from '../../../src/email/campaigns/research.ts';
@@ -42,7 +42,7 @@ test.each([
     },
   });
 
-  /** The news of each day speak of others. */
+  /** Each day, the news mention new people. */
   function newPeople(day: number): void {
     const hits = Array.from({ length: BY_DAY }, (_, index) => {
       const domain = `practice-${day}-${index}.org`;
@@ -60,7 +60,7 @@ test.each([
     agent.web['https://hn.algolia.com/api/v1/search_by_date'] = JSON.stringify({ hits });
   }
 
-  /** Whatever waits goes out. */
+  /** Approves and sends everything that waits. */
   function review(): void {
     for (const id of emails.idsToReview({ agentId: 'a' })) {
       emails.setStatus(id, 'sending', { messageIdHeader: `<${id}@shop.example>` });
