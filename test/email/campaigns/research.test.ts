@@ -8,7 +8,9 @@ import { agent } from '../sending/setup.ts';
 import { at } from '../store/temporary.ts';
 import { campaignsAt } from './setup.ts';
 
-/** A night in which the clock moves on minute by minute, and each run holds the agent for as long as it says. */
+/**
+ * Creates a campaign whose clock advances minute by minute. Each run keeps the agent busy for `runMinutes`.
+ */
 function night(runMinutes = 0) {
   const { db, host, campaignId, draft, send, store } = campaignsAt();
   const runs: (RunOptions & { time: string })[] = [];
@@ -62,7 +64,7 @@ test('people are looked for at night, every half an hour, until there are enough
   expect(runs).toHaveLength(10);
   expect(runs[0]).toEqual({ campaignId, prospectsOverride: 3, time: '02:00' });
   expect(runs.at(-1)?.time).toBe('06:30');
-  // It had no settings yet, and shows the user all of them.
+  // The campaign had no settings. Now all of them are stored, and shown to the user.
   expect(db.getCampaign(campaignId)?.settings).toMatchObject({
     emailTone: 'warm and direct',
     discoverySources: { length: 4 },
@@ -83,7 +85,7 @@ test('follow-ups are drafted when the computer is awake, also where nobody new i
   store.saveAgents([{ ...agent, followUpEnabled: false }]);
   expect(isDay('6')).toEqual([]);
   store.saveAgents([agent]);
-  // A model that is away is asked again, but not every minute.
+  // When the model does not answer, it is asked again, but not every minute.
   expect(isDay('7')).toEqual([
     { campaignId, prospectsOverride: 0, time: '09:00' },
     { campaignId, prospectsOverride: 0, time: '09:30' },
@@ -122,7 +124,7 @@ test.each([1, 7, 45])('campaigns of one profile share its night, with runs of %i
     [campaignId, ...others].map((id) => runs.filter((run) => run.campaignId === id).length);
   const counts = count(pass('02:00', '07:00'));
   expect(Math.max(...counts) - Math.min(...counts)).toBeLessThanOrEqual(1);
-  // One that wants to run all the time leaves the others their turn.
+  // A campaign that wants to run all the time does not block the others.
   db.updateCampaign(campaignId, eager);
   const [, cups, plates] = count(pass('02:00', '07:00', '2026-03-03'));
   expect(Math.min(cups, plates)).toBeGreaterThanOrEqual(Math.min(7, Math.floor(300 / minutes / 3)));
@@ -151,13 +153,13 @@ test('a night in which the computer was off is made up for once it is on, and no
   const times = (runs: { time: string }[]) => [runs.length, runs[0]?.time, runs.at(-1)?.time];
   const launched = (day: string) =>
     db.getDb().run('UPDATE campaigns SET launched_at = ?', `2026-03-0${day}T12:00:00.000Z`);
-  // One that began in the morning has missed nothing.
+  // A campaign that began in the morning has not missed a night.
   launched('2');
   expect(pass('13:00', '23:59')).toEqual([]);
   expect(times(pass('08:30', '18:00', '2026-03-03'))).toEqual([10, '08:30', '13:00']);
   expect(pass('18:00', '23:59', '2026-03-03')).toEqual([]);
   expect(times(pass('00:00', '18:00', '2026-03-04'))).toEqual([10, '02:00', '06:30']);
-  // A laptop that wakes up for a moment now and then has not searched that night.
+  // A laptop that only wakes up for a moment now and then does not search that night, and makes up for it.
   for (const [from, to] of [
     ['02:10', '02:12'],
     ['03:10', '03:11'],
@@ -166,10 +168,10 @@ test('a night in which the computer was off is made up for once it is on, and no
     expect(pass(from, to, '2026-03-06')).toHaveLength(1);
   }
   expect(times(pass('09:00', '18:00', '2026-03-06'))).toEqual([10, '09:00', '13:30']);
-  // One that is closed again at noon goes on afterwards.
+  // A laptop that is closed in between continues when it is opened again.
   expect(pass('09:00', '10:00', '2026-03-09')).toHaveLength(2);
   expect(times(pass('14:00', '23:00', '2026-03-09'))).toEqual([10, '14:00', '18:30']);
-  // The drafts of the day end it as they do at night.
+  // When there are enough drafts for the day, the search ends, as it does at night.
   at('2026-03-05T08:00:00');
   for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
   expect(pass('08:30', '18:00', '2026-03-05')).toEqual([]);
@@ -220,7 +222,7 @@ test('each campaign says what it does next, or what it waits for', () => {
   expect(outlook('13:00')).toEqual({ kind: 'full', count: 10, at: tonight });
   for (let person = 9; person < 30; person++) draft(`p${person}@pots.example`);
   expect(outlook('13:00')).toEqual({ kind: 'review', count: 30 });
-  // The user has had a whole list worked through, whatever the hour and the number of the day.
+  // The user has started to process a whole list, which ignores the schedule and the daily limit.
   isListUnderWay = true;
   expect(outlook('13:00')).toEqual({ kind: 'searching' });
   isListUnderWay = false;

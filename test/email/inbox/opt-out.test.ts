@@ -135,7 +135,7 @@ test.each(ANSWERS.split('\n').slice(1))('%j does not', (text) => {
   expect(readWish(text)).not.toBe('clear');
 });
 
-/** As people write them. */
+/** Answers as people really write them. */
 test.each<[string, string]>([
   ['clear', "Hi, I'd like to unsubscribe. Thanks, Karen"],
   ['clear', 'Not interested. Please remove my email.'],
