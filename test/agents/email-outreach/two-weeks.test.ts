@@ -23,7 +23,7 @@ test.each([
     (now: Date) => now.getDay() % 6 !== 0 && now.getHours() >= 8 && now.getHours() < 18,
     50,
   ],
-] as const)('the second week brings as much as the first: %s', async (_name, isOn, people) => {
+] as const)('the second week brings as many people as the first: %s', async (_name, isOn, people) => {
   const icpProfile = { searchKeywords: ['waiting list'] } as IcpProfile;
   const agent = emailAgent({ icpProfile });
   const { emails } = agent;
