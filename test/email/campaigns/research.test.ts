@@ -58,7 +58,7 @@ const schedule = (more: Partial<ResearchSchedule> = {}) => ({
   },
 });
 
-test('people are looked for at night, every half an hour, until there are enough drafts', () => {
+test('people are searched for at night, every half hour, until there are enough drafts', () => {
   const { pass, campaignId, draft, db } = night();
   const runs = pass('00:00', '23:00');
   expect(runs).toHaveLength(10);
@@ -75,7 +75,7 @@ test('people are looked for at night, every half an hour, until there are enough
   expect(pass('02:00', '07:00')).toEqual([]);
 });
 
-test('follow-ups are drafted when the computer is awake, also where nobody new is looked for', () => {
+test('follow-ups are drafted whenever the computer is awake, even if nobody new is searched for', () => {
   const { pass, db, store, campaignId, draft, send } = night();
   at('2026-03-02T12:00:00');
   const { id: parentMessageId, prospectId } = send('bo@pots.example');
@@ -94,7 +94,7 @@ test('follow-ups are drafted when the computer is awake, also where nobody new i
   expect(isDay('8')).toEqual([]);
 });
 
-test('a schedule keeps within its limits; who is paused or switched off is left alone', () => {
+test('a schedule stays within its limits, and does not run while paused or off', () => {
   const { pass, db, campaignId, user, store } = night();
   db.updateCampaign(campaignId, { settings: schedule({ intervalMinutes: 1, batchSize: 100 }) });
   const runs = pass('02:00', '03:00');
@@ -114,7 +114,7 @@ test('a schedule keeps within its limits; who is paused or switched off is left 
   expect(pass('06:59', '07:01')).toHaveLength(1);
 });
 
-test.each([1, 7, 45])('campaigns of one profile share its night, with runs of %i minutes', (minutes) => {
+test.each([1, 7, 45])('campaigns of one profile share the night, with runs of %i minutes', (minutes) => {
   const { pass, db, campaignId } = night(minutes);
   const eager = { settings: schedule({ intervalMinutes: 5 }) };
   const others = ['Cups', 'Plates'].map((name) =>
@@ -148,7 +148,7 @@ test.each([
   expect(searchHours(campaign, now, () => false).isOpen).toBe(expected);
 });
 
-test('a night in which the computer was off is made up for once it is on, and no other', () => {
+test('a night in which the computer was off is made up for the next day, but not earlier ones', () => {
   const { pass, db, campaignId, draft } = night();
   const times = (runs: { time: string }[]) => [runs.length, runs[0]?.time, runs.at(-1)?.time];
   const launched = (day: string) =>
@@ -178,7 +178,7 @@ test('a night in which the computer was off is made up for once it is on, and no
   expect(db.getCampaign(campaignId)?.status).toBe('active');
 });
 
-test('an evening that brought enough people is not made up for on the next morning', () => {
+test('an evening that brought enough people is not repeated the next morning', () => {
   const { pass, db, campaignId, draft } = night();
   db.updateCampaign(campaignId, {
     settings: schedule({ windowStart: '20:00', windowEnd: '23:00' }),

@@ -103,7 +103,7 @@ Jangan hubungi saya lagi
 ยกเลิกรับข่าวสาร
 กรุณาอย่าส่งอีเมลมาอีก`.split(/\n(?! )/);
 
-test.each(WISHES.slice(1))('%j asks for no more e-mail', (text) => {
+test.each(WISHES.slice(1))('%j asks for no more e-mails', (text) => {
   expect(readWish(`Hi,\n${text}\n\nBob`)).toBe('clear');
 });
 
