@@ -41,6 +41,8 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
           host.emit('outreach-email-updated', {});
           host.broadcastCalendarUpdate();
         });
+        // The user may have entered an opt-out themselves.
+        onAnswers();
         // Not awaited: a slow mailbox must not delay the next check of the others.
         void monitor.tick();
       },

@@ -1,10 +1,14 @@
 // Addresses that the user has added to those that never get an e-mail.
 
+import { isSuppressed, parseProfileUrl } from '../../outreach/outreach.ts';
 import { EMAIL_SYNTAX, type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 
-export function suppressionRequests(host: Pick<Host, 'emit'>, db: EmailStore): Handlers {
+export function suppressionRequests(
+  host: Pick<Host, 'emit'> & { store: Pick<Host['store'], 'loadDefaults'> },
+  db: EmailStore,
+): Handlers {
   return {
     'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
     'email-add-suppression': orRefusal(({ email }) => {
@@ -20,7 +24,11 @@ export function suppressionRequests(host: Pick<Host, 'emit'>, db: EmailStore): H
     }),
     'email-remove-suppression': orRefusal(({ email }) => {
       db.removeSuppression(email);
-      return { ok: true };
+      const { linkedinSuppression } = host.store.loadDefaults();
+      const isOnLinkedinList = db
+        .linkedinProfilesOf(email)
+        .some((url) => isSuppressed(parseProfileUrl(url), linkedinSuppression));
+      return { ok: true, isOnLinkedinList };
     }),
   };
 }

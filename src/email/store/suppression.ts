@@ -42,6 +42,12 @@ export function createSuppression({ getDb }: Connection) {
     profilesOfOptedOut: (since: string) =>
       getDb().all<{ url: string; name: string | null }>(PROFILES_OF_OPTED_OUT, since),
 
+    /** The LinkedIn profiles that the user's lists give for an address. */
+    linkedinProfilesOf: (email: unknown): string[] =>
+      getDb()
+        .all<{ url: string }>(PROFILES_OF, { email: normEmail(email) })
+        .map(({ url }) => url),
+
     /** The latest e-mail from any agent to an address, even if the person's address was changed later. */
     anyAgentEmailed: (email: unknown): EarlierEmail | null =>
       getDb().get<EarlierEmail>(LATEST_TO, { email: normEmail(email) }) ?? null,
@@ -90,9 +96,13 @@ export function suppress(db: Database, { email, domain, reason, sourceMessageId 
   );
 }
 
+const PROFILES_OF = `
+  SELECT DISTINCT linkedin_url AS url FROM list_rows
+  WHERE :email IN (contact_email, found_email) AND linkedin_url <> ''`;
+
 const PROFILES_OF_OPTED_OUT = `
   SELECT r.linkedin_url AS url, coalesce(r.contact_name, r.found_name) AS name
-  FROM suppression s JOIN list_rows r ON s.email IN (r.contact_email, r.found_email)
+  FROM suppression s CROSS JOIN list_rows r ON s.email IN (r.contact_email, r.found_email)
   WHERE s.reason = 'unsubscribed' AND s.updated_at >= ? AND r.linkedin_url <> ''
   GROUP BY r.linkedin_url`;
 

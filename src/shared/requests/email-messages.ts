@@ -256,5 +256,8 @@ export const emailMessageRequests = {
     { entries: SuppressedEmail[] }
   >().as('listEmailSuppression'),
   'email-add-suppression': answers<{ email: string }>().as('addEmailSuppression'),
-  'email-remove-suppression': answers<{ email: string }>().as('removeEmailSuppression'),
+  /** `isOnLinkedinList`: the user's do-not-contact list for LinkedIn still contains the person. */
+  'email-remove-suppression': answers<{ email: string }, { isOnLinkedinList: boolean }>().as(
+    'removeEmailSuppression',
+  ),
 };

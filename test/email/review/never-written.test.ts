@@ -2,13 +2,20 @@ import { expect, test } from 'vitest';
 import { suppressionRequests } from '../../../src/email/review/never-written.ts';
 import { campaignIn, temporaryEmails } from '../store/temporary.ts';
 
+/** Bo has a profile on the do-not-contact list for LinkedIn. */
+const store = {
+  loadDefaults: () => ({
+    linkedinSuppression: [{ slug: 'bo', url: 'https://www.linkedin.com/in/bo/', name: 'Bo', addedAt: '' }],
+  }),
+};
+
 test.each([
   [' Ada@Acme.example ', true],
   ['@acme.example', false],
   ['ada@', false],
 ])('%j can be added to the suppression list: %j', async (email, isListed) => {
   const db = temporaryEmails();
-  const add = suppressionRequests({ emit() {} }, db)['email-add-suppression'];
+  const add = suppressionRequests({ emit() {}, store }, db)['email-add-suppression'];
   expect(await add?.({ email }, { via: 'app' })).toMatchObject({ ok: isListed });
   expect(db.listSuppression().map((entry) => entry.email)).toEqual(isListed ? ['ada@acme.example'] : []);
 });
@@ -20,7 +27,7 @@ test('e-mails planned for a suppressed address are not sent, not even when it is
   db.setSchedule(id, '2026-03-02T10:00:00.000Z');
   const other = draft('bo@acme.example');
   const told: string[] = [];
-  const requests = suppressionRequests({ emit: (event) => told.push(event) }, db);
+  const requests = suppressionRequests({ emit: (event) => told.push(event), store }, db);
   await requests['email-add-suppression']?.({ email: 'ADA@acme.example' }, { via: 'app' });
   await requests['email-remove-suppression']?.({ email: 'ada@acme.example' }, { via: 'app' });
   expect(db.dueScheduled('2099')).toEqual([]);
@@ -29,4 +36,21 @@ test('e-mails planned for a suppressed address are not sent, not even when it is
     'pending_review',
   ]);
   expect(told).toEqual(['outreach-email-updated', 'calendar-updated']);
+});
+
+test('who is removed from the list may still be on the one for LinkedIn', async () => {
+  const db = temporaryEmails();
+  const { campaignId } = campaignIn(db);
+  const person = (name: string, rowIndex: number) => ({
+    rowIndex,
+    contactEmail: `${name}@acme.example`,
+    linkedinUrl: `https://linkedin.com/in/${name}`,
+  });
+  db.insertListRows(campaignId, 'a', ['bo', 'cy'].map(person));
+  const remove = suppressionRequests({ emit() {}, store }, db)['email-remove-suppression'];
+  const answers = ['Bo@acme.example', 'cy@acme.example'].map((email) => remove?.({ email }, { via: 'app' }));
+  expect(await Promise.all(answers)).toEqual([
+    { ok: true, isOnLinkedinList: true },
+    { ok: true, isOnLinkedinList: false },
+  ]);
 });

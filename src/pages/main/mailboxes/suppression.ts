@@ -41,7 +41,13 @@ export function openEmailSuppression(): void {
 
   async function remove({ email }: SuppressedEmail): Promise<void> {
     if (!(await mayRemove(email, 'Every campaign may write to this address again.'))) return;
-    await isDone(tarvo.removeEmailSuppression({ email }));
+    const answer = await answerTo(tarvo.removeEmailSuppression({ email }));
+    if (!answer.ok) showSimpleToast(answer.error || 'The address could not be removed.');
+    else if (answer.isOnLinkedinList) {
+      showSimpleToast(
+        `${email} may get emails again. Their profile stays on the LinkedIn do-not-contact list.`,
+      );
+    }
     await read();
   }
 
