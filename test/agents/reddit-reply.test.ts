@@ -530,6 +530,18 @@ test('nobody is answered in a subreddit that forbids AI texts', async () => {
   expect(agent.lines()).toContainEqual(expect.stringMatching(/forbids what an AI wrote/));
 });
 
+test('where a community forbids promotion, the product is not named', async () => {
+  const { rules } = communities[0];
+  rules.push({ name: 'No self-promotion', text: 'Not even in comments.' });
+  onTestFinished(() => void rules.pop());
+  const agent = redditReplyAgent(setup, {
+    brandMentionMode: 'aggressive',
+    productDesc: 'Billy writes invoices.',
+  });
+  await agent.run();
+  expect(agent.prompts('reply')[0]).toContain('Do NOT mention any product.');
+});
+
 test('a draft is found, written, published and recorded like a reply of a run', async () => {
   const agent = redditReplyAgent(setup, { productDesc: 'Invoices at billy.io', subreddits: ['SaaS'] });
   const { answers } = agent.module;

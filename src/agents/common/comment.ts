@@ -60,13 +60,11 @@ function instructions(
   { site, occasion, image, limits, askedChars = limits.maxChars }: CommentedPost,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
-  const { productDesc } = persona;
   return [
     introduction(persona),
     '',
     `You leave ${site} comments like a real person who actually read the post.`,
     `Context: commenting ${occasion}`,
-    ...(productDesc ? ['', 'The business you represent:', productDesc] : []),
     '',
     `Tone: ${buildToneLine(replyTone)} Respectful always. React to the idea or situation, not the person.`,
     `Your goal for this comment: ${buildGoalLine(agentGoal)}`,
@@ -77,7 +75,7 @@ function instructions(
     '- Never start with "great", "love this", "amazing", "wow", "so true" or "this is".',
     "- Don't compliment the person and don't restate the post: react to a SPECIFIC detail in it.",
     '- Output ONLY the comment. Nothing else.',
-    `- ${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, productDesc, mentionPhrase)}`,
+    `- ${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
     `${buildContext(loadMemory(memoryFile), site.toLowerCase())}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,
   ].join('\n');
 }

@@ -46,6 +46,7 @@ export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';
 export { aboutPost, postInTurn, postMemory } from './posting.ts';
+export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
 export { type ReadingOn, readOn } from './reading-on.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';

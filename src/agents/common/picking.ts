@@ -59,6 +59,9 @@ export async function pickPost<Post extends { author: string; text: string }>(
   }
 }
 
+const FOR_CUSTOMERS =
+  'These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.';
+
 function question(
   facts: {
     persona: PickPersona;
@@ -69,15 +72,14 @@ function question(
   },
   isForCustomers: boolean,
 ) {
-  const { system, user } = buildPickPrompt(facts);
-  const rule = `
-These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.`;
+  const choice = isForCustomers ? FOR_CUSTOMERS : undefined;
+  const { system, user } = buildPickPrompt({ ...facts, choice });
   const others = `
 Add "others": the numbers of those that are worth a reply of yours too, best first.`;
   const proof = `
 Add "relevanceConfirmed": true only when the relevance is proven, and "evidence": a phrase of the chosen post, word for word, that shows it.`;
   return [
-    { role: 'system' as const, content: system + (isForCustomers ? rule : '') },
+    { role: 'system' as const, content: system },
     { role: 'user' as const, content: user + (isForCustomers ? proof : others) },
   ];
 }

@@ -58,11 +58,11 @@ export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, i
     `${introduction(persona)}
 
 THE PRODUCT
-${truthOf(work)}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
+${productOf(work) || 'See who you are.'}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
 This is the only truth about it. Never claim more: no other features, results, customers or prices than stand here.`,
 
     `THE SITUATION
-${priorThread ? FOLLOW_UP : FIRST}
+${priorThread ? FOLLOW_UP : isListed ? TO_LISTED : FIRST}
 Goal of this email: ${goalOf(work)}${priorThread ? '' : wishFor(campaign)}
 Tone: ${config.emailTone || EMAIL_TONE}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
 
@@ -94,16 +94,6 @@ ${skeleton}`,
   return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(memory, KIND)}`;
 }
 
-/**
- * The user's own description overrides the summary, which a model wrote from an earlier version of the site.
- */
-export function truthOf(work: Pick<Writing, 'config' | 'persona'>): string {
-  const own = work.persona.productDesc?.trim();
-  const summary = productOf(work).trim();
-  if (!own || own === summary) return summary || 'See who you are.';
-  return `${summary}\nIn your own words, which hold where the two differ: ${own}`;
-}
-
 /** What the user wants of the first e-mail of the sequence. */
 function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
   const hint = steps[0]?.prompt_hint?.trim();
@@ -132,8 +122,10 @@ ${earlierTexts(ends.join('\n'))}`
 const ANOTHER = `THE EMAIL SO FAR
 The user has read this one, to the same reader, and wants another: say it otherwise, or begin with another thing of theirs that is as good.`;
 
-const FIRST =
-  'Write a cold outreach email. Its reader has never heard of you: in a full inbox they see the subject and the first dozen words, and delete whatever could have been sent to anybody else.';
+const IN_THE_INBOX =
+  'In a full inbox they see the subject and the first dozen words, and delete whatever could have been sent to anybody else.';
+const FIRST = `Write a cold outreach email. Its reader has never heard of you. ${IN_THE_INBOX}`;
+const TO_LISTED = `Write a first email to somebody on your own list, who may or may not remember you. ${IN_THE_INBOX}`;
 const FOLLOW_UP =
   'Write a cold outreach email. It follows one that they have not answered, which is no fault of theirs: they were busy, or it did not matter enough.';
 
@@ -145,7 +137,7 @@ Before you write, choose from what they say on their website, or from how they w
 
 SHAPE (a greeting and 3 short paragraphs; nobody may feel a template)
 1. A short greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
-2. One sentence that fits no other business. It names that thing, in half of it and with their own word for it: they think of something else when your email comes, and must know at once what you speak of. The other half is what follows from it in their daily work, as somebody would say it who knows such work, marked as a supposition where it is one ("I imagine", "probably").
+2. One sentence, or two short ones, that fit no other business. They name that thing, with their own word for it: your reader thinks of something else when your email comes, and must know at once what you speak of. Then they say what follows from it in their daily work, as somebody would say it who knows such work, marked as a supposition where it is one ("I imagine", "probably").
 3. One or two sentences: what you make, and what it does about exactly that. Where it helps only with a part, speak of that part; what it cannot do belongs here only if they would be misled without it.
 4. ${ASK}
 
@@ -187,13 +179,13 @@ const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHin
 
 /** For people from the user's own list: the user wants to write to each of them. */
 const LISTED = `THEIR PLACE ON YOUR LIST
-You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that, and answer them as far as you can: nothing on their website is as good. It is a note to yourself, so much of it may be none of the email's business. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
+You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that: nothing on their website is as good. Answer what they asked from what is true about the product; what you do not know you say you will find out. It is a note to yourself, so much of it may be none of the email's business. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
 
 const TRUTH = `WHAT IS TRUE
-- About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none.
+- About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none. The goal of the email is what you hope for, and tells no facts either.
 - About them you know what is given to you, and nothing else. Invent no facts, numbers, customers, problems or feelings. Never claim that you visited, bought, used or heard of anything.
 - What they do not mention they may have all the same: do not tell them that they lack something.
-- Suppose nothing that would embarrass them if it were true, such as carelessness, a record that is not kept, or a mistake to laugh at.
+- Suppose nothing that would embarrass them if it were true, such as carelessness, a record that is not kept, or a mistake to laugh at. What they tell of themselves is no supposition.
 - Ratings, searches and the way you found them are not for the email.
 - What is private about a person stays out, wherever you know it from, your own notes included: their health, family, a separation, faith, money troubles, what they told you in confidence. Do not hint at it either, and show no pity.`;
 

@@ -8,10 +8,10 @@ import {
   styleRetryInstruction,
 } from '../../generation/generation.ts';
 import { plainText, saidBefore, strangeParts } from '../common/common.ts';
-import { wornParts } from '../prospecting/prospecting.ts';
+import { productOf, wornParts } from '../prospecting/prospecting.ts';
 import type { Person } from './address-ladder.ts';
 import { placeLine } from './dossier.ts';
-import { buildDraftSystemPrompt, goalOf, type Occasion, truthOf, wordLimit } from './draft-prompt.ts';
+import { buildDraftSystemPrompt, goalOf, type Occasion, wordLimit } from './draft-prompt.ts';
 import { greeted } from './greeting.ts';
 import type { CampaignWork } from './settings.ts';
 
@@ -69,7 +69,7 @@ export async function writeEmail(
     { maxChars: MOST_CHARS },
     {
       added: [
-        truthOf(work),
+        productOf(work),
         goalOf(work),
         campaign.listMeta?.contextBrief ?? '',
         campaign.template?.skeleton ?? '',

@@ -88,7 +88,7 @@ function replyRules(own: Own): string {
 
 THE PRODUCT
 ${productOf(own) || 'See who you are.'}
-This is the only truth about it. Never claim more: no other features, no results, no customers.
+This and what is said of you above is all that is true about it. Never claim more: no other features, no results, no customers.
 
 THE SITUATION
 Somebody wrote to you on Instagram first, and waits for your answer.

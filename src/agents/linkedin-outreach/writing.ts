@@ -65,12 +65,11 @@ ${productOf({ config, persona }) || 'See who you are.'}
 This is the only truth about it. Never claim more.
 
 You invite somebody on LinkedIn to connect, and add a note. They read it beside your name and decide in two seconds.
-Goal: ${config.messageGoal || 'get to know somebody whom you can help'}
-Tone: ${config.dmTone}. Write like one person to another.
+${config.messageGoal ? `What you hope for once you know each other: ${config.messageGoal}. The note asks for nothing yet.\n` : ''}Tone: ${config.dmTone}. Write like one person to another.
 
 TWO SENTENCES
 1. The single most specific thing that they said, make or do, in their own words, with a thought of your own on it. With every name taken out, it must still fit nobody but them.
-2. The real reason why you want to know them: what you work on, and how it touches exactly that. No pitch, and no question that asks for a meeting.
+2. The real reason why you want to know them: what you work on, and how it touches exactly that. No pitch.
 
 HARD RULES
 - At most ${LONGEST_NOTE} words and ${linkedin.MOST_IN_NOTE} characters with spaces. 25 words are better.

@@ -48,11 +48,11 @@ export function firstMessageRules(
 
 THE PRODUCT
 ${productOf({ config, persona }) || 'See who you are.'}
-This is the only truth about it. Never claim more: no other features, no results, no customers.
+This and what is said of you above is all that is true about it. Never claim more: no other features, no results, no customers.
 
 THE SITUATION
 ${setting} Most people archive whatever feels like marketing or like an AI.
-Goal of this DM: ${goal}
+Goal of this DM: ${goal} Where they have told that already, go on from there.
 Tone: ${dmTone}. Write like one person typing to another, not like a marketer.
 ${more.map((line) => `${line}\n`).join('')}
 ONE HOOK
@@ -90,11 +90,17 @@ ${
 }${buildDmContext(loadMemory(memoryFile), kind.platform)}`;
 }
 
+/**
+ * The user's own description overrides the summary, which a model wrote from an earlier version of the site.
+ */
 export function productOf({
   config,
   persona,
 }: Pick<Writing, 'persona'> & { config: Pick<DmConfig, 'icpProfile'> }): string {
-  return config.icpProfile?.productSummary || persona.productDesc || '';
+  const own = persona.productDesc?.trim();
+  const summary = config.icpProfile?.productSummary?.trim();
+  if (!own || !summary || own === summary) return own || summary || '';
+  return `${summary}\nIn your own words, which hold where the two differ: ${own}`;
 }
 
 const mayLink = ({ linkMode, productUrl }: Style) => linkMode === 'include' && productUrl !== '';

@@ -1,7 +1,7 @@
 // Finds out whether a text has a link, whether a community wants links, and how its best posts use them.
 
 import type { LinkPolicy, PostExample } from '../../shared/shared.ts';
-import { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
+import { ruleAgainstPromotion, sentencesOf } from '../common/common.ts';
 
 const URL_RE =
   /https?:\/\/|www\.|\[[^\][]+\]\([^)]{0,2000}\)|[a-z\d]-*\.(com|net|org|io|ai|co|app|dev|me|ly)/i;

@@ -20,9 +20,8 @@ import {
   type SubredditResearch,
   textIn,
 } from '../../shared/shared.ts';
-import { saidBefore, strangeParts } from '../common/common.ts';
+import { ruleAgainstPromotion, saidBefore, strangeParts } from '../common/common.ts';
 import { inferLinkPolicy, normalizeProductUrl, postPattern, quoted } from './links.ts';
-import { ruleAgainstPromotion } from './promotion.ts';
 import type { PostWriting } from './settings.ts';
 import { validateDraft } from './validation.ts';
 

@@ -24,6 +24,7 @@ import {
   introduction,
   plainText,
   rest,
+  ruleAgainstPromotion,
   say,
   type Writing,
   writeInStyle,
@@ -66,7 +67,11 @@ export async function writeFor(
     post: context.postText || context.title || '',
     comment: context.targetKind === 'root' ? undefined : context.targetCommentText,
     author: context.targetCommentAuthor || context.postAuthor,
-    mayMention: mayMentionIn(work, subredditKey({ subreddit: context.subreddit, url: context.postUrl })),
+    mayMention: mayMentionIn(
+      work,
+      subredditKey({ subreddit: context.subreddit, url: context.postUrl }),
+      around?.rules ?? '',
+    ),
     image: image ? { data: image } : undefined,
     subredditRules: around?.rules,
     otherComments: around?.comments,
@@ -105,8 +110,13 @@ export async function writeReply(
   return writeInStyle(work, messages, { maxSentences: 3 }, plainText, { answered });
 }
 
-/** Whether replies in this community may still name the product today. */
-function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
+/** Whether replies in this community may name the product, and still do so today. */
+function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string, rules: string): boolean {
+  const rule = ruleAgainstPromotion(rules.split('\n'));
+  if (rule) {
+    say(work, `r/${subreddit} forbids promotion — replying without product mention.`);
+    return false;
+  }
   const { perSubredditPerDay: limit } = work.config;
   const mayMention = writtenIn(loadState(work.stateFile), subreddit).mentions < limit;
   if (!mayMention) {
@@ -137,7 +147,7 @@ function instructions(
     `Tone: ${buildToneLine(replyTone)}`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
     'Format: 1 to 3 sentences MAX. Shorter is almost always better. No hashtags, no emojis, and no links unless one is asked for below. Lowercase fine. Avoid empty openers like "Hey", "Great question", "I hope this helps".',
-    'Lead with substance. Never open with a product. Sound like a real Redditor dashing off a quick reply.',
+    'Lead with substance. Sound like a real Redditor dashing off a quick reply.',
     'React to one detail they gave, and add what nobody else in the thread has said. No praise, no summary of their post, no lesson at the end.',
     ...(comment
       ? []

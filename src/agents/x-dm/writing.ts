@@ -47,7 +47,7 @@ function question({ handle, profile, post, reasoning }: Recipient): string {
     others.length > 0 &&
       [
         post
-          ? 'Other recent posts (context only — do NOT reference more than one thing):'
+          ? 'Other recent posts (context only: touch at most ONE of these, better none):'
           : 'Their recent posts (choose the ONE that touches what you make, and leave the others alone):',
         ...others.slice(0, post ? 3 : 5).map((text) => `- ${text}`),
       ].join('\n'),

@@ -21,14 +21,14 @@ const MODES: Record<string, Mode> = {
   aggressive: {
     posture: 'Brand mentions: wherever plausible. Favor posts where a mention would feel natural.',
     ownWords:
-      'In every reply, react to something specific in the post first, then look for a natural way to bring up your product.',
+      'React to something specific in the post first. Then bring up your product wherever something in the post has to do with it.',
     withPhrase: (phrase) =>
       `React to something specific in the post first, then weave in exactly the phrase below, once, at the end. Leave it out when the post is clearly unrelated, or when it would be untrue or out of place there.\nThe phrase: "${phrase}"`,
   },
 };
 
 const RULES = `If you mention it:
-- name it once at most, never first, in one closing sentence;
+- name it once at most, in one closing sentence; only where they ask for exactly such a thing, say at once that you make it;
 - leave it out when nothing specific ties it to this post, and where somebody has a hard time;
 - speak as its maker, never as a customer or someone who happened to find it.`;
 

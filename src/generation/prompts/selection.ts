@@ -80,7 +80,7 @@ export function buildSelectionPrompt({
   const none = mustPick ? 'Do not answer -1.' : 'Answer -1 if none is worth a reply.';
   return {
     system: system.filter(Boolean).join('\n'),
-    user: `${candidateList(candidates)}\n\nAnswer with only the numbers of up to ${maxPicks(max)} posts, best first, comma-separated. ${none}`,
+    user: `${candidateList(candidates)}\n\nAnswer with only the numbers of up to ${maxPicks(max)} posts, best first, comma-separated; leave out those that are clearly weaker. ${none}`,
   };
 }
 
@@ -99,6 +99,11 @@ export function buildPickPrompt({
   candidates,
   platformLabel,
   mustPick = false,
+  choice = `These ${platformLabel} were already filtered for relevance and safety: find the one that fits best. ${
+    mustPick
+      ? 'Always pick one. Never return -1.'
+      : 'Return -1 only when every option is genuinely off-topic, unsafe or spam-like.'
+  }`,
 }: {
   persona: PickPersona;
   config: PickConfig;
@@ -106,16 +111,15 @@ export function buildPickPrompt({
   /** What the posts are called, such as "tweets" or "LinkedIn posts". */
   platformLabel: string;
   mustPick?: boolean;
+  /** When a post may be picked, for posts that were not filtered. */
+  choice?: string;
 }): Prompt {
   const interests = [...(config.topics ?? []), ...(config.keywords ?? [])].join(', ');
   const system = [
     `You are ${persona.name || 'a builder'}. ${persona.bio ?? ''}`.trim(),
     `Your areas of expertise and interest: ${interests || 'startups, building products'}`,
     buildSelectionContext({ persona, config }),
-    `These ${platformLabel} were already filtered for relevance and safety: find the one that fits best.`,
-    mustPick
-      ? 'Always pick one. Never return -1.'
-      : 'Return -1 only when every option is genuinely off-topic, unsafe or spam-like.',
+    choice,
   ];
   return {
     system: system.join('\n'),

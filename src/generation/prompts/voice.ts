@@ -83,7 +83,7 @@ export function goalOf(agentGoal = ''): Goal {
  * other person asks for one.
  */
 const PROMISE_NOTHING =
-  'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call.';
+  'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call. What your product does for everybody is no promise.';
 
 export function buildGoalLine(agentGoal: string | undefined): string {
   return `${goalOf(agentGoal).line}\n${HONESTY_RULE} ${PROMISE_NOTHING}`;

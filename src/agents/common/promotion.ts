@@ -1,5 +1,5 @@
 // Finds rules against speaking of one's own products. Usual wordings are known here; the model finds the
-// others when it reads the rules before it writes (`writing.ts`).
+// others when it reads the rules before it writes a post (`reddit-post/writing.ts`).
 
 const PROMOTION = [
   'self[ -]?promo\\w*',
