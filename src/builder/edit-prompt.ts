@@ -14,6 +14,7 @@ import {
   SETTINGS,
   type SettingFacts,
 } from '../shared/shared.ts';
+import { mayPatch } from './agent-rules.ts';
 
 const EDITABLE =
   `personaName personaBio productDesc productUrl proofPoints offer generatedPersona signature emailTone
@@ -52,6 +53,7 @@ export function buildEditPrompt(
 ): string {
   const rules = [
     ...COMMON_RULES,
+    ...unsetFields(agent),
     ...allowedValues(agent),
     ...modelRules(agent),
     ...kindRules(agent),
@@ -108,8 +110,16 @@ const COMMON_RULES = [
   'twitter-dm, instagram-dm, reddit-dm, linkedin-outreach and email-outreach agents are always review-first; their approvalMode cannot be changed and their schedule only controls how often they research.',
   'reddit-post is review-first too. Its recurring automation runs daily or weekly only, never hourly. When the user wants a faster cadence, explain the limit and suggest Run now for an extra research and draft cycle; never propose an hourly schedule for it.',
   'If the user is just asking a question, answer it without a patch.',
-  'Never change platform, id, aiProvider or anything that is not in the snapshot above.',
+  'Never change platform, id, aiProvider, or anything that neither the snapshot above nor these rules name.',
 ];
+
+/** The snapshot holds only what is set, but the user may want more. */
+function unsetFields(agent: Agent): string[] {
+  const settings: Record<string, SettingFacts> = SETTINGS[agent.platform];
+  const seen = snapshotOf(agent);
+  const names = EDITABLE.filter((name) => !(name in seen) && name in settings && mayPatch(agent, name));
+  return names.length > 0 ? [`These fields are not set yet, and can be: ${names.join(', ')}.`] : [];
+}
 
 /** The values that settings can have. Any other value would count as not set. */
 function allowedValues({ platform }: Agent): string[] {

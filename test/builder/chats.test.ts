@@ -235,9 +235,9 @@ test("the model gets the agent's effective settings, and the limits of its kind"
   expect(asked[0].system).toContain('NO dmSignature');
   expect(asked[0].system).not.toContain('secret');
   expect(asked[0].config).toMatchObject({ purpose: 'edit_chat', maxTokens: 1100, agentId: 'a' });
-  expect((await edit('Hi', { agent: { platform: 'reddit-reply' } })).asked[0].system).toContain(
-    'brandMentionMode: "off" | "relevant" | "aggressive"',
-  );
+  const { system } = (await edit('Hi', { agent: { platform: 'reddit-reply' } })).asked[0];
+  expect(system).toMatch(/not set yet, and can be: [^.]*subreddits/);
+  expect(system).toContain('brandMentionMode: "off" | "relevant" | "aggressive"');
   expect((await edit('Hi', { agent: { platform: 'linkedin-outreach' } })).asked[0].system).not.toContain(
     'dmExample',
   );

@@ -39,7 +39,7 @@ export function replyInstructions(
     '',
     `Tone: ${buildToneLine(replyTone)} Respectful always. Disagree with ideas, not people.`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
-    'Format: one or two short sentences, at most 240 characters. Lower case is fine. No em dashes, no semicolons, no lists, no hashtags, and no links unless one is asked for below.',
+    'Format: one or two short sentences, at most 240 characters. Lower case is fine. No semicolons, no lists, no hashtags, and no links unless one is asked for below.',
     'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it. Do not restate what they said.',
     ...wishes,
     isOwn ? OWN_REPLY_ENVELOPE_RULE : REPLY_ENVELOPE_RULE,

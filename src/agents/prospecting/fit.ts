@@ -34,7 +34,7 @@ export const fitScale = (
 ) => `Whoever gets ${least} or more gets one personal message, and nobody else does.
 ${least} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
 30 to ${Math.max(31, least - 1)}: a weak fit, or somebody who merely comes near.
-Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is none.`;
+Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
 
 /**
  * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where

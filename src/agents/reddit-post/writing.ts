@@ -46,7 +46,7 @@ const HARD_RULES =
 const OPEN =
   'Start with community value and the real problem, then position the product with the same level of transparency and prominence that successful posts use. If mentioning the product, say plainly what it does, who it helps, and what feedback or conversation you want. Never disguise promotion as an unrelated question.';
 const NO_PROMOTION =
-  'This community forbids self-promotion. Write about the problem alone, as somebody who knows it: name no product of yours, do not say or hint that you make one, and ask nobody to look at anything.';
+  'This community forbids self-promotion. Write about one of the topics for its own sake, as somebody who knows it: name no product of yours, do not say or hint that you make one, ask nobody to look at anything, and collect no opinions on what such a product should do.';
 
 export interface WrittenPost {
   title: string;

@@ -24,8 +24,7 @@ const LIMITS = { maxChars: 240, maxSentences: 2, lengthOf: (text: string) => cou
 
 const WISHES = [
   'React to one specific detail or claim and name it.',
-  `Never open with "that bottleneck is", "the point about", "seeing these" or "it's all about". Never write "worth checking out", "exactly for this" or "this is what X solves".`,
-  'When the reply sounds like one that you wrote before, start again from scratch.',
+  `Never open with "the point about" or "it's all about". Never write "worth checking out", "exactly for this" or "this is what X solves".`,
 ];
 const BEFORE_A_MESSAGE =
   'You may write to this person later. This reply has to help them even if you never do: do not mention your product, do not announce a message, and never ask them to follow back.';

@@ -132,10 +132,10 @@ businessName, businessDescription, proofPoints, offer, voiceProfile, emailTone, 
 
 Rules:
 - businessDescription: 2-5 clear sentences covering product, target customer, and problem solved, with ${PRACTICAL_FACTS}.
-- proofPoints: only claims explicitly supported by the page. Never invent customers, metrics, traction, or credentials; use an empty string if none are visible.
+- proofPoints: only claims that the page makes about this business. Leave out what a template has left there, such as "10,000+ happy clients" beside dummy text. Never invent customers, metrics, traction, or credentials; use an empty string if none are visible.
 - offer: a concise, low-pressure value proposition or next step grounded in the site.
 - voiceProfile: 3-5 short, actionable writing rules for outbound email.
 - emailTone: a short phrase such as "warm and direct".
 - contactQualityRules: prefer named role-relevant decision-makers and public business contact data. Forbid nothing: that is for the user.
-- allowRoleAddresses must be false unless the website or business model strongly suggests generic inboxes are appropriate.
+- allowRoleAddresses: whether shared inboxes such as info@ may be written to. True only where the customers are mostly small shops or practices that have no other.
 - Do not include markdown outside the tag.`;

@@ -22,8 +22,10 @@ A good rule
 - holds for other texts and posts too: no names, numbers or wording that belong to this one alone;
 - follows from the correction as it stands. Do not guess at motives.`;
 
-const ANSWER = `When one of the known rules already says this, in whatever words, give its number as "known". When nothing here would help with other texts and posts, leave "text" empty and "known" null.
-Answer with ONLY JSON: {"text": "<the rule>", "scope": "<its scope>", "known": <number or null>}`;
+const ANSWER = `Answer with ONLY JSON, which is one of these:
+{"text": "<the rule>", "scope": "<its scope>"}
+{"known": <number>}, when one of the known rules already says this, in whatever words
+{}, when nothing here would help with other texts and posts`;
 
 const TASKS: Record<Kind, { scopes: Scope[]; task: string }> = {
   edit: {
