@@ -237,13 +237,15 @@ Rules:
 ${rules.map((rule) => `- ${rule}`).join('\n')}${site ? `\n\nScraped site context:\n${material(siteContext(site))}` : ''}`;
 }
 
-function siteContext({ url, title, description, headings, bodyText }: ScrapedSite | KeptSite): string {
+function siteContext(site: ScrapedSite | KeptSite): string {
+  const { url, title, description, headings, bodyText, practical } = site;
   const lines = [
     `Website: ${url}`,
     title && `Title: ${title}`,
     description && `Description: ${description}`,
     headings?.length && `Headings: ${headings.slice(0, 6).join(' | ')}`,
     bodyText && `Body excerpt: ${bodyText.slice(0, 1_500)}`,
+    practical && `Footer, and pages on prices and visits: ${practical}`,
   ];
   return lines.filter(Boolean).join('\n');
 }

@@ -26,7 +26,7 @@ const clean = (value: unknown, most = MAX_TEXT) =>
 /** The part of a web site's text that is stored; null when it contains nothing useful. */
 export function trimSite(site: unknown): KeptSite | null {
   if (!site || typeof site !== 'object' || (site as { ok?: boolean }).ok === false) return null;
-  const { url, requestedUrl, title, description, ogTitle, headings, bodyText } = site as Record<
+  const { url, requestedUrl, title, description, ogTitle, headings, bodyText, practical } = site as Record<
     string,
     unknown
   >;
@@ -40,6 +40,7 @@ export function trimSite(site: unknown): KeptSite | null {
     ogTitle: clean(ogTitle),
     headings: texts.slice(0, MAX_HEADINGS).map((text) => text.slice(0, MAX_HEADING)),
     bodyText: clean(bodyText, MAX_SITE_BODY),
+    ...(practical ? { practical: clean(practical) } : {}),
   };
   return kept.url || kept.title || kept.description || kept.bodyText ? kept : null;
 }

@@ -10,8 +10,8 @@ const page = (head: string, body: string) =>
 const SHOP = page(
   `<title> Ferry Desk </title><meta content="Booking for island ferries &amp; boats" name="Description">
    <meta property="og:site_name" content='Ferry Desk'>`,
-  `<nav><h2>Menu</h2>Home <nav>Prices</nav></nav><h1>Every seat<br>sold</h1><h2> </h2><script>var a = "<h1>no</h1>";</script>
-   <p>Für Reedereien</p><p>caf&eacute; Pawe&lstrok; &#8364;5</p><noscript>Switch on scripts</noscript><footer>Imprint</footer>`,
+  `<nav><h2>Menu</h2>Home <a href=/prices>Prices</a> <a href=/find>Visit us</a> <a href=/gone>Contact</a><nav></nav></nav><h1>Every seat<br>sold</h1><h2> </h2><script>var a = "<h1>no</h1>";</script>
+   <p>Für Reedereien</p><p>caf&eacute; Pawe&lstrok; &#8364;5</p><noscript>Switch on scripts</noscript><footer>Imprint. Mondays <b>closed</b></footer>`,
 );
 const MANY = page(
   '<title>Many</title>',
@@ -20,6 +20,8 @@ const MANY = page(
 
 const pages: Record<string, string | ((answer: ServerResponse) => void)> = {
   '/shop': SHOP,
+  '/prices': page('<title>Prices</title>', 'A crossing costs 9 €.'),
+  '/find': page('<title>Visit us</title>', 'We are on pier 4.'),
   '/many': MANY,
   '/drawn': page(
     '<title>App</title>',
@@ -94,6 +96,7 @@ test.each(ways)('a site is reduced to what it says about itself, %s', async (_, 
     ogSiteName: 'Ferry Desk',
     headings: ['Menu', expect.stringMatching(/^Every seat ?sold$/)],
     bodyText: 'Every seat sold Für Reedereien café Paweł €5',
+    practical: 'Imprint. Mondays closed\nA crossing costs 9 €.\nWe are on pier 4.',
   });
   expect(await reader()(`http://${world}:${port}/hops`)).toMatchObject({ title: 'Ferry Desk' });
   const many = await reader()(`http://${world}:${port}/many`);

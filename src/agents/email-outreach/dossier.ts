@@ -1,9 +1,15 @@
 // What is known about a business, as text for models. Texts from outside are screened sentence by sentence:
 // instructions for the model are removed, and the business is judged by the rest.
 
-import { hasSecurityThreat } from '../../generation/generation.ts';
+import {
+  hasSecurityThreat,
+  isMissing,
+  mostTelling,
+  pathsBut,
+  pathsTo,
+  readPageWords,
+} from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { isMissing, mostTelling, pathsBut, pathsTo, readPageWords } from './page-words.ts';
 import { openSite } from './people/company-site.ts';
 
 const LONGEST_HEAD = 300;

@@ -63,7 +63,7 @@ export async function profileFromSite(
   return { ok: true, profile: { ...profile, productUrl: site.url } };
 }
 
-const describe = ({ url, title, ogSiteName, description, headings, bodyText }: Site) =>
+const describe = ({ url, title, ogSiteName, description, headings, bodyText, practical = '' }: Site) =>
   [
     ['URL', url],
     ['Title', title],
@@ -71,6 +71,7 @@ const describe = ({ url, title, ogSiteName, description, headings, bodyText }: S
     ['Description', description],
     ['Headings', headings.join(' | ')],
     ['Page text', bodyText],
+    ['Footer, and pages on prices and visits', practical],
   ]
     .filter(([, text]) => text)
     .map(([name, text]) => `${name}: ${text}`)

@@ -18,6 +18,14 @@ import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } 
 
 export { PRACTICAL_FACTS } from './form.ts';
 export { attributesOf, lowered, plain, readableText, readMarkup, visibleText } from './markup.ts';
+export {
+  isMissing,
+  mostTelling,
+  pathsBut,
+  pathsTo,
+  readPageWords,
+  statusOf,
+} from './page-words.ts';
 export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';

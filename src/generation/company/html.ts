@@ -5,8 +5,8 @@ import { attributesOf, lowered, plain, readMarkup } from './markup.ts';
 
 export type PageFacts = Omit<ScrapedSite, 'ok' | 'url' | 'requestedUrl'>;
 
-export const MOST_HEADINGS = 10;
-export const MOST_BODY = 4_000;
+const MOST_HEADINGS = 10;
+const MOST_BODY = 4_000;
 
 /** Elements whose content does not belong to the page's text. */
 const LEFT_OUT = ['noscript', 'nav', 'footer'] as const;
@@ -60,5 +60,9 @@ export function extractFromHtml(html: string): PageFacts {
   };
 }
 
-export const hasContent = ({ title, description, bodyText }: PageFacts) =>
-  Boolean(title || description || bodyText);
+/** Like `extractFromHtml`; throws when the page says nothing. */
+export function describePage(html: string): PageFacts {
+  const facts = extractFromHtml(html);
+  if (!facts.title && !facts.description && !facts.bodyText) throw new Error('no readable content');
+  return facts;
+}

@@ -78,7 +78,7 @@ const ROLES: Record<Variant, string> = {
 };
 
 export function buildIcpPrompts(
-  { url, title, description, headings, bodyText }: Omit<ScrapedSite, 'ok'>,
+  { url, title, description, headings, bodyText, practical }: Omit<ScrapedSite, 'ok'>,
   { userIcpHint, messageGoal, platform = '' }: CustomerInput,
 ): Prompt {
   const variant = Object.hasOwn(ROLES, platform) ? (platform as Variant) : 'x';
@@ -94,6 +94,7 @@ export function buildIcpPrompts(
     description && `Description: ${description}`,
     headings.length > 0 && `Headings: ${headings.slice(0, 8).join(' | ')}`,
     bodyText && `Body excerpt: ${bodyText}`,
+    practical && `Footer, and pages on prices and visits: ${practical}`,
   ];
   const lines = [
     material(site.filter(Boolean).join('\n')),

@@ -6,10 +6,9 @@ import { request as secureRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import type { Transform } from 'node:stream';
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
-import { extractFromHtml, hasContent, type PageFacts } from './html.ts';
+import { describePage } from './html.ts';
 import { isInsideAddress, leadsInside } from './network.ts';
 
-export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
 /** Sites give better answers if the request seems to come from a browser. */
@@ -17,7 +16,7 @@ const RESEARCH_UA =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 
 const MOST_REDIRECTS = 5;
-const LONGEST_HTML = 500_000;
+export const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
 /** The time limit for a whole page, since a server can send it one letter at a time. */
 const LONGEST_MS = 60_000;
@@ -44,7 +43,9 @@ export async function readStrangersSite(
   url: string,
   isInside?: (address: string) => boolean,
 ): Promise<string> {
-  const { title, description, bodyText } = await scrapeSiteViaHttp(url, await asStranger(url, isInside));
+  const { title, description, bodyText } = describePage(
+    await fetchPageHtml(url, await asStranger(url, isInside)),
+  );
   return [title, description, bodyText].filter(Boolean).join('. ');
 }
 
@@ -91,13 +92,7 @@ const outside =
       return options.all ? done(null, found) : done(null, found[0].address, found[0].family);
     });
 
-export async function scrapeSiteViaHttp(url: string, reading: PlainReading): Promise<PageFacts> {
-  const facts = extractFromHtml(await fetchPageHtml(url, reading));
-  if (!hasContent(facts)) throw new Error(NOTHING_READABLE);
-  return facts;
-}
-
-async function fetchPageHtml(
+export async function fetchPageHtml(
   url: string,
   reading: PlainReading,
   redirects = reading.redirects ?? MOST_REDIRECTS,

@@ -6,9 +6,10 @@ import type { HTTPRequest, Page } from 'puppeteer-core';
 import { type HiddenPage, withCdpTimeout } from '../../browser/browser.ts';
 import { type IpcResult, messageOf, type ScrapedSite, textIn } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../../sites/sites.ts';
-import { hasContent, MOST_BODY, MOST_HEADINGS, type PageFacts } from './html.ts';
+import { describeSite } from './describe-site.ts';
+import type { PageFacts } from './html.ts';
 import { isInsideAddress, leadsInside } from './network.ts';
-import { LEADS_INSIDE, NOTHING_READABLE, scrapeSiteViaHttp } from './plain-read.ts';
+import { fetchPageHtml, LEADS_INSIDE, LONGEST_HTML } from './plain-read.ts';
 
 /** Reads the site at this address. Never throws. */
 export type ScrapeSite = (address: string) => Promise<IpcResult<Omit<ScrapedSite, 'ok'>>>;
@@ -41,7 +42,10 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
       return { ok: true, url, ...(await readInBrowser(url, isForbidden)) };
     } catch (failure) {
       try {
-        const facts = await scrapeSiteViaHttp(url, { userAgent: buildChromeUA(), isForbidden });
+        const reading = { userAgent: buildChromeUA(), isForbidden };
+        const facts = await describeSite(url, (next, timeoutMs) =>
+          fetchPageHtml(next, { ...reading, timeoutMs }),
+        );
         return { ok: true, url, ...facts };
       } catch (error) {
         return { ok: false, error: inWords(messageOf(failure)) || messageOf(error) };
@@ -56,19 +60,18 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
     const { page, close } = await newHiddenPage();
     try {
       const refused = await guard(page, isForbidden);
-      const response = await page
-        .goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS })
-        .catch((error) => {
-          throw refused.yes ? new Error(LEADS_INSIDE) : error;
-        });
-      const status = response?.status() ?? 0;
-      if (status >= 400) throw new Error(`HTTP ${status}`);
-      await untilDrawn(page);
-      if (refused.yes) throw new Error(LEADS_INSIDE);
-      const read = () => readPage(page, readFacts, MOST_HEADINGS, MOST_BODY);
-      const facts = await withCdpTimeout(read, READ_MS, 'read page');
-      if (!hasContent(facts)) throw new Error(NOTHING_READABLE);
-      return facts;
+      return await describeSite(url, async (address, timeout = LOAD_MS) => {
+        const response = await page
+          .goto(address, { waitUntil: 'domcontentloaded', timeout })
+          .catch((error) => {
+            throw refused.yes ? new Error(LEADS_INSIDE) : error;
+          });
+        const status = response?.status() ?? 0;
+        if (status >= 400) throw new Error(`HTTP ${status}`);
+        await untilDrawn(page);
+        if (refused.yes) throw new Error(LEADS_INSIDE);
+        return withCdpTimeout(() => readPage(page, readHtml, LONGEST_HTML), READ_MS, 'read page');
+      });
     } finally {
       await close().catch(() => {});
     }
@@ -112,29 +115,9 @@ async function untilDrawn(page: Page): Promise<void> {
   }
 }
 
-function readFacts(dom: Dom, mostHeadings: number, mostBody: number): PageFacts {
-  const meta = (name: string) =>
-    document
-      .querySelector<HTMLMetaElement>(`meta[name="${name}" i], meta[property="${name}" i]`)
-      ?.content.trim() ?? '';
-  const single = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
-  const body = document.body?.cloneNode(true) as HTMLElement | undefined;
-  for (const element of body?.querySelectorAll('script, style, noscript, nav, footer') ?? [])
-    element.remove();
-  // A copied element has no line breaks, so the texts of two blocks would run together.
-  const blocks =
-    'address, article, aside, br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th';
-  for (const element of body?.querySelectorAll(blocks) ?? []) element.before(' ');
-  return {
-    title: document.title.trim(),
-    description: meta('description') || meta('og:description'),
-    ogTitle: meta('og:title'),
-    ogSiteName: meta('og:site_name'),
-    headings: dom
-      .findAll('h1, h2')
-      .map((heading) => single(heading.textContent))
-      .filter(Boolean)
-      .slice(0, mostHeadings),
-    bodyText: single(body?.textContent).slice(0, mostBody),
-  };
+/** The page without what nobody reads, which often makes up most of it. */
+function readHtml(_: Dom, longest: number): string {
+  const copy = document.documentElement.cloneNode(true) as HTMLElement;
+  for (const element of copy.querySelectorAll('script, style, svg')) element.remove();
+  return copy.outerHTML.slice(0, longest);
 }

@@ -58,12 +58,14 @@ Return a JSON object with exactly four keys:
 ${TEMPLATE}`;
 }
 
-function siteBlock({ title, description, headings, bodyText }: ScrapedSite | KeptSite): string {
+function siteBlock(site: ScrapedSite | KeptSite): string {
+  const { title, description, headings, bodyText, practical } = site;
   const lines = [
     title && `Site title: ${title}`,
     description && `Site description: ${description}`,
     headings?.length && `Headings: ${headings.slice(0, 8).join(' | ')}`,
     bodyText && `Body excerpt: ${bodyText}`,
+    practical && `Footer, and pages on prices and visits: ${practical}`,
   ];
   return `
 Scraped content from their website (use this as the source of truth for what the business does):

@@ -54,6 +54,7 @@ export interface KeptSite {
   ogTitle: string;
   headings: string[];
   bodyText: string;
+  practical?: string;
 }
 
 /** What was read from a product's web site. */
@@ -67,6 +68,8 @@ export interface ScrapedSite {
   ogSiteName: string;
   headings: string[];
   bodyText: string;
+  /** From its footer and its pages on prices and visits: what strangers ask first often stands there. */
+  practical?: string;
 }
 
 export type EnrichmentProvider = 'hunter' | 'apollo';

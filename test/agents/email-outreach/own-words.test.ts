@@ -3,8 +3,8 @@
 
 import { expect, it } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
-import { readPageWords } from '../../../src/agents/email-outreach/page-words.ts';
 import { findContacts } from '../../../src/agents/email-outreach/people/people.ts';
+import { readPageWords } from '../../../src/generation/generation.ts';
 import { researchContext } from './research-setup.ts';
 
 const MENU = `<ul><li><a href="/brot/">Brot</a></li><li><a href="/ueber-uns/">&Uuml;ber uns</a></li>

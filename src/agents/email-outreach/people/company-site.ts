@@ -1,7 +1,7 @@
 // Pages of a company's site, read without a browser.
 
+import { statusOf } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
-import { statusOf } from '../page-words.ts';
 
 export const PAGES_DAYS = 14;
 

@@ -1,11 +1,18 @@
 // Finds out how to reach a company, from the pages where companies usually say so.
 
 import { normDomain } from '../../../email/email.ts';
-import { lowered, readableText, visibleText } from '../../../generation/generation.ts';
+import {
+  isMissing,
+  lowered,
+  mostTelling,
+  pathsTo,
+  readableText,
+  readPageWords,
+  visibleText,
+} from '../../../generation/generation.ts';
 import { northAmericanNumber, todayKey } from '../../../shared/shared.ts';
 import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
-import { isMissing, mostTelling, pathsTo, readPageWords } from '../page-words.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
 import { passagesIn } from './passages.ts';

@@ -1,8 +1,8 @@
 // Tells whose site an address belongs to. Many people give a page on somebody else's site as their own; the
 // contacts there would lead to the wrong company.
 
+import { readPageWords } from '../../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext } from '../candidate.ts';
-import { readPageWords } from '../page-words.ts';
 import { wholeWords } from '../people/company-matcher.ts';
 import { openSite } from '../people/company-site.ts';
 

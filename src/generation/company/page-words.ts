@@ -1,7 +1,7 @@
 // Extracts what a page says about a business, one line per block. Leaves out menus, buttons, banners and
 // legal notes, so that the business's own description remains.
 
-import { attributesOf, lowered, readableText, readMarkup } from '../../generation/generation.ts';
+import { attributesOf, lowered, readableText, readMarkup } from './markup.ts';
 
 export interface PageWords {
   title: string;
