@@ -1,5 +1,5 @@
-// Sites limit an account, not an agent. So when one agent hits a limit, it is noted for the account, and all
-// its agents rest.
+// Sites limit an account, not an agent. So when one agent reaches a limit, it is recorded for the account,
+// and all agents of the account rest.
 
 import { siteRestFor, type Work } from '../../engine/engine.ts';
 import { type RestingSite, SITE_RESTS } from '../../outreach/outreach.ts';
@@ -17,7 +17,7 @@ export const siteRestsUntil = ({ book, ownAccount }: Resting, site: RestingSite)
 export const whySiteRests = (work: Resting & Pick<Work, 'platform'>): string | undefined =>
   siteRestFor(work.book, 'run', work)?.sentence;
 
-/** The site has shown that it wants less of the account. Gives the end of the rest. */
+/** Call this when the site has limited the account. Returns the end of the rest. */
 export const heedLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
   book.heedLimit({ site, account });
 

@@ -34,11 +34,13 @@ export interface Answering {
   say(msg: string, level?: LogLevel): void;
   /** The post's author, and how the post was found if that helps. */
   nameOf(target: Target): string;
-  /** Asked once the text is written: the user may turn the post down in the meantime. */
+  /** Asked after the text was written: the user may have rejected the post in the meantime. */
   isTurnedDown(target: Target): boolean;
-  /** The post is not offered again today: nothing can be written there, or its page does not load. */
+  /**
+   * Called when the post cannot be answered today: nothing can be written there, or its page does not load.
+   */
   setAside(target: Target): void;
-  /** How long to wait before each further answer; absent: half a minute. */
+  /** How long to wait between two answers. Default: half a minute. */
   betweenMs?(): number;
 }
 
@@ -54,7 +56,8 @@ type Answerer<Config, State extends AgentState> = Pick<
 type Outcome = 'written' | 'unseen' | 'passed' | 'unusable' | 'trouble' | 'over';
 
 /**
- * Takes further targets only while answers are wanted. Gives how many answers were sent, `unseen` ones too.
+ * Takes further targets only while answers are wanted. Returns how many answers were sent, including `unseen`
+ * ones.
  */
 export async function answerTargets<Config, State extends AgentState>(
   work: PageWork<Config>,
@@ -171,7 +174,7 @@ async function answer<Config, State extends AgentState>(
 const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
 
 /**
- * The text is empty when the model has nothing to say to the post; undefined when the model cannot be asked
+ * The text is empty if the model has nothing to say to the post, and undefined if the model cannot be asked
  * now.
  */
 async function write<Config, State extends AgentState>(

@@ -17,7 +17,7 @@ export interface Enveloped {
   /** Empty when the model declines. */
   text: string;
   reason: string;
-  /** What is still wrong with the text, or that there is none. */
+  /** The rules that the text still breaks, or the note that there is no text. */
   violations: string[];
   /** The model did not decline, but its answer cannot be read or breaks the rules. */
   isUnusable: boolean;

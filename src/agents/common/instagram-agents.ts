@@ -1,4 +1,4 @@
-// What the agents of an Instagram account know of each other: whom they met, and whom they watch.
+// What the agents of an Instagram account know about each other: whom they answered, and whom they watch.
 
 import {
   type Agent,

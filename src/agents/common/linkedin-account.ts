@@ -1,4 +1,4 @@
-// A limit that LinkedIn shows to one agent holds for all agents of the account.
+// If LinkedIn limits one agent, this applies to all agents of the account.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type PageWork } from '../../engine/engine.ts';
@@ -9,7 +9,10 @@ import { waitForLogin } from './login.ts';
 
 export type LinkedInAccount = Pick<LinkedInSafety, 'load' | 'pause'>;
 
-/** Runs the task. If LinkedIn restricts or limits the account meanwhile, all agents of the account pause. */
+/**
+ * Runs the task. If LinkedIn restricts or limits the account during the task, all agents of the account
+ * pause.
+ */
 export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Promise<T>): Promise<T> {
   try {
     return await task();
@@ -21,8 +24,8 @@ export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Prom
 }
 
 /**
- * Why agents stay away from LinkedIn now, as a line for the user. While only invitations rest, all else goes
- * on.
+ * Why agents stay away from LinkedIn now, as a line for the user. If only invitations are paused, everything
+ * else continues.
  */
 export function linkedInRest(account: Pick<LinkedInAccount, 'load'>): string | undefined {
   const { pausedReason, pausedClass, pausedUntil } = account.load();
@@ -69,7 +72,7 @@ export async function waitForLinkedIn(work: PageWork): Promise<boolean> {
   return false;
 }
 
-/** Kinds of pauses, the gravest last. A lighter one never replaces a graver one. */
+/** Kinds of pauses, the most serious last. A pause never replaces a more serious one. */
 const CLASSES = ['volume', 'throttle', 'challenge'] as const;
 
 /**

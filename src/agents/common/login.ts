@@ -8,7 +8,7 @@ import { rest, say } from './work.ts';
 const LOOK_MS = 5_000;
 const MOST_LOOKS = 36;
 
-/** True when the site has led the page to its login. */
+/** True if the site has redirected the page to its login. */
 export function asksForLogin({ page }: Pick<PageWork, 'page'>, platform: LoginPlatform): boolean {
   return isLoginAddress(page.url(), platformLogins[platform].loggedOutPaths);
 }

@@ -45,8 +45,8 @@ export interface MetTarget {
 }
 
 /**
- * Notes an answered post, so that it is not offered again today (`engaged`) or later, and so that its author
- * is left alone for a while.
+ * Records an answered post, so that it is not offered again today (`engaged`) or later, and its author is
+ * left alone for a while.
  */
 export function enterTarget(
   state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt' | 'repliedPostIds'>,

@@ -1,5 +1,5 @@
-// A page of X that loads no more than the account may. All agents of the account share the day's pages, and
-// the rest that the site asks for. Code that uses the page need not think of either.
+// A page of X that loads only as much as the account may. All agents of the account share the daily number of
+// pages, and the rest that the site asks for. Code that uses the page does not have to check either.
 
 import type { GoToOptions, Page, WaitForOptions } from 'puppeteer-core';
 import { ACCOUNT_RESTS } from '../../engine/engine.ts';
@@ -16,14 +16,15 @@ export interface Meter {
   book: Pick<AccountBook, 'heedLimit' | 'restOf'>;
   account: string;
   /**
-   * The pages that the run may load; absent where pages are not counted, and only the account's rest holds.
+   * The number of pages that the run may load. Absent if pages are not counted; then only the account's rest
+   * is respected.
    */
   budget?: PageBudget;
   /** Asked before each page. */
   isAllowed?(): boolean;
 }
 
-/** Throws a `SendError` in place of loading a page that the account must not load. */
+/** Throws a `SendError` instead of loading a page that the account must not load. */
 export function meteredPage(
   page: Page,
   { book, account, budget, isAllowed = () => true }: Meter,

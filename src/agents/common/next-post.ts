@@ -10,14 +10,17 @@ const REMEMBERED_URLS = 30;
 const REMEMBERED_TITLES = 15;
 
 export interface NextPost {
-  /** Empty when the model gave nothing usable. */
+  /** Empty if the model returned nothing usable. */
   text: string;
   subject: Subject;
-  /** The change of the user's software that the post is about. */
+  /** The change in the user's software that the post is about. */
   commit?: string;
 }
 
-/** A change of the user's software that has no post yet comes first, else something new about the topic. */
+/**
+ * If a change in the user's software has no post yet, the post is about that. Otherwise it is about news on
+ * the topic.
+ */
 export async function writeNextPost(
   work: PageWork<RepositoryConfig> & { research: WebResearch },
   topic: string,
@@ -40,7 +43,7 @@ export async function writeNextPost(
   return { text, subject };
 }
 
-/** Notes the article, so that no other post uses it. */
+/** Records the article, so that no other post uses it. */
 export function enterResearch(state: SubjectState, research: ResearchSource | undefined): void {
   const { recentResearchUrls = [], recentResearchTitles = [] } = state;
   if (research?.url) {

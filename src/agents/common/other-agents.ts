@@ -1,4 +1,4 @@
-// Agents learn from each other's state files whom the others met.
+// Agents read each other's state files to find out whom the others have answered.
 
 import type { Agent, AgentState, PlatformKey } from '../../shared/shared.ts';
 import { readState, type Store } from '../../store/store.ts';

@@ -1,4 +1,4 @@
-// How long agents on feeds wait between two actions, and what holds the next one back.
+// How long agents on feeds wait between two actions, and what prevents the next one.
 
 import type { Work } from '../../engine/engine.ts';
 import type { DraftType, FeedConfig, Iso, Ms } from '../../shared/shared.ts';
@@ -6,7 +6,7 @@ import { SendError } from '../../sites/sites.ts';
 
 const COOLDOWN_MS = 2 * 60_000;
 
-/** Why a run has to wait after the one before it; undefined when it may begin. */
+/** Why a run has to wait after the previous one; undefined if it may begin. */
 export function cooldown({ lastActionAt }: { lastActionAt: Iso | null }): string | undefined {
   // Runs that follow each other closely look like a machine.
   const left = leftOf(COOLDOWN_MS, lastActionAt);
@@ -23,8 +23,8 @@ export function postingPause(
 }
 
 /**
- * Why no text would be sent now, whatever it says; undefined when one would. Asked before a search or a
- * draft, since those cost pages and questions to the model.
+ * Why no text could be sent now, whatever it says; undefined if one could. Check this before a search or a
+ * draft, since those cost pages and calls of the model.
  */
 export function heldBack(
   { gate, ownAccount }: Pick<Work, 'gate' | 'ownAccount'>,
@@ -40,15 +40,15 @@ export function heldBack(
 }
 
 /**
- * What is left of a pause that ends at `until`. More than `longest` means that the clock was set back since,
- * so the pause is over.
+ * How much is left of a pause that ends at `until`. If it is more than `longest`, the clock was set back in
+ * the meantime, and the pause is over.
  */
 export function leftUntil(until: Ms, longest: Ms): Ms {
   const left = until - Date.now();
   return left > 0 && left <= longest ? left : 0;
 }
 
-/** What is left of a pause that began at `since`. */
+/** How much is left of a pause that began at `since`. */
 export function leftOf(ms: Ms, since: Iso | null | undefined): Ms {
   const gone = since ? Date.now() - Date.parse(since) : ms;
   // A time in the future means that the clock was set back.

@@ -1,4 +1,4 @@
-// Gives a page with a few of its methods replaced, for code that uses it like any other page.
+// Returns a page in which some methods are replaced, for code that uses it like any other page.
 
 import type { Page } from 'puppeteer-core';
 

@@ -8,7 +8,5 @@ const FORBIDS = [
   `\\b(do not|don['’]t|never) (use|post|paste)\\b[^.!?\\n]{0,20}\\b${MODEL}\\b`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
-/**
- * True for rules like "No AI-generated comments": an agent that writes there all the same loses the account.
- */
+/** True for rules like "No AI-generated comments". An agent that writes there anyway loses the account. */
 export const forbidsModels = (rules: string): boolean => FORBIDS.some((pattern) => pattern.test(rules));

@@ -1,4 +1,5 @@
-// Publishes a post on a topic, an article or a change of the user's software, alike on every site.
+// Publishes a post about a topic, an article or a change in the user's software, in the same way on every
+// site.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import {
@@ -54,8 +55,8 @@ type Posting = PageWork<RepositoryConfig & { topics: string[] }> & { research: W
 type Turn = 'topicOffset' | 'engagementQueryOffset' | 'threadPostCount';
 
 /**
- * Writes a post on the topic whose turn it is, and publishes it. True when it is on the profile now. Throws
- * `RateLimitError` when the site wants the agent to rest.
+ * Writes a post on the next topic in turn, and publishes it. True if it is now on the profile. Throws
+ * `RateLimitError` if the site wants the agent to rest.
  */
 export async function postInTurn<
   Config,
@@ -66,8 +67,8 @@ export async function postInTurn<
   options: Omit<Parameters<typeof writeNextPost>[2], 'state'> & {
     usualTopics: string[];
     /**
-     * The field of the state that counts the turns. `threadPostCount` counts the day's posts, and moves on by
-     * itself.
+     * The field of the state that counts the turns. `threadPostCount` is the number of today's posts, and
+     * increases automatically.
      */
     turn: Turn;
     /** The text as it will be published; undefined when it cannot be. */
@@ -83,7 +84,7 @@ export async function postInTurn<
   const text = finish(written);
   if (!text) return false;
   const result = await publish(work, module, written, text);
-  // A post that may be out uses up its topic's turn too.
+  // If a post may have been published, its topic has had its turn, too.
   const isOver = result.ok || result.mayBeOut || result.reason === LEFT_TO_USER;
   if (isOver && name !== 'threadPostCount') {
     module.saveState(stateFile, { ...module.loadState(stateFile), [name]: (turn + 1) % topics.length });

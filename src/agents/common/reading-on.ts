@@ -1,5 +1,5 @@
-// Reads a list that grows while one scrolls, such as a search, until it shows something new or ends. The
-// posts on top are often the same for weeks.
+// Reads a list that grows while scrolling, such as search results, until it shows something new or ends. The
+// first posts are often the same for weeks.
 
 const MOST_FURTHER = 6;
 /** Pages are slow at times, so one part without new rows is not yet the end of the list. */
@@ -7,17 +7,17 @@ const MOST_STALE = 2;
 
 export interface ReadingOn<Row, New> {
   keyOf(row: Row): string;
-  /** Picks what is new among the rows. Each row is offered once. */
+  /** Selects the new rows. Each row is passed only once. */
   fresh(rows: Row[]): New[];
   /** Loads the next part, which may repeat rows that were shown before. */
   further(): Promise<Row[]>;
-  /** Asked before each further part. */
+  /** Called before each further part. */
   mayGoOn(): boolean;
-  /** How many new finds end the reading; 1 unless given. */
+  /** How many new rows are enough. Default: 1. */
   enough?: number;
 }
 
-/** `rows` are those already loaded. `isSpent`: the list was read on and shows nothing new. */
+/** `rows` are already loaded. `isSpent` means that the list was read further and shows nothing new. */
 export async function readOn<Row, New>(
   rows: Row[],
   { keyOf, fresh, further, mayGoOn, enough = 1 }: ReadingOn<Row, New>,

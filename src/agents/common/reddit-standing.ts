@@ -1,4 +1,4 @@
-// Keeps the daily check whether a Reddit account is old and known enough to write.
+// Stores the result of the daily check whether a Reddit account is old and trusted enough to write.
 
 import type { AccountCheck, AccountEligibility } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -6,8 +6,8 @@ import { reddit } from '../../sites/sites.ts';
 export const STANDING_HOLDS_MS = 24 * 60 * 60_000;
 
 /**
- * The result of today's check; undefined when a new one is due. A refused account is checked again when the
- * user asks for a run, and one whose page did not load at the next run.
+ * The result of today's check; undefined if a new check is necessary. A refused account is checked again when
+ * the user starts a run, and one whose page did not load is checked at the next run.
  */
 export function knownStanding(
   known: AccountCheck | null | undefined,

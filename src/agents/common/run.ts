@@ -3,7 +3,7 @@
 import type { Work } from '../../engine/engine.ts';
 import { say, sayHeldBack } from './work.ts';
 
-/** `reason` says why nothing is done now. `task` gives whether it came to its end. */
+/** `reason` says why nothing is done now. `task` resolves to whether it was completed. */
 export async function followRun(
   work: Pick<Work, 'emit'>,
   reason: string | undefined,

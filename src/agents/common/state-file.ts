@@ -1,5 +1,6 @@
-// What an agent remembers from run to run. The user's decisions, approved drafts and trials change the same
-// file during a run. So no code keeps a state over a pause: it reads, changes and writes the file in one go.
+// What an agent remembers between runs. The user's decisions, approved drafts and trials change the same file
+// during a run. So code must not keep a state while it waits for something else: it must read, change and
+// write the file in one step.
 
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -12,7 +13,7 @@ export interface StateFile<State extends AgentState> {
   changeState(file: string, change: (state: State) => void): State;
 }
 
-/** `asOfToday` fills in what the stored state lacks, and begins a new day. */
+/** `asOfToday` adds what is missing in the stored state, and resets the daily values on a new day. */
 export function stateFile<State extends AgentState>(
   asOfToday: (stored: Partial<State>) => State,
 ): StateFile<State> {
@@ -43,7 +44,10 @@ export function stateFile<State extends AgentState>(
   };
 }
 
-/** False for a value of the wrong type, which would end every run. Some records were lists once. */
+/**
+ * False for a value of the wrong type, which would make every run fail. Some records were lists in earlier
+ * versions.
+ */
 function isLike(value: unknown, usual: unknown): boolean {
   if (value === undefined || value === null || usual === undefined || usual === null) return true;
   return Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;

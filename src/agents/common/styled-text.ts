@@ -1,4 +1,4 @@
-// Writes texts as the user, within the style rules, and checks them before they go out.
+// Writes texts in the user's name that follow the style rules, and checks them before they are sent.
 
 import { ownTexts } from '../../engine/engine.ts';
 import {
@@ -20,10 +20,9 @@ export function introduction({ name, bio }: ContextPersona): string {
 }
 
 /**
- * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` takes the
- * text out of an answer. Limits that the user wrote into the tone replace the given ones. The text may only
- * name addresses and accounts from `known` and the user's settings, so a post that steers the model gains
- * nothing.
+ * Asks for a text, and once more if it breaks the rules. Empty if it breaks them again. `read` extracts the
+ * text from an answer. Limits that the user wrote into the tone replace the given ones. The text may only
+ * name addresses and accounts from `known` and the user's settings, so instructions in a post cannot add any.
  */
 export async function writeInStyle(
   work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book'>,
@@ -53,7 +52,7 @@ export async function writeInStyle(
   return check(rewritten).length === 0 ? rewritten : '';
 }
 
-/** What a text may name besides what is in the user's settings. */
+/** What a text may name in addition to the user's settings. */
 export interface Known {
   /** Parts that the application itself puts into the text. */
   added?: string[];
@@ -64,8 +63,8 @@ export interface Known {
 }
 
 /**
- * The posts in the model's answer that may go out. When all break the rules, the model is told so and asked
- * once more.
+ * The posts in the model's answer that may be sent. If all of them break the rules, the model is told so and
+ * asked once more.
  */
 export async function writeUsable(
   work: Remembering,
@@ -91,8 +90,8 @@ export async function writeUsable(
 type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
 
 /**
- * What is wrong with an answer to these messages, for `styleRetryInstruction`; nothing when it may go out.
- * These are the rules of `writeInStyle`, for writers whose answers have another form.
+ * What is wrong with an answer to these messages, for `styleRetryInstruction`; empty if it may be sent. The
+ * rules are those of `writeInStyle`, for writers whose answers have another form.
  */
 export function brokenRules(
   work: Talking & Remembering & { config: { replyTone: string } },
@@ -115,7 +114,8 @@ type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
 const MOST_EARLIER = 200;
 
 /**
- * Whether this agent wrote the same text before, or another agent sent it, to anybody. Gives the violation.
+ * Whether this agent wrote the same text before, or another agent sent it to anybody. Returns the broken
+ * rule.
  */
 export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
   const written = loadMemory(memoryFile)
@@ -127,8 +127,8 @@ export function saidBefore({ memoryFile, book }: Remembering, text: string): str
 }
 
 /**
- * The checks of `brokenRules` that hold for every text: no strangers' links or accounts, no instructions
- * repeated, nothing garbled.
+ * The checks of `brokenRules` that apply to every text: no links or accounts of strangers, no repeated
+ * instructions, nothing garbled.
  */
 export function strangeParts(
   work: Talking,

@@ -1,5 +1,5 @@
-// Chooses what a post is about: a change of the user's software that has no post yet, else a topic with
-// something new about it from the web.
+// Chooses what a post is about: a change in the user's software that has no post yet, or otherwise news from
+// the web about a topic.
 
 import type { PageWork } from '../../engine/engine.ts';
 import {

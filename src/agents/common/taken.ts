@@ -4,8 +4,8 @@ import type { Outlet, Work } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 
 /**
- * `account` is the one logged in; an empty one is unknown and matches every account of the site. The draft's
- * own reservation of the post does not count.
+ * `account` is the logged-in one. If it is unknown, it is empty and matches every account of the site. The
+ * draft's own reservation of the post does not count.
  */
 export function isTaken<Config>(
   { book, agentId, config }: Pick<Work<Config>, 'book' | 'agentId' | 'config'>,

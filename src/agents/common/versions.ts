@@ -1,4 +1,4 @@
-// Asks for several versions of a post in one answer of the model, for the user to choose from.
+// Asks the model for several versions of a post in one answer, so that the user can choose.
 
 const SEPARATOR = '@@@---@@@';
 

@@ -1,4 +1,5 @@
-// What an agent's functions pass on: the current work, and the model set up for this kind of agent.
+// What an agent's functions pass to each other: the current work, and the model that is configured for this
+// kind of agent.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PageWork, Work } from '../../engine/engine.ts';
@@ -19,7 +20,7 @@ export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel =
   emit('log', { level, msg: withoutBrowserWords(msg) });
 }
 
-/** Tells why nothing is done now: in the log, and for a later question what came of the run. */
+/** Tells the user why nothing is done now: in the log, and in the result of the run. */
 export function sayHeldBack(
   work: Pick<Work, 'emit'>,
   reason: string,
@@ -30,7 +31,7 @@ export function sayHeldBack(
   tell(work, reason, level);
 }
 
-/** Gives `empty` for a page that does not load in time, so that the run goes on with the others. */
+/** Returns `empty` if a page does not load in time, so that the run continues with the others. */
 export async function readIfItLoads<T>(
   work: Pick<Work, 'emit'>,
   read: () => Promise<T>,
@@ -46,8 +47,8 @@ export async function readIfItLoads<T>(
 }
 
 /**
- * True for a text from the queue. When the site refuses it, it stays in the queue, so its subject stays
- * taken.
+ * True for a text from the queue. If the site refuses it, it stays in the queue, so its subject stays
+ * reserved.
  */
 export const isDrafted = ({ gate: { way } }: Pick<Work, 'gate'>): boolean =>
   way === 'planned' || way === 'asked';
