@@ -34,7 +34,7 @@ export async function runCycle(
 
 /** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: FacebookWork): string | undefined {
-  // `ownAccount` is empty since nobody knows who is logged in before a page is loaded.
+  // `ownAccount` is empty, since we do not know who is logged in before a page is loaded.
   const reason = heldBack({ ...work, ownAccount: '' }, 'comment');
   if (reason) return reason;
   const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);

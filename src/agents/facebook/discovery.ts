@@ -1,5 +1,5 @@
-// Finds posts to comment on: in the user's groups first, then by a keyword, in the home feed when both gave
-// little, and among reels if the user wants that.
+// Finds posts to comment on: in the user's groups first, then by a keyword, then in the home feed if both
+// returned few posts, and among reels if the user wants that.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { withoutEmpty } from '../../shared/shared.ts';
@@ -156,8 +156,8 @@ async function readReels(discovery: Discovery): Promise<void> {
 }
 
 /**
- * Leaves out posts that were dealt with and authors to be left alone, so that the reading continues to new
- * ones.
+ * Leaves out posts that were already handled and authors that must be left alone, so that reading continues
+ * until new ones appear.
  */
 const knownIn = (discovery: Discovery): facebook.ReadOptions => ({
   isKnown: (post) => discovery.seen.has(facebook.postKey(post)) || isAnswered(discovery, post),

@@ -18,8 +18,8 @@ export const outlet: Outlet<FacebookConfig, State> = {
   }),
 
   async send({ page, gate }, { context }, outgoing, own) {
-    // Among very many comments, one that the user wrote by hand may be overlooked. The user may take that
-    // risk; a run may not.
+    // If there are very many comments, one that the user wrote by hand may be missed. The user may take that
+    // risk, but a run may not.
     const mustBeSure = gate.way === 'run';
     await facebook.executeComment(page, context.postUrl ?? '', outgoing, { own, mustBeSure });
     return {};

@@ -1,4 +1,4 @@
-// The model picks the posts that are worth a comment. When it fails, none is taken unread.
+// The model selects the posts that are worth a comment. If it fails, no post is selected unread.
 
 import {
   buildGoalHint,

@@ -35,7 +35,7 @@ function asOfToday(stored: Partial<State>): State {
 export const keyOf = ({ postKey, postUrl }: Pick<DraftContext, 'postKey' | 'postUrl'>) =>
   postKey || (postUrl && facebook.postKey({ permalink: postUrl })) || '';
 
-/** Notes a post, so that it is not offered again. */
+/** Records a post, so that it is not offered again. */
 export function enterTarget(state: State, post: DraftContext, at: Iso): void {
   const key = keyOf(post);
   if (!key) return;
