@@ -10,7 +10,7 @@ import { changeState, loadState } from './state.ts';
 /** The pause after a run that found nothing. */
 const QUIET_MS = 45 * MINUTE;
 
-/** Runs the task. If the site limits the account meanwhile, all that the account does there rests. */
+/** Runs the task. If the site limits the account during the task, the account rests. */
 export async function heedInstagram<T>(
   work: Pick<InstagramWork, 'book' | 'ownAccount'>,
   task: () => Promise<T>,
@@ -23,7 +23,7 @@ export async function heedInstagram<T>(
   }
 }
 
-/** True when the site limits or challenges the account, whichever step failed over it. */
+/** True if the site limits or challenges the account, whichever step failed because of it. */
 export function isObjection(error: unknown): boolean {
   if (isDailyLimit(error)) return false;
   return error instanceof RateLimitError || /challenge|rate.?limit/i.test(messageOf(error));

@@ -39,7 +39,7 @@ interface Discovery {
 /** Yields posts, and returns whether the account is logged in. */
 type Search = AsyncGenerator<Candidate, boolean>;
 
-/** Yields each post as soon as it is found, and searches on only when the next one is asked for. */
+/** Yields each post as soon as it is found, and continues searching only when the next one is requested. */
 export async function* discoverPosts(work: InstagramWork, most: number): AsyncGenerator<Candidate> {
   const { engagedPostIds, repliedPostIds, evaluatedPostIds } = loadState(work.stateFile);
   const discovery: Discovery = {
@@ -196,8 +196,8 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
     if (!post || !handle || tried.has(handle)) continue;
-    // Skips authors who write instructions for models, and those left alone for now: once they may get a
-    // comment again, this post is old.
+    // Skips authors who write instructions for models, and authors who must be left alone for now: when they
+    // may get a comment again, this post will be old.
     if (hasSecurityThreat(post.caption) || !mayHear(discovery, handle)) {
       setAside(work, id);
       continue;
@@ -206,7 +206,8 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
     if (!(yield* check(discovery, profile, seed))) return false;
-    // Counts pages as spent on new people again: this was off while the found post was commented on.
+    // From here on, pages count as spent on new people again. This was off while the post that was found was
+    // commented on.
     pages.isCurating = true;
   }
   return true;
@@ -233,7 +234,7 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
   return adopted ?? { ...newProfile(handle), ...found };
 }
 
-/** Takes a post as a candidate, or says why not. */
+/** Accepts a post as a candidate, or logs why not. */
 function accept(discovery: Discovery, candidate: Candidate): boolean {
   const { work, seen, candidates } = discovery;
   const { id, url, author, caption, postedAt } = candidate;

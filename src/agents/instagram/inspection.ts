@@ -143,7 +143,7 @@ export function captureOpenPost({ page, config }: InstagramWork): Promise<PostIm
 }
 
 /**
- * Gives the post as a candidate, unless it is old or has no date. Old posts are remembered, so that they are
+ * Yields the post as a candidate, unless it is old or has no date. Old posts are remembered, so that they are
  * not opened again.
  */
 function consider(
@@ -184,7 +184,7 @@ function consider(
   };
 }
 
-/** Notes a post that is not worth another look. */
+/** Records a post that does not have to be opened again. */
 export function setAside({ stateFile }: Pick<InstagramWork, 'stateFile'>, id: string): void {
   changeState(stateFile, ({ evaluatedPostIds }) => {
     evaluatedPostIds[id] = new Date().toISOString();

@@ -39,7 +39,7 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
         const text = await writeComment({ ...work, ...services }, occasion);
         return text ? { text } : { text, isUnusable: true };
       },
-      // Only the post is noted, not its author: they got no comment, and agents that write messages would
+      // Only the post is recorded, not its author: they got no comment, and agents that write messages would
       // refer to one.
       remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),
     },

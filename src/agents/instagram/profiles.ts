@@ -1,4 +1,5 @@
-// Changes to profiles during a run. If the user pauses or removes one in the meantime, that holds.
+// Changes to profiles during a run. If the user pauses or removes a profile in the meantime, the user's
+// change wins.
 
 import type { WatchProfile } from '../../shared/shared.ts';
 import type { InstagramWork } from './settings.ts';
@@ -8,8 +9,8 @@ import { upsertWatchProfile } from './watchlist.ts';
 type Watching = Pick<InstagramWork, 'stateFile' | 'config'>;
 
 /**
- * Stores what was found out about a profile, and gives it as it is now. If the list is full, only this run
- * knows it.
+ * Stores what was found out about a profile, and returns its current version. If the list is full, only this
+ * run knows the profile.
  */
 export function enterProfile(
   { stateFile, config }: Watching,
@@ -32,8 +33,8 @@ export function enterProfile(
 }
 
 /**
- * Notes a profile that does not fit, and takes it off the list unless the user put it there. It is left alone
- * for a month.
+ * Records a profile that does not fit, and removes it from the list unless the user added it. It is left
+ * alone for a month.
  */
 export function rejectProfile(
   work: Watching,

@@ -15,7 +15,7 @@ import { type InstagramWork, say } from './settings.ts';
 import { loadState } from './state.ts';
 import { isWanted } from './watchlist.ts';
 
-/** The version of the rules. Raise it when they change, so that everybody is judged anew. */
+/** The version of the rules. Increase it when they change, so that everybody is judged again. */
 const POLICY = 2;
 const FIT = 70;
 
@@ -85,8 +85,8 @@ function enterJudgement(
 }
 
 /**
- * What the judgement depends on. When the user changes the agent's purpose, or it learns from them, everybody
- * is judged anew.
+ * Everything that affects the judgement. If the user changes the agent's purpose, or it learns from them,
+ * everybody is judged again.
  */
 function contextOf(config: Business): string {
   return JSON.stringify([POLICY, businessOf(config), config.agentGoal || '', config.targetingContext || '']);

@@ -1,4 +1,4 @@
-// The model judges whether posts are worth a comment. None gets one without that.
+// The model judges whether posts are worth a comment. No post gets a comment without this.
 
 import {
   buildGoalHint,

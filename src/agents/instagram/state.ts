@@ -1,5 +1,5 @@
-// What the agent did today, whom it met and whom it watches, in the file that its runs, drafts, trials and
-// the user share.
+// What the agent did today, whom it has answered and whom it watches, in the file that its runs, drafts,
+// trials and the user share.
 
 import { type InstagramState, type Iso, instagramHandle, todayKey } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
@@ -42,7 +42,7 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** Notes a post, so that it is not offered again, and its author is left alone for a while. */
+/** Records a post, so that it is not offered again, and its author is left alone for a while. */
 export function enterTarget(
   state: State,
   { postUrl, author }: { postUrl?: string; author?: string },

@@ -10,7 +10,7 @@ import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
 import { type InstagramWork, say } from './settings.ts';
 
-/** Posts looked for beyond those that a run comments on, since some are not worth it. */
+/** How many more posts to look for than a run comments on, since some are not worth it. */
 const SPARE = 2;
 const MOST_TO_CHOOSE_FROM = 5;
 

@@ -24,8 +24,8 @@ export function watchlistEntries({ profileWatchlist }: Pick<Watching, 'profileWa
 }
 
 /**
- * Adds a profile to the list, or changes the given fields of a known one. Gives the profile as it is kept;
- * undefined when the list has no room for it.
+ * Adds a profile to the list, or changes the given fields of a known one. Returns the stored profile;
+ * undefined if the list is full.
  */
 export function upsertWatchProfile(
   state: Watching,
@@ -144,7 +144,8 @@ export function dueWatchProfiles(state: Watching, patience: Patience): WatchProf
 }
 
 /**
- * The person without any data who was tried longest ago, so that an empty page does not hold up the others.
+ * The person without any data whose last attempt was longest ago, so that an empty page does not block the
+ * others.
  */
 export function neverRead(state: Watching): WatchProfile | undefined {
   return watchlistEntries(state)
@@ -179,8 +180,8 @@ export function nextProfileCheck({ score }: Pick<WatchProfile, 'score'>): Iso {
 }
 
 /**
- * Plans the first check of profiles from earlier versions, and has people judged anew when their rejection is
- * over.
+ * Plans the first check of profiles from earlier versions, and has people judged again when their rejection
+ * expires.
  */
 export function afterUpdate(stored: unknown, rejectedHandles: Record<string, Iso>): Profiles {
   const profiles = { ...(stored as Profiles | undefined) };
