@@ -1,4 +1,4 @@
-// The agent works for one account only: what it learns about people holds for no other.
+// The agent works for one account only, since what it learns about people only applies to that account.
 
 import { instagram } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';

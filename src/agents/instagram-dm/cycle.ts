@@ -53,7 +53,7 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
   try {
     const drafts = await takeOn(work, people, {
       target,
-      // Each person needs a look at their conversation.
+      // Each person's conversation has to be opened once.
       pagesLeft: () => pages.left() - PAGES_FOR_CONVERSATION,
       handleOf: ({ handle }) => handle,
       judge: (person) => qualify(work, person, pages),

@@ -1,5 +1,5 @@
-// Chooses whom to look at: people whom the account has met, then those whom its agents watch. One place is
-// kept for somebody new from a hashtag, in case none of the others fits.
+// Chooses whose profile to open: people whom the account has answered, then those whom its agents watch. One
+// place is kept for a new person from a hashtag, in case none of the others fits.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import {
@@ -86,7 +86,7 @@ export async function discoverCandidates(
   return people;
 }
 
-/** Keeps people who were found but not judged, since finding people costs pages. */
+/** Keeps people who were found but not judged yet, since finding people costs pages. */
 export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]): void {
   changeState(work.stateFile, (state) => {
     const found = new Map([...state.found, ...people].map((one) => [one.handle, one]));
@@ -95,7 +95,8 @@ export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]
 }
 
 /**
- * Why the account must not write to a person, as far as it knows their conversation; undefined when it may.
+ * Why the account must not write to a person, according to what it knows about their conversation; undefined
+ * if it may.
  */
 export function refusalOf({ outreach, account }: InstagramDmWork, identity: string): string | undefined {
   const question = { platform: kind.platform, identity, accountKey: account, proposedAction: 'dm' };

@@ -1,5 +1,5 @@
-// Opens the conversation for a message, and checks that the message still fits. If the person has written
-// meanwhile, the draft is written anew and reviewed again.
+// Opens the conversation for a message, and checks that the message still fits. If the person has written in
+// the meantime, a new draft is written and reviewed again.
 
 import type { StoredMessage } from '../../outreach/outreach.ts';
 import { type InstagramDmConfig, quietly } from '../../shared/shared.ts';
@@ -86,10 +86,7 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   return opened;
 }
 
-/**
- * Writes the draft anew: as an answer to what the person wrote, or as a first message if nothing of theirs is
- * left.
- */
+/** Writes a new draft: an answer to what the person wrote, or a first message if they have deleted it. */
 async function regenerateInstagramDraft(
   work: InstagramDmWork,
   message: StoredMessage,

@@ -1,4 +1,4 @@
-// Reads what people posted lately, since a message begins with something that they made.
+// Reads what people posted recently, since a message starts with something that they made.
 
 import {
   buildUserMessage,

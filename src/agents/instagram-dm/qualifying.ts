@@ -1,5 +1,5 @@
-// Looks at one person: who they are, whether the two have talked, how well they fit, and what to write to
-// them. If something fails that is not about them, they are kept for another day.
+// Looks at one person: who they are, whether the two accounts have talked before, how well they fit, and what
+// to write to them. If something fails that has nothing to do with them, they are tried again on another day.
 
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts';
@@ -88,8 +88,8 @@ async function lookAtPerson(
 }
 
 /**
- * Keeps a person for another day. Without a connection, the run ends: no page loads, so that tells nothing
- * about them.
+ * Keeps a person for another day. Without a connection the run ends, since no page loads and this says
+ * nothing about the person.
  */
 async function postpone(work: InstagramDmWork, handle: string, reason: string): Promise<'next' | 'stop'> {
   if (await instagram.isUnreachable(work.page)) {
@@ -144,8 +144,8 @@ const WHY_NOT: Record<string, string> = {
 };
 
 /**
- * Notes a person without a button for messages. Nearly everybody has one, so two in a row are a fault of the
- * site.
+ * Records a person without a button for messages. Nearly everybody has one, so two in a row mean that the
+ * site has a problem.
  */
 function leaveClosed(work: InstagramDmWork, handle: string): 'next' | 'stop' {
   say(work, `@${handle}: they take no messages — skipping.`);

@@ -13,7 +13,10 @@ export interface PostSummary {
   visualSummary: string;
 }
 
-/** What was found out about a person. Stored, so that another text can be written without another look. */
+/**
+ * What was found out about a person. It is stored, so that another text can be written without opening their
+ * profile again.
+ */
 export interface Research {
   candidate: InstagramCandidate;
   profile: Pick<instagram.InstagramProfile, 'name' | 'bio' | 'followers'>;

@@ -1,4 +1,4 @@
-// The agent's state: where its searches go on, and what it did today.
+// The agent's state: where its searches continue, and what it did today.
 
 import { DAY, type InstagramDmState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
