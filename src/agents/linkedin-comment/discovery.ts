@@ -26,9 +26,9 @@ export interface Found extends linkedin.LinkedInSearchPost {
 }
 
 interface Search {
-  /** Takes the best post even when none really fits. */
+  /** Takes the best post even if none really fits. */
   mustPick: boolean;
-  /** The user reads the comment before it goes out. */
+  /** The user reviews the comment before it is published. */
   isForReview: boolean;
   account?: SiteAccount;
 }
@@ -143,7 +143,7 @@ async function choose(
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
     } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
-      // Noted under all its keys, so that the next search recognises the post at once.
+      // Recorded under all its keys, so that the next search recognises the post at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
     } else if (search.isForReview && !(await takesComments(page, url))) {
       say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);
@@ -157,8 +157,8 @@ async function choose(
 }
 
 /**
- * Opens the post, and goes back to the search results if it takes no comments: the other posts may have to be
- * found there.
+ * Opens the post. If it cannot be commented on, returns to the search results, since the other posts may have
+ * to be found there.
  */
 async function takesComments(page: Page, url: string): Promise<boolean> {
   const results = page.url();
@@ -167,7 +167,7 @@ async function takesComments(page: Page, url: string): Promise<boolean> {
   return isOpen;
 }
 
-/** When the model fails, no post is taken: nobody has read them. */
+/** If the model fails, no post is selected, since nobody has read them. */
 const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) =>
   pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 

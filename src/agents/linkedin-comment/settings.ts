@@ -15,7 +15,7 @@ import type { LinkedInAccount } from '../common/common.ts';
 export interface LinkedInCommentServices {
   chat: LlmChat;
   account: LinkedInAccount;
-  /** Holds the list of people who want to be left alone. */
+  /** Contains the list of people who want to be left alone. */
   store: Pick<Store, 'loadDefaults'>;
 }
 
