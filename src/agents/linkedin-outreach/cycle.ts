@@ -1,5 +1,5 @@
-// One run. People found earlier come first: messages to those who fit, then a look at those who might. Only
-// when nobody is left, it searches for more.
+// One run. People found earlier come first: those who fit get a message, and those who might fit are looked
+// at. Only if nobody is left, the agent searches for more.
 
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
@@ -28,8 +28,8 @@ export async function runCycle(work: OutreachWork): Promise<void> {
 }
 
 /**
- * Gives the ids of the drafted messages. `isHasty`: the user waits, so no more people are looked at than
- * needed.
+ * Returns the ids of the drafted messages. `isHasty` means that the user is waiting, so no more people are
+ * looked at than necessary.
  */
 export async function findPeople(
   work: OutreachWork,
@@ -89,7 +89,7 @@ function roomFor({ agentId, outreach, config }: OutreachWork): { target: number;
   };
 }
 
-/** True when the pool has nobody left, and the last search was long enough ago. */
+/** True if nobody is left in the pool, and the last search was long enough ago. */
 function shouldReplenish({ agentId, outreach, config, stateFile }: OutreachWork): boolean {
   if (outreach.linkedinCandidateStats(agentId).usable > 0) return false;
   const latest = outreach.latestLinkedInDiscoveryAt(agentId) ?? loadState(stateFile).lastTopicMinedAt;
@@ -103,9 +103,9 @@ function beginRun(
   const { agentId, outreach, config, stateFile, emit } = work;
   let profilesLeft = config.researchPerRun;
   let isReady = false;
-  /** People who were asked about in this run, so that none is asked about twice. */
+  /** People who were already tried in this run, so that none is tried twice. */
   const asked = new Set<string>();
-  /** True when something is wrong today, and looking at others would only cost pages. */
+  /** True if something is wrong today, so that looking at other people would only cost pages. */
   let isOver = false;
   const mayGoOn = () => !isOver && drafts.length < target && !config.shouldStop?.();
   const enter = async () => {

@@ -1,5 +1,5 @@
-// Searches for new people. The account has few pages, so one source is searched at a time, and people are
-// sorted out by what the list shows before a profile is opened.
+// Searches for new people. The account may load few pages, so only one source is searched at a time, and
+// people are filtered by what the list shows before a profile is opened.
 
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
@@ -17,7 +17,7 @@ const ENOUGH = 16;
 const MOST_FURTHER_PAGES = 2;
 const MOST_KEPT = 12;
 
-/** One way to find people. Gives undefined when the settings have nothing to search by. */
+/** One way to find people. Resolves to undefined if the settings contain nothing to search for. */
 type Source = (work: OutreachWork) => Promise<Lead[] | undefined>;
 
 const SOURCES: Record<string, Source> = {
@@ -93,12 +93,15 @@ function isOfUse(work: OutreachWork, lead: Lead): boolean {
 const isOutOfReach = ({ config }: OutreachWork, { degree }: Lead) =>
   !config.linkedinPremium && degree !== undefined && degree !== '1st';
 
-/** Lets a source rest when it showed only people of no use. If it showed nobody, the page may be to blame. */
+/**
+ * Skips a source for a while if it only showed people whom the agent cannot write to. If it showed nobody,
+ * the page may have failed.
+ */
 function restIfSpent(work: OutreachWork, source: string, leads: Lead[]): void {
   if (leads.length > 0 && !leads.some((lead) => isOfUse(work, lead))) letRest(work, source);
 }
 
-/** New people, the warmest first. */
+/** New people, the most promising first. */
 export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
   const { config } = work;
   const warm = config.explicitSourceRun ? [] : engagedLeads(work);
@@ -151,7 +154,7 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
     say(work, `Skipped ${counted(filter.suppressed())} on your suppression list.`);
   }
   if (strangers > 0) {
-    // When nobody is left, this line also becomes the reason of the run, since it names a setting that the
+    // If nobody is left, this line is also shown as the result of the run, since it names a setting that the
     // user can change.
     const tell = kept.length === 0 ? sayHeldBack : say;
     tell(
@@ -166,7 +169,10 @@ const counted = (count: number) => `${count} ${count === 1 ? 'person' : 'people'
 
 type Offset = 'sourceOffset' | 'keywordOffset' | 'postOffset';
 
-/** The next item of a list that does not rest, one for each run; undefined when there is none. */
+/**
+ * The next item of a list that is not skipped at the moment, another one for each run; undefined if there is
+ * none.
+ */
 function next(work: OutreachWork, offset: Offset, all: string[]): string | undefined {
   const list = all.filter((one) => !rests(work, one));
   if (list.length === 0) return undefined;

@@ -14,7 +14,9 @@ import { generateDraft } from './writing.ts';
 /** The outcome when the model found nothing to say to a person. */
 const SPEECHLESS = 'no_message';
 
-/** Gives the message's id; undefined when this person gets none now, `stop` when the run has to end. */
+/**
+ * Returns the message's id; undefined if this person gets no message now, and `stop` if the run has to end.
+ */
 export async function draftQualified(
   work: OutreachWork,
   row: LinkedInCandidate,
@@ -23,8 +25,8 @@ export async function draftQualified(
   const lead = candidateFromPool(row);
   const { key, name } = lead;
   const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
-  // Some links hold an id in place of the name. The profile's own address has the name, by which other agents
-  // know the person.
+  // Some links contain an id instead of the name. The profile's own address contains the name that other
+  // agents know.
   const handle = linkedinSlug(profile.profileUrl) ?? key;
   const become = outreach.updateLinkedInCandidate;
   if (outreach.hasContacted(agentId, handle, kind.platform)) {

@@ -1,4 +1,5 @@
-// Limits the model's score: people who lack what the user requires do not fit, however high it is.
+// Limits the model's score: if a person lacks something that the user requires, they do not fit, however high
+// the score is.
 
 export interface IcpFitResult {
   /** 0 to 100. */

@@ -1,4 +1,4 @@
-// People found by a search, as they are put into the agent's pool and taken out again.
+// People found by a search, and how they are stored in the agent's pool.
 
 import type { LinkedInCandidate } from '../../outreach/outreach.ts';
 import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';

@@ -1,5 +1,5 @@
 // Finds people on LinkedIn who fit the user's ideal customer, and drafts a first message or an invitation to
-// each. Nothing leaves before the user has reviewed it.
+// each. Nothing is sent before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
@@ -32,7 +32,7 @@ export function createLinkedInOutreach(
     async write(work, { handle, action_type, source_type, source_url, source_context }) {
       const prospect = outreach.getProspect(handle, kind.platform);
       const read = JSON.parse(prospect?.profile_json || '{}') as Partial<Profile>;
-      // The profile may be older than the connection: people who were invited may be connected by now.
+      // The stored profile may be outdated: people who were invited may be connections by now.
       const isConnected = action_type === 'direct_message';
       const profile = isConnected ? { ...read, degree: '1st' as const, messageAvailable: true } : read;
       const lead = {

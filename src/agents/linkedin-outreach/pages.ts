@@ -8,7 +8,7 @@ import type { OutreachWork } from './settings.ts';
 
 /** Thrown when no more pages may be loaded for now. People found so far wait in the pool. */
 export class PageBudgetError extends Error {
-  /** True when the account is paused, since the site objected to something earlier. */
+  /** True if the account is paused because the site objected earlier. */
   readonly isPause: boolean;
 
   constructor(message: string, { isPause = false } = {}) {

@@ -1,6 +1,6 @@
 // Chooses the agent's next search for people: one that the user pasted, or one for each job title that the
-// ideal customer may have. A search that gives nobody rests until tomorrow; a good one is read page after
-// page.
+// ideal customer may have. A search that finds nobody is skipped until tomorrow, and a good one is read page
+// after page.
 
 import { isDailyLimit, material, readJsonObject } from '../../generation/generation.ts';
 import type { LinkedinOutreachConfig, PeopleSearchOutcome } from '../../shared/shared.ts';
@@ -49,7 +49,7 @@ export async function nextSearch(
   return picked && { ...picked, page: peopleSearch.outcomes[picked.base].page };
 }
 
-/** Notes how many people a page of a search gave. */
+/** Records how many people one page of a search showed. */
 export function noteFound(work: OutreachWork, base: string, count: number): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);
@@ -61,7 +61,7 @@ export function noteFound(work: OutreachWork, base: string, count: number): void
   });
 }
 
-/** Drops a search for today when nobody it found was worth a look, twice in a row. */
+/** Skips a search for today if it twice in a row found nobody worth opening a profile. */
 export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void {
   let isWeak = false;
   changeState(work.stateFile, ({ peopleSearch }) => {
@@ -78,7 +78,7 @@ export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void 
   }
 }
 
-/** Drops a search for today when several of its people were looked at closely, and none fit. */
+/** Skips a search for today if several profiles from it were opened and nobody fits. */
 export function noteResearched(work: OutreachWork, base: string, isQualified: boolean): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);

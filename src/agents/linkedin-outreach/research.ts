@@ -1,5 +1,5 @@
 // Looks at one person: who they are, whether the user can reach them, and how well they and their company
-// fit. If something fails that is not about them, they go back into the pool.
+// fit. If something fails that has nothing to do with them, they stay in the pool.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat, material } from '../../generation/generation.ts';
@@ -24,10 +24,10 @@ import type { OutreachWork } from './settings.ts';
 const COMPANY_DAYS = 14;
 const NO_FIT = 'Could not establish ICP fit';
 
-/** The result of a look at a person. */
+/** The result of looking at a person. */
 interface Finding {
   status: CandidateStatus;
-  /** The outcome noted for the person. */
+  /** The outcome that is stored for the person. */
   outcome: string;
   /** The line for the user. */
   line: string;
@@ -60,7 +60,8 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
     become(agentId, key, status, { ...details, profile: { ...profile }, researched: true });
     return status;
   } catch (error) {
-    // A profile that fails twice is given up. Otherwise it would end every run and block everybody behind it.
+    // A person whose profile fails twice is dropped. Otherwise the profile would end every run and block
+    // everybody after it.
     const isLost = !profile && isAboutPage(error) && noteUnread(work, key);
     become(agentId, key, isLost ? 'unreachable' : 'discovered', { researched: isLost });
     throw error;
@@ -70,7 +71,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
 const isBlank = ({ name, headline, title, about, posts }: Profile) =>
   !name || ![headline, title, about, ...posts].some(Boolean);
 
-/** Gives up a person, unless the next one meets the same trouble. */
+/** Drops a person, unless the same thing fails for the next one. */
 function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): CandidateStatus | undefined {
   const become = (status: CandidateStatus, researched: boolean) => {
     work.outreach.updateLinkedInCandidate(work.agentId, key, status, { researched });
@@ -97,8 +98,8 @@ const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
 /**
- * Undefined when the user stopped the agent or the model does not answer; `score` when the answer cannot be
- * read. Only for people in reach, the company is read and the model asked.
+ * Undefined if the user stopped the agent or the model does not answer; `score` if the answer cannot be read.
+ * The company is only read, and the model only called, for people whom the user can reach.
  */
 async function decide(
   work: OutreachWork,

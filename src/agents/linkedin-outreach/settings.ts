@@ -1,4 +1,5 @@
-// The agent's settings as a run reads them, with what the user asked of this run and what other agents know.
+// The agent's settings as a run reads them, including what the user wants from this run and what other agents
+// know.
 
 import type { RunOptions } from '../../engine/engine.ts';
 import { suppressedSlugs } from '../../outreach/outreach.ts';

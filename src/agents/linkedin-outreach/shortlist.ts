@@ -13,7 +13,7 @@ Drop clear non-fits: other industries, lead generation, loans, agencies and "DM 
 A headline says little: when unsure, keep.
 Answer ONLY with JSON: {"keep": [<numbers>]}`;
 
-/** The people left when the model has ruled some out; all of them when it gives no clear answer. */
+/** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */
 export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead[]> {
   // Authors are left out: they were chosen together with their post.
   const asked = leads.filter(({ headline, sourceRole }) => headline.trim() && sourceRole !== 'author');

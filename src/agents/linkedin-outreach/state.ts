@@ -1,4 +1,4 @@
-// The agent's state: where its searches for people go on, and what it did today.
+// The agent's state: where its searches for people continue, and what it did today.
 
 import { DAY, type LinkedinOutreachState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
