@@ -1,4 +1,4 @@
-// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+// Writes posts: on a topic, if possible with news about it, or on what the user has just released.
 
 import type { Subject } from '../../engine/engine.ts';
 import {
@@ -29,8 +29,8 @@ const TOKENS_PER_POST = 2.5 * MOST_WORDS;
 const MORE_TOKENS = 200;
 
 /**
- * Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is
- * usable.
+ * Finished posts, with a link to the source if the user wants that. Fewer posts, or none, if the model
+ * returns nothing usable.
  */
 export async function writePosts(
   work: Writing<LinkedinPostConfig>,
