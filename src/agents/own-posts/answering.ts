@@ -58,7 +58,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     host.trackEvent(`owned_post_${what}`, properties);
 
   return {
-    /** Gives the answers that are to be published now. */
+    /** Returns the answers that must be published now. */
     async answerAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<Answer[]> {
       const { post, partition, budget } = conversation;
       for (const reply of partition.ownerAnswered) enterOwnAnswer(watch, post, reply);
@@ -162,7 +162,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     say(watch.agent, `Skipped @${reply.author}: ${why}.`);
   }
 
-  /** Whether there is room for another answer, found out before a page is loaded for the reply. */
+  /** Whether another answer is allowed. Checked before a page is loaded for the reply. */
   function hasRoom({ book }: PageWork, { agent, exclusions }: Watch): boolean {
     if (exclusions.automatic) {
       const site = watchedSite(agent) ?? 'twitter';

@@ -185,8 +185,8 @@ export function createCheck(
 }
 
 /**
- * A page that seems closed for replies still counts as open if new replies arrive: the words that look like a
- * notice may be part of a post.
+ * If new replies arrive, a page that seems to be closed for replies still counts as open: the words that look
+ * like a notice may be part of a post.
  */
 function unlessLocked(
   outcome: ownPosts.ConversationOutcome,

@@ -1,5 +1,5 @@
 // Checks a reply below the user's own post again, right before it is answered. Drafts can wait for a long
-// time: meanwhile the user may have answered by hand, or the reply may be gone.
+// time, and the user may have answered by hand, or the reply may have been deleted.
 
 import type { Page } from 'puppeteer-core';
 import type { DraftContext } from '../../shared/shared.ts';

@@ -79,7 +79,7 @@ function createRound(
       },
       { capMs: LONGEST_CHECK_MS },
     );
-    // The next round tries again. A check that never had its turn has not failed.
+    // The next round tries again. A check that was dropped before it started has not failed.
     if (!result.ok && !result.deferred && result.error) throw new Error(result.error);
   }
 

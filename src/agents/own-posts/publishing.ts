@@ -1,5 +1,5 @@
-// Publishes answers that the user does not review, one job each. Whether an answer may still go out is
-// checked when its turn comes, and right before it is sent.
+// Publishes answers that the user does not review, one job each. Each answer is checked again when its job
+// starts, and right before it is sent.
 
 import type { AgentTools, PublishResult } from '../../engine/engine.ts';
 import { ALREADY_ANSWERED } from '../../engine/engine.ts';
@@ -59,7 +59,7 @@ export function createAnswerPublishing(
     if (agent) watchedPosts(host.store, modules, agent).update(post, change);
   }
 
-  /** Removes the note that a reply was answered, so that the next check looks at it again. */
+  /** Deletes the record that a reply was answered, so that the next check looks at it again. */
   function unsettle(agentId: string, answer: Answer): void {
     update(agentId, answer, (record) => {
       delete record.seenReplyIds[answer.reply.id];
@@ -122,7 +122,7 @@ export function createAnswerPublishing(
       tools
         .enqueueBrowserJob<PublishResult>(agentId, () => publish(agentId, answer))
         .then((result) => {
-          // The job was dropped before its turn, so the answer was not sent.
+          // The job was dropped before it started, so the answer was not sent.
           if ('deferred' in result && result.deferred) unsettle(agentId, answer);
         })
         .catch((error) => console.error(`[owned-post] ${messageOf(error)}`));

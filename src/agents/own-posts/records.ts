@@ -10,7 +10,7 @@ const MOST_ACTIVE = 20;
 const MOST_DUE = 5;
 const STOPPED_KEPT_MS = 30 * DAY;
 const MOST_KNOWN_REPLIES = 500;
-/** One miss can be a slow page; two in a row are a post that is gone. */
+/** One missing post can mean a slow page. After two in a row, the post is gone. */
 const MOST_MISSES = 2;
 const PUBLISHING_MS = 30 * MINUTE;
 
@@ -115,7 +115,7 @@ export function applyCheck(record: OwnedPostRecord, outcome: CheckOutcome, now: 
   record.observedReplyIds = latest(record.observedReplyIds, (at) => at);
 }
 
-/** Notes a reply as dealt with, so that it is not looked at again. */
+/** Marks a reply as handled, so that it is not looked at again. */
 export function markSeen(record: OwnedPostRecord, id: string, disposition: string, now: Ms = Date.now()) {
   record.seenReplyIds[id] = { d: disposition, at: now };
   record.seenReplyIds = latest(record.seenReplyIds, ({ at }) => at);
@@ -123,7 +123,7 @@ export function markSeen(record: OwnedPostRecord, id: string, disposition: strin
 
 /**
  * Forgets answers that were being sent when the application ended, so that their replies are looked at again.
- * An answer that did go out shows there as the user's own.
+ * If an answer was sent, it appears there as the user's own.
  */
 export function releaseStalePublishing(record: OwnedPostRecord, now: Ms = Date.now()): string[] {
   const stale = Object.entries(record.seenReplyIds)

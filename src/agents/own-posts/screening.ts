@@ -9,7 +9,7 @@ import { hasSecurityThreat } from '../common/common.ts';
 export type Candidate = ownPosts.ReplyCandidate & { id: string };
 
 export interface Partition {
-  /** Replies that were not dealt with yet. */
+  /** Replies that were not handled yet. */
   fresh: Candidate[];
   /** Replies that the user answered on the site. */
   ownerAnswered: Candidate[];

@@ -22,7 +22,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
   const { store } = host;
   const watchedBy = (agent: Agent) => watchedPosts(store, modules, agent);
 
-  /** Answers with the reason in place of throwing an error. */
+  /** Returns the reason as an answer instead of throwing an error. */
   function withAgent<T extends object>(agentId: string, answer: (agent: Agent) => T) {
     try {
       const agent = findAgent(store, agentId);

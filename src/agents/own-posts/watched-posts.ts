@@ -1,5 +1,5 @@
-// The posts that an agent watches, in its own state file. Its runs, the user and other jobs write there too,
-// so each change reads, changes and writes the file in one go.
+// The posts that an agent watches, in its own state file. Its runs, the user and other jobs also write to
+// this file, so each change reads, changes and writes it in one step.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import {
@@ -25,7 +25,7 @@ export interface WatchedPosts {
   change(change: (state: State) => unknown): void;
   /** Does nothing when the post is not there any more. */
   update(post: PostKey, change: (record: OwnedPostRecord) => void): void;
-  /** Stops watched posts, and gives how many. */
+  /** Stops watching posts, and returns how many were stopped. */
   stop(reason: StopReason, which?: (record: OwnedPostRecord) => boolean): number;
 }
 

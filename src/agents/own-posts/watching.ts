@@ -9,7 +9,7 @@ export function reasonToWait(agent: Agent): WatchProblem | 'resting' | null {
   return watchProblem(agent) ?? ((agent.rateLimitedUntil ?? 0) > Date.now() ? 'resting' : null);
 }
 
-/** Only the reasons that do not pass by themselves. */
+/** Only the reasons that do not disappear by themselves. */
 export function watchProblem(agent: Agent): WatchProblem | null {
   const site = watchedSite(agent);
   if (!site || !isWatchingOwnPosts(agent)) return 'disabled';
