@@ -1,4 +1,4 @@
-// The last steps with a person whose fit is known: a message if they fit, and a line for the user either way.
+// The last steps for a person whose fit is known: a message if they fit, and a line for the user in any case.
 
 import type { OutreachConfig } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
@@ -11,13 +11,13 @@ import type { Prospecting } from './work.ts';
 
 export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoning'> {
   fit: Pick<Fit, 'score' | 'reasoning'>;
-  /** Gives what `writeMessage` gives. */
+  /** Returns the result of `writeMessage`. */
   write(): Promise<string | undefined>;
-  /** The outcome noted for a person when no message could be written. */
+  /** The outcome that is stored for a person if no message could be written. */
   outcome?: string;
   /**
-   * Asked once the message is written: the person may have been ruled out meanwhile. Absent where that cannot
-   * happen.
+   * Called after the message was written, since the user may have ruled out the person in the meantime.
+   * Absent if that cannot happen.
    */
   isRuledOut?(): boolean;
 }

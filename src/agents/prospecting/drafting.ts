@@ -1,4 +1,4 @@
-// Drafts the message to a person who fits, or notes why there is none.
+// Drafts the message to a person who fits, or stores why there is none.
 
 import { isDailyLimit } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
@@ -12,7 +12,7 @@ export interface Draft<Text = string> {
   text: Text;
 }
 
-/** A model that fails tells nothing about the person: the user is told, and the run ends. */
+/** If the model fails, this says nothing about the person: the user is told, and the run ends. */
 export async function unlessModelFails<T>(
   work: Pick<Prospecting, 'emit'>,
   ask: () => Promise<T>,
@@ -29,14 +29,14 @@ export async function unlessModelFails<T>(
 interface Drafting {
   handle: string;
   score: number;
-  /** The outcome noted for a person when no message could be written. */
+  /** The outcome that is stored for a person if no message could be written. */
   outcome?: string;
   /** What is written, and where it is sent, in words for the user. */
   what?: string;
   to?: string;
 }
 
-/** `write` gives what `writeMessage` gives, or an object that holds such a text. */
+/** `write` returns the result of `writeMessage`, or an object that contains such a text. */
 export async function draftMessage<Text = string>(
   work: Pick<Prospecting, 'emit'> & { people: Judgements; kind: Pick<Prospecting['kind'], 'nameOf'> },
   { handle, score, outcome = 'scrape_failed', what = 'DM', to = '' }: Drafting,

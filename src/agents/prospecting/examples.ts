@@ -1,5 +1,5 @@
-// Examples of a good first message, for users who gave none of their own. Their products are unlike any
-// user's, so a detail copied into a draft would be noticed at once.
+// Examples of a good first message, for users who have written none. Their products are unlike those of any
+// user, so a detail that the model copies into a draft is noticed at once.
 
 const EXAMPLES = [
   `Hey Jonas

@@ -1,4 +1,4 @@
-// Puts a finished draft into the user's queue, and tells everything that must know of it.
+// Stores a finished draft in the user's queue, and tells all other parts about it.
 
 import { llmStatsForEntry } from '../../generation/generation.ts';
 import type { PlatformKey, StateLogEntry } from '../../shared/shared.ts';
@@ -28,7 +28,7 @@ export interface NewMessage<Details = MessageDetails, Id = number> extends NewDr
   entry?: Partial<StateLogEntry>;
 }
 
-/** Gives the message's id. */
+/** Returns the message's id. */
 export function fileDraft<Details = MessageDetails, Id extends string | number = number>(
   work: Pick<Prospecting, 'stateFile' | 'memoryFile' | 'emit' | 'config'> & {
     kind: ProspectingKind<ProspectingState, PlatformKey>;

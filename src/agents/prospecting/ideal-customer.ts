@@ -1,4 +1,5 @@
-// Describes the user's ideal customer to the model, and counts how much of that a stranger's text mentions.
+// Describes the user's ideal customer to the model, and counts how many words of that occur in a stranger's
+// text.
 
 import { STOPWORDS } from '../../generation/generation.ts';
 import { type IcpProfile, type OutreachConfig, textWeight } from '../../shared/shared.ts';
@@ -21,7 +22,7 @@ export function icpText({ icpDescription, icpProfile }: Whom): string {
     .join('\n');
 }
 
-/** The words that matter in what the user looks for, each once. */
+/** The important words in the description of whom the user looks for, each once. */
 export function icpTokens({ icpDescription, icpProfile, keywords }: Whom & { keywords: string[] }): string[] {
   const { searchKeywords = [], positiveSignals = [] } = icpProfile ?? {};
   const words = [icpDescription, ...keywords, ...searchKeywords, ...positiveSignals]
@@ -31,7 +32,7 @@ export function icpTokens({ icpDescription, icpProfile, keywords }: Whom & { key
   return [...new Set(words)].filter((word) => textWeight(word) > 2 && !STOPWORDS.has(word));
 }
 
-/** How many of the words a text holds: enough to decide who is looked at first. */
+/** How many of the words occur in a text. This is only used to decide who is looked at first. */
 export function heuristicScore(text: string, tokens: string[]): number {
   const searched = text.toLowerCase();
   return tokens.filter((token) => searched.includes(token)).length;

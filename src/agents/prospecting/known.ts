@@ -1,11 +1,11 @@
-// People whom the agent need not look at again. Checked first, since each person costs a page and a question
-// to the model.
+// People whom the agent does not have to look at again. This is checked first, since each person costs a page
+// and a call of the model.
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
 import type { Judgements, People } from './people.ts';
 import { isAboutModel, isSpared } from './trouble.ts';
 
-/** The person's page did not load: they get one more chance, on another day. */
+/** The person's page did not load. They are tried once more on another day. */
 const UNREAD = 'not_loaded';
 const GIVEN_UP = 'scrape_failed';
 
@@ -13,18 +13,18 @@ interface Known {
   people: Judgements;
 }
 
-/** Notes what the agent decided about a person, who is then not offered again. */
+/** Stores what the agent decided about a person, who is then not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
   const { doubt } = work.people;
-  // This decision may prove that the last person's trouble was their own, and clear the doubt. It proves
-  // nothing about the model unless the model gave a score, and nothing about "the model has nothing to say",
-  // which only a written message disproves.
+  // If this decision worked, the failure before probably had to do with that person only, so it is forgotten.
+  // But without a score, the decision proves nothing about the model; and that the model finds something to
+  // say is only proved by a written message.
   const isOpen = isAboutModel(doubt) && score === undefined;
   if (!isOpen && doubt?.trouble !== 'silence') work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
 }
 
-/** Notes that a person's page showed nothing, which may be the page's fault. True the second time. */
+/** Records that a person's page showed nothing, which may be a problem of the site. True the second time. */
 export function noteUnread(work: Known, handle: string): boolean {
   const isSecond = wasUnread(work, handle);
   judge(work, handle, isSecond ? GIVEN_UP : UNREAD);
@@ -41,7 +41,7 @@ export function isPostponed(work: Known, handle: string): boolean {
   return known?.outcome === UNREAD && todayKey(Date.parse(known.at)) === todayKey();
 }
 
-/** True for a person who was found, but not decided about yet. */
+/** True for a person who was found, but not judged yet. */
 export function isOpen(work: Known, handle: string): boolean {
   const known = outcomeOf(work, handle);
   return !known || known.outcome === UNREAD || isSpared(known);
@@ -51,8 +51,8 @@ const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(hand
 
 export interface PeopleFilter {
   /**
-   * The person's handle as it is stored; undefined for people whom this run can skip, and for a person who
-   * was accepted before.
+   * The person's handle as it is stored; undefined if this run can skip the person, or has already accepted
+   * them.
    */
   accept(handle: string): string | undefined;
   /** How many of the skipped people are on the do-not-contact list. */

@@ -1,4 +1,4 @@
-// The functions that the engine and the set-up need from every agent that writes to people.
+// The functions that the engine and the agent setup need from every agent that writes to people.
 
 import type { OutreachAgent, PageWork, Work } from '../../engine/engine.ts';
 import type { StoredMessage } from '../../outreach/outreach.ts';
@@ -12,11 +12,11 @@ export function outreachOf<Config extends OutreachConfig>(
   { outreach }: Pick<ProspectingServices, 'outreach'>,
   agent: {
     /**
-     * Looks for one person. Gives the drafted message's id, or where it searched in vain if the site has
-     * names for that.
+     * Looks for one person. Returns the id of the drafted message; or, if it finds nobody, where it searched,
+     * if the site has names for that.
      */
     find(work: PageWork<Config>): Promise<number | (FruitlessSearch & { error: string }) | undefined>;
-    /** Writes another first message to a known person; empty when the model gives nothing usable. */
+    /** Writes another first message to a known person. Empty if the model returns nothing usable. */
     write(work: Work<Config>, message: StoredMessage): Promise<string | undefined>;
   },
 ): OutreachAgent<Config> & Required<Pick<OutreachAgent<Config>, 'waitingForReview'>> {

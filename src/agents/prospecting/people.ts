@@ -1,5 +1,5 @@
-// The people an agent decided about and wrote to, and its drafts that wait for the user. Direct messages and
-// e-mails are in two databases; this interface hides which one is used.
+// The people whom an agent has judged and written to, and its drafts that wait for the user. Direct messages
+// and e-mails are stored in two databases; this interface hides which one is used.
 
 import type { DraftInput, EarlierContact, Outreach } from '../../outreach/outreach.ts';
 import type { DmKey, EmitAgentEvent, Iso } from '../../shared/shared.ts';
@@ -27,11 +27,11 @@ export interface NewDraft<Details = MessageDetails, Id = number> {
 export interface People<Details = MessageDetails, Id extends string | number = number> {
   judge(handle: string, outcome: string, score?: number): void;
   judgementOf(handle: string): Judgement | null;
-  /** Puts an earlier decision back in place of the latest one. */
+  /** Replaces the latest decision by an earlier one. */
   restore(handle: string, judgement: Judgement): void;
   /**
-   * The last person in this run who had a trouble, while it is not known whether the cause lies with them or
-   * with the site or model.
+   * The last person in this run for whom something failed, as long as we do not know whether it has to do
+   * with them or with the site or model.
    */
   doubt?: Doubt;
   /**
@@ -41,17 +41,17 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   isWrittenTo(handle: string): boolean;
   /** Another agent's latest message to the same person, sent or not. */
   earlierContact(handle: string): EarlierContact | null;
-  /** Keeps the draft and counts the person: all of it, or nothing. */
+  /** Stores the draft and counts the person, in one transaction. */
   keepDraft(draft: NewDraft<Details, Id>): Id;
   /** Tells the application's pages that a draft was stored. */
   announce(emit: EmitAgentEvent, id: Id, handle: string): void;
-  /** Whether the agent wrote a first message to anybody since then. */
+  /** Whether the agent has written a first message to anybody since then. */
   hasDraftedSince(at: Iso): boolean;
   /** Drafts that the user can still decide about. */
   waiting(): number;
 }
 
-/** The part that holds decisions about people, the same for direct messages and e-mails. */
+/** The part for decisions about people, which is the same for direct messages and e-mails. */
 export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt' | 'hasDraftedSince'>;
 
 export function directMessages(

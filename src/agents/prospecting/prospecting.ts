@@ -1,6 +1,6 @@
-// The steps that all agents share which look for people and draft a first message to them: whom they may
-// still take on, how well a person fits, what the message says, and how it is kept for the user. Each agent
-// itself knows where its site's people are found and what their profiles look like; `x-dm` is the example.
+// The steps shared by all agents that look for people and draft a first message to them: who may be written
+// to, how well a person fits, what the message says, and how it is stored for the user. Each agent itself
+// knows where people are found on its site, and what their profiles look like. `x-dm` is a good example.
 
 export { approach } from './deciding.ts';
 export { draftMessage, unlessModelFails } from './drafting.ts';

@@ -7,8 +7,8 @@ import type { Prospecting } from './work.ts';
 const COOLDOWN_MS = 5 * 60_000;
 
 /**
- * Why the agent does nothing for now, as a line for the user; undefined when it may begin. `restsUntil` is
- * the end of the rest that the site asked for, 0 without one.
+ * Why the agent does nothing at the moment, as a line for the user; undefined if it may begin. `restsUntil`
+ * is the end of the rest that the site asked for, or 0.
  */
 export function pauseNow(
   { lastActionAt }: Pick<AgentState, 'lastActionAt'>,
@@ -29,7 +29,7 @@ export function roomForDrafts({ config, people }: Pick<Prospecting, 'config' | '
   const waiting = people.waiting();
   return {
     waiting,
-    /** Why there is no room; undefined when there is some, or when the user asked for people now. */
+    /** Why no draft may be added; undefined if some may, or if the user has just asked for people. */
     fullQueue:
       !prospectsOverride && waiting >= cap
         ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`

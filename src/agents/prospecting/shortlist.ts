@@ -1,12 +1,13 @@
-// One cheap question about many people, before anybody's profile is opened: who may be worth a closer look?
+// Asks the model one cheap question about many people, before any profile is opened: who may be worth a
+// closer look?
 
 import { isDailyLimit, material, type Prompt, readJsonObject } from '../../generation/generation.ts';
 import { normHandle } from '../../shared/shared.ts';
 import type { Prospecting } from './work.ts';
 
 /**
- * `system` asks for JSON with the handles to `keep`; each person is a line of `text`, and `wanted` says who
- * is looked for. Empty when the model gives no clear answer: then nobody is ruled out.
+ * `system` asks for JSON with the handles to `keep`. Each person is one line of `text`. `wanted` describes
+ * who is searched for. Empty if the model gives no clear answer; then nobody is ruled out.
  */
 export async function askWhomToKeep(
   { chat, config }: Pick<Prospecting, 'chat' | 'config'>,

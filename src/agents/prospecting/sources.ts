@@ -1,5 +1,5 @@
-// The places where agents look for people: searches, lists, hashtags. One that showed nobody new rests for a
-// day, so that the others get its pages.
+// The places where agents look for people: searches, lists, hashtags. A source that showed nobody new is
+// skipped for a day, so that the pages are used for the others.
 
 import { DAY } from '../../shared/shared.ts';
 import { leftOf, type ReadingOn, readOn } from '../common/common.ts';
@@ -13,8 +13,8 @@ type Searching = Pick<Prospecting, 'stateFile'> & {
 };
 
 /**
- * True while the source rests. A run that the user asked for skips no source: what the agent looks for may
- * have changed.
+ * True while the source is skipped. If the user started the run, no source is skipped, since the user may
+ * have changed what the agent searches for.
  */
 export function rests({ kind, stateFile, config }: Searching, source: string): boolean {
   const since = kind.loadState(stateFile).restingSources?.[source];
@@ -29,7 +29,7 @@ export function letRest({ kind, stateFile, config }: Searching, source: string):
   });
 }
 
-/** Reads a source on and gives the new people; `rows` are those already loaded. */
+/** Continues reading a source and returns the new people. `rows` are already loaded. */
 export async function readSource<Row, New>(
   work: Searching,
   source: string,

@@ -1,4 +1,4 @@
-// Takes on one person after the other, until there are enough drafts.
+// Looks at one person after the other, until there are enough drafts.
 
 import type { Ms } from '../../shared/shared.ts';
 import { rest, say } from '../common/common.ts';
@@ -7,17 +7,17 @@ import { spareDoubted, sparedLast } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 /**
- * What became of a person: the id of their drafted message, `next` to go on without one, or `stop` to end the
- * run.
+ * The result for one person: the id of the drafted message, `next` to continue without one, or `stop` to end
+ * the run.
  */
 export type Verdict<Id = number> = Id | 'next' | 'stop';
 
 export const NO_PAGES_LEFT = 'Page budget for this cycle spent — continuing next run.';
 
-/** The pause between two drafts, give or take `spread`. */
+/** The pause between two drafts, plus or minus `spread`. */
 const PAUSE = { ms: 10_000, spread: 5_000 };
 
-/** Gives the ids of the new messages. */
+/** Returns the ids of the new messages. */
 export async function takeOn<Person, Id = number>(
   work: Pick<Prospecting, 'config' | 'emit'> & { people: Judgements },
   found: Person[],

@@ -1,6 +1,6 @@
-// Decides who is to blame when a page is blank or the model's answer is nonsense. If that happens with one
-// person only, it is their own trouble. If the next person has the same trouble, the site or the model is to
-// blame: both people are kept for later, and the run ends.
+// Decides what a blank page or a nonsensical answer of the model means. If it happens with one person only,
+// it has to do with that person. If it also happens with the next person, the site or the model has a
+// problem: both people are kept for later, and the run ends.
 
 import { USELESS_MODEL } from '../../generation/generation.ts';
 import { DAY } from '../../shared/shared.ts';
@@ -20,8 +20,8 @@ const WHAT_IS_WRONG = {
 export type Trouble = keyof typeof WHAT_IS_WRONG;
 
 /**
- * How many people in a row must have a trouble before the site or the model is to blame, if more than two:
- * the model may well have nothing to say to two.
+ * How many people in a row must be affected before the site or the model counts as the cause. Default: 2. The
+ * model may well have nothing to say to two people.
  */
 const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 
@@ -33,14 +33,14 @@ const MOST_IN_A_ROW: Partial<Record<Trouble, number>> = { silence: 3 };
 const SPARED = 'spared';
 const LONGEST_SPARED_MS = 14 * DAY;
 
-/** A person's trouble, and what was stored about them before. */
+/** What failed for a person, and what was stored about them before. */
 export interface Doubt {
   handle: string;
   trouble: Trouble;
   before: Judgement | null;
   /** Undoes what else was stored. */
   undo?(): void;
-  /** The person right before them, if that one had the same trouble. */
+  /** The person right before them, if the same thing failed there. */
   previous?: Doubt;
 }
 
@@ -62,8 +62,8 @@ export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string)
 }
 
 /**
- * Notes that a person had a trouble. `mark` stores the outcome for them; it is taken back if the following
- * people have the same trouble.
+ * Records that something failed for a person. `mark` stores the outcome for them. It is undone if the same
+ * thing fails for the following people.
  */
 export function doubt(
   work: Pick<Prospecting, 'emit'> & { people: Judgements },
@@ -107,7 +107,7 @@ function spare({ people }: { people: Judgements }, { handle, before, undo }: Dou
 
 export const isSpared = (judgement: Judgement | null): boolean => judgement?.outcome === SPARED;
 
-/** Puts spared people last, so that those who fail again block nobody else. */
+/** Moves people who are tried again to the end, so that they do not block others if they fail again. */
 export function sparedLast<Person>(
   { people }: { people: Judgements },
   found: Person[],

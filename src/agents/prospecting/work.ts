@@ -11,7 +11,10 @@ import type { People } from './people.ts';
 export interface ProspectingServices {
   chat: LlmChat;
   outreach: Outreach;
-  /** Gives a web site's text. Fails when the site cannot be read, or leads into the user's own network. */
+  /**
+   * Resolves to the text of a web site. Rejects if the site cannot be read, or leads into the user's own
+   * network.
+   */
   readSite(url: string): Promise<string>;
 }
 
