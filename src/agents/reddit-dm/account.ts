@@ -1,5 +1,5 @@
-// Checks whether Reddit will deliver this account's messages: those of new accounts end among the spam, and
-// harm the account.
+// Checks whether Reddit will deliver the messages of this account: those of new accounts are treated as spam,
+// and harm the account.
 
 import { reddit } from '../../sites/sites.ts';
 import { knownStanding, sayHeldBack } from '../common/common.ts';

@@ -1,5 +1,5 @@
-// Works through the people of one thread that the user named. The thread is read once; its people are taken
-// on over several runs, since Reddit limits each run.
+// Works through the people in one thread that the user has chosen. The thread is read once, and its people
+// are written to in several runs, since Reddit limits each run.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import {
@@ -36,7 +36,7 @@ function changeBatch(stateFile: string, change: (batch: ThreadBatch) => void): v
 }
 
 /**
- * Counts the stored messages of a batch, since the application may have ended before the batch noted them.
+ * Counts the stored messages of a batch, since the application may have ended before their number was stored.
  */
 export function countDrafts({ agentId, outreach, stateFile }: RedditDmWork): void {
   changeBatch(stateFile, (batch) => {
@@ -95,7 +95,7 @@ export function peopleLeft(
   };
 }
 
-/** Reads the thread unless that is done, and gives the people who are left. */
+/** Reads the thread, unless that was already done, and returns the people who are left. */
 export async function batchPeople(work: RedditDmWork, pages: Pages): Promise<RedditDmCandidate[]> {
   const batch = activeBatch(loadState(work.stateFile));
   if (batch?.status === 'collecting') await collect(work, batch, pages);
@@ -178,8 +178,8 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
 }
 
 /**
- * The batch's progress, as a line for the user. Closes the batch when there are enough messages, or nobody is
- * left.
+ * The batch's progress, as a line for the user. Also ends the batch if there are enough messages, or nobody
+ * is left.
  */
 export function sumUpBatch(work: RedditDmWork): string {
   const { batch } = loadState(work.stateFile);
@@ -196,10 +196,10 @@ export function sumUpBatch(work: RedditDmWork): string {
   return `Batch progress: ${done} drafted, ${left} candidates left — resting to stay under Reddit's limits, resuming automatically.`;
 }
 
-/** The user stopped the batch, which the engine has stored already. */
+/** The user stopped the batch; the engine has already stored this. */
 const STOPPED = 'Thread batch stopped';
 
-/** The batch's progress after a run that had nobody to take on. */
+/** The batch's progress after a run in which nobody could be written to. */
 export function nobodyInBatch(work: RedditDmWork): string {
   const { batch } = loadState(work.stateFile);
   if (batch?.status === 'done' && work.config.shouldStop?.()) return sumUpBatch(work);

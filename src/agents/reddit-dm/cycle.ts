@@ -90,7 +90,8 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
         return 'stop';
       }
       const verdict = await qualify(work, candidate, pages);
-      // Counted after each draft, so that a run that is cut off does not lead to more people than asked for.
+      // Counted after each draft, so that a run that is cut off does not lead to more people than the user
+      // wants.
       if (batch && typeof verdict === 'number') countDrafts(work);
       return verdict;
     },
@@ -107,8 +108,8 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
 const NOBODY_NEW = 'No new candidates surfaced this cycle — will try a different source next run.';
 
 /**
- * For a trial: drafts one message to one person. A limit that the site shows here holds for the agent's runs,
- * too.
+ * For a trial: drafts one message to one person. If the site shows a limit, it also applies to the agent's
+ * runs.
  */
 export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   const reason = whyNotNow(work) ?? noPages(work);

@@ -1,5 +1,5 @@
-// Finds people by what they wrote. Pages are few, so people whom the user's other agents met come first. Part
-// of the pages is kept for looking at the people found, who cost one or two each.
+// Finds people by what they wrote. Few pages may be loaded, so people whom the user's other agents have
+// answered come first. Some pages are reserved for opening profiles, which costs one or two pages each.
 
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -21,7 +21,7 @@ const SHARE_KEPT_BACK = 0.4;
 /** The oldest posts to read: people answer for longer than a week. */
 const AGE = { maxPostAgeDays: 30 };
 
-/** At most eight people, the warmest first. */
+/** At most eight people, the most promising first. */
 export async function findCandidates(work: RedditDmWork, all: Pages): Promise<RedditDmCandidate[]> {
   const { config } = work;
   const keptBack = Math.max(LEAST_KEPT_BACK, Math.round(all.left() * SHARE_KEPT_BACK));
@@ -86,7 +86,7 @@ async function orNobody(
   }
 }
 
-/** The current place in a rotation, which then moves on by one. */
+/** The current position in a rotation, which then advances by one. */
 function nextTurn(
   { stateFile }: RedditDmWork,
   cursor: 'sourceOffset' | 'subredditOffset' | 'keywordOffset' | 'globalKeywordOffset',
@@ -100,8 +100,8 @@ function nextTurn(
 }
 
 /**
- * People whom the user's other agents met, the latest first. Known people are skipped, so later runs go
- * further back.
+ * People whom the user's other agents have answered, the latest first. Known people are skipped, so later
+ * runs go further back.
  */
 function findMet({ work, filter }: Search): RedditDmCandidate[] {
   const found: RedditDmCandidate[] = [];
@@ -140,7 +140,7 @@ async function searchEverywhere(search: Search): Promise<RedditDmCandidate[]> {
   return found;
 }
 
-/** The next keyword whose search does not rest; undefined when all rest. */
+/** The next keyword whose search is not skipped at the moment; undefined if there is none. */
 function nextKeyword(
   work: RedditDmWork,
   cursor: 'keywordOffset' | 'globalKeywordOffset',

@@ -12,7 +12,7 @@ const LEAST_PAGES = 3;
 
 export interface Pages {
   left(): number;
-  /** Counts a page that was loaded, or tried. */
+  /** Counts a page that was loaded, or that failed to load. */
   take(): void;
 }
 
@@ -20,7 +20,7 @@ export interface PageWindow {
   used: number;
   most: number;
   isSpent: boolean;
-  /** When there are enough pages for a whole run again; null when there are now. */
+  /** When there will be enough pages for a whole run; null if there are enough now. */
   freeAt: Iso | null;
 }
 
@@ -53,7 +53,7 @@ export function openPages(
   };
 }
 
-/** The same pages, less `count` that are kept for a later step. */
+/** The same pages, except for `count` that are reserved for a later step. */
 export const keepingBack = (pages: Pages, count: number): Pages => ({
   left: () => pages.left() - count,
   take: pages.take,

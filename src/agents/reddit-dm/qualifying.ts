@@ -1,6 +1,6 @@
-// Looks at one person: whether they exist and take messages, how well they fit, and what to write to them.
-// Ignored requests count against the account, so most people are left alone. If something fails that is not
-// about the person, they are kept for another day.
+// Looks at one person: whether they exist and accept messages, how well they fit, and what to write to them.
+// Messages that are ignored harm the account, so most people are left alone. If something fails that has
+// nothing to do with the person, they are tried again later.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat } from '../../generation/generation.ts';
@@ -187,8 +187,8 @@ async function websiteOf(work: RedditDmWork, handle: string, url: string): Promi
 }
 
 /**
- * Handles errors of a page. A limit of the account ends the run. A page that does not load is about this
- * person, unless there is no connection.
+ * Handles errors of a page. A limit of the account ends the run. If a page does not load, this counts for
+ * this person, unless there is no connection.
  */
 async function orUnread<T>(
   work: RedditDmWork,

@@ -1,4 +1,4 @@
-// Finds people on Reddit by what they wrote, and drafts a first message to those who fit. Nothing leaves
+// Finds people on Reddit by what they wrote, and drafts a first message to those who fit. Nothing is sent
 // before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
@@ -24,7 +24,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     people: directMessages(services.outreach, kind.platform, work.agentId),
   });
   /**
-   * When each agent last began or ended a run. Asked by `resuming.ts`, which starts the next run after a
+   * When each agent last began or ended a run. Used by `resuming.ts`, which starts the next run after a
    * pause.
    */
   const atWork = new Map<string, Ms>();

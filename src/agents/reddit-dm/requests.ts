@@ -18,8 +18,8 @@ export function threadRequests(
   { outreach, store }: { outreach: Outreach; store: Store },
 ): Handlers {
   /**
-   * The post behind a share link, as known from before or looked up now. If neither works, the browser opens
-   * the link itself.
+   * The post to which a share link leads, from an earlier look-up or a new one. If neither works, the browser
+   * opens the link itself.
    */
   const postBehind = async (agentId: string, shareUrl: string): Promise<string> =>
     outreach.lookupThreadByShare(agentId, shareUrl) ?? (await reddit.resolveShareUrl(shareUrl)) ?? shareUrl;

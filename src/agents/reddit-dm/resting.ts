@@ -29,7 +29,7 @@ export function whyNotNow(work: RedditDmWork): string | undefined {
 
 export const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;
 
-/** The next midnight, when the day's counts begin anew. */
+/** The next midnight, when the daily counts start again. */
 export function tomorrow(): Ms {
   const midnight = new Date(`${todayKey()}T00:00:00`);
   return midnight.setDate(midnight.getDate() + 1);

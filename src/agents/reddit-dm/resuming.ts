@@ -1,4 +1,4 @@
-// Goes on with a thread that the user asked for: from one run to the next, and after the application was
+// Continues with a thread that the user has chosen: from one run to the next, and after the application was
 // closed.
 
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';

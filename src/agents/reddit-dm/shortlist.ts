@@ -1,5 +1,5 @@
-// Asks the model who is clearly of no use, judging by what they wrote. This saves up to two pages a person,
-// and drops only those beyond doubt.
+// Asks the model whom the user clearly has no use for, judging by what they wrote. This saves up to two pages
+// per person, and drops only clear cases.
 
 import { oneLine } from '../../generation/generation.ts';
 import type { RedditDmCandidate } from '../../shared/shared.ts';
@@ -15,7 +15,7 @@ const SYSTEM = `You shortlist Reddit users who may be worth deeper research befo
 Be inclusive: keep everybody whose words plausibly show the problem that the product solves, or that they match the ICP. Drop only clear mismatches: off-topic jokes, one-liners without any signal, moderators, and bots.
 Reply ONLY with a JSON object, no markdown: {"keep": ["username", "username"]}`;
 
-/** The people left when the model has ruled some out; all of them when it gives no clear answer. */
+/** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */
 export async function shortlist(
   work: RedditDmWork,
   found: RedditDmCandidate[],

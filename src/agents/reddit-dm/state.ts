@@ -1,4 +1,4 @@
-// The agent's state: where its searches go on, what it did today, and the thread that it works through.
+// The agent's state: where its searches continue, what it did today, and the thread that it is working on.
 
 import { DAY, type RedditDmState, todayKey } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';

@@ -147,7 +147,7 @@ async function pickThreads(
       config,
     );
     const places = parseSelection(answer, rows.length, THREADS_PER_LIST);
-    // Threads that the model turned down are not offered again, so the next search goes on below them.
+    // Threads that the model rejected are not offered again, so the next search continues below them.
     if (places.length === 0 && answer.includes('-1'))
       enterRead(
         stateFile,
