@@ -31,7 +31,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   const { host, drafts } = tools;
   const { store } = host;
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
-  /** Message agents that refused to take people, and until when they are not asked again. */
+  /** Message agents that refused new people, and until when they are not asked again. */
   const waitUntil = new Map<string, Ms>();
   const badHours = createBadHours();
   const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
@@ -138,8 +138,9 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   }
 
   /**
-   * Hands over the people of one post at a time: the other agent finishes with them before it takes on the
-   * next. They stay on file until that agent has stored them, since a run can be left out for many reasons.
+   * Hands over the people of one post at a time: the other agent finishes with them before it accepts the
+   * next ones. They stay in the state file until that agent has stored them, since a run can be skipped for
+   * many reasons.
    */
   async function handOver(agent: Agent): Promise<void> {
     const linked = findAgent(store, agent.linkedRedditDmAgentId ?? '');
@@ -221,7 +222,9 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   };
 }
 
-/** Whether the run was refused. A refusal comes at once, so a run that was accepted is not waited for. */
+/**
+ * Whether the run was refused. A refusal arrives at once, so this does not wait for a run that was accepted.
+ */
 async function isRefused(run: Promise<RunAnswer>): Promise<boolean> {
   const nextTurn = new Promise<undefined>((resolve) => setImmediate(resolve, undefined));
   const answer = await Promise.race([run, nextTurn]);

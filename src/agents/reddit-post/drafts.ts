@@ -66,7 +66,7 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   return drafts;
 }
 
-/** Writes a draft anew: another post for the same community, or another answer to the same person. */
+/** Writes another draft: another post for the same community, or another answer to the same person. */
 export async function rewriteDraft(
   work: PostWriting,
   { type, context }: Pick<NewDraft, 'type' | 'context'>,

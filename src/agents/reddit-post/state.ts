@@ -65,7 +65,7 @@ export function eligibleSubreddits(
   return [...places].filter(isFree).map(([, name]) => name);
 }
 
-/** Notes a published post, which is watched from now on. */
+/** Records a published post, which is watched from now on. */
 export function enterPublished(
   state: State,
   post: Pick<PublishedRedditPost, 'url' | 'subreddit' | 'title' | 'body' | 'linkedRedditDmAgentId'>,

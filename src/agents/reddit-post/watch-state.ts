@@ -98,7 +98,9 @@ export interface Sighting {
   comments: reddit.HarvestedComment[];
 }
 
-/** Stores what a check showed. Gives how many people are new, and how many of them the user has answered. */
+/**
+ * Stores what a check showed. Returns how many people are new, and how many of them the user has answered.
+ */
 export function enterSighting(
   state: State,
   url: string,
@@ -117,7 +119,7 @@ export function enterSighting(
 
   const people = partitionCommenters(comments, owner, state.seenCommentIds);
   const fresh = people.dmCandidates.length;
-  // Notes all comments, also further ones of the same people.
+  // Records all comments, including further ones by the same people.
   for (const comment of comments) state.seenCommentIds[commentId(comment)] ??= now;
   for (const { id, text } of people.replyCandidates) {
     if (!hasSecurityThreat(text) && !isSensitiveTopic(text)) state.awaitingReply[id] = url;
@@ -163,7 +165,7 @@ export function enterVerdict(
   return post;
 }
 
-/** Notes that every later post in this community needs a link. */
+/** Records that every later post in this community needs a link. */
 function learnRequirement(
   { research }: Pick<State, 'research'>,
   subreddit: string,

@@ -1,5 +1,5 @@
-// Checks the agent's own posts: whether they are still up, and who commented. The state is saved after each
-// post, so that a check that was cut off goes on from there.
+// Checks the agent's own posts: whether they are still there, and who commented. The state is saved after
+// each post, so that a check that was interrupted continues from there.
 
 import type { NewDraft } from '../../engine/engine.ts';
 import { messageOf, type PublishedRedditPost } from '../../shared/shared.ts';
@@ -33,7 +33,7 @@ export interface CheckDesk {
   isHopeless(commentId: string): boolean;
 }
 
-/** Throws when a post does not load: the others are due again next time. */
+/** Throws if a post does not load. The others are then checked next time. */
 export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void> {
   const { config, stateFile } = work;
   let answered = 0;
