@@ -1,4 +1,4 @@
-// Decides which posts of a listing are worth opening, as far as the listing tells.
+// Decides which posts of a listing are worth opening, using only what the listing shows.
 
 import { KEYWORD_GATE, keywordScore } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
@@ -8,13 +8,13 @@ import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 /** The fewest comments that a post needs for an agent that answers only comments. */
 const COMMENTS_TO_ANSWER = 5;
 
-/** Why a post is skipped. Those that were dealt with before have no reason. */
+/** Why a post is skipped. Posts that were already handled have no reason. */
 type Flaw = 'outside' | 'own' | 'thin';
 
 export interface Sieve {
-  /** True for a post that was dealt with before, or offered already. */
+  /** True for a post that was already handled or offered. */
   isKnown(row: reddit.ListingRow): boolean;
-  /** Takes at most `most` posts, and gives how many passed. */
+  /** Accepts at most `most` posts, and returns how many passed. */
   offer(rows: reddit.ListingRow[], most?: number): number;
   passed: reddit.ListingRow[];
   /** Addresses of posts with instructions for the model. */
@@ -23,7 +23,7 @@ export interface Sieve {
   leastComments: number;
 }
 
-/** `excluded` holds addresses of posts. */
+/** `excluded` contains addresses of posts. */
 export function createSieve(
   config: Pick<RedditReplyConfig, 'subreddits' | 'useGlobalSearch' | 'replyTarget'>,
   {

@@ -27,7 +27,7 @@ export function cooldown({ stateFile, config }: RedditWork): string | undefined 
   return pause > 0 && !config.force ? `Reddit cooldown: ${pause} min until next cycle.` : undefined;
 }
 
-/** Begins a rest that holds for runs started by the user, too. */
+/** Begins a rest that also applies to runs started by the user. */
 export function takeRest(work: Pick<RedditWork, 'book' | 'ownAccount' | 'emit'>): void {
   const until = new Date(heedLimit(work, 'reddit')).toISOString();
   say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');

@@ -1,4 +1,4 @@
-// Publishes a reply below a post or a comment, and notes what the agent remembers of it.
+// Publishes a reply below a post or a comment, and records what the agent must remember of it.
 
 import type { Outlet, PublishItem, Work } from '../../engine/engine.ts';
 import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';

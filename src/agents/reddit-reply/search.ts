@@ -1,4 +1,4 @@
-// Searches for posts, going on from what the agent did before.
+// Searches for posts, continuing where the last search ended.
 
 import type { reddit } from '../../sites/sites.ts';
 import { collectCandidates } from './discovery.ts';

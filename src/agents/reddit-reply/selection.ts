@@ -14,7 +14,7 @@ import { ageText, minutesSince } from './signals.ts';
 
 const MOST_SHOWN = 20;
 
-/** The best posts first, at most `count`. When the model fails, those that were found first. */
+/** The best posts first, at most `count`. If the model fails, the posts that were found first. */
 export async function pickTopPosts(
   work: RedditWork,
   candidates: reddit.ListingRow[],

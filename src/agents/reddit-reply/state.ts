@@ -1,4 +1,4 @@
-// What the agent did today and whom it met, in the file that its runs, drafts and the user share.
+// What the agent did today and whom it has answered, in the file that its runs, drafts and the user share.
 
 import { HOUR, type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
@@ -6,7 +6,10 @@ import { stateFile, youngerThan } from '../common/common.ts';
 
 /** How long posts are remembered that got an answer, or that the user turned down. */
 export const REPLIED_KEPT_MS = 30 * 24 * HOUR;
-/** How long skipped posts are remembered. Most reasons pass: the post was too new, or had no comments yet. */
+/**
+ * How long skipped posts are remembered. Most reasons disappear: the post was too new, or had no comments
+ * yet.
+ */
 const SKIPPED_KEPT_MS = 24 * HOUR;
 
 export type State = Required<RedditReplyState>;
@@ -61,7 +64,7 @@ export interface Reply {
   mentionsProduct: boolean;
 }
 
-/** Notes a reply that is being sent. The day's counter is kept elsewhere. */
+/** Records a reply that is being sent. The daily counter is stored elsewhere. */
 export function enterReply(state: State, reply: Reply, at: Iso): void {
   count(state, reply, 1);
   enterPost(state, reply.url, at);
@@ -78,7 +81,7 @@ function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | 
   };
 }
 
-/** Notes a post, so that it is not offered again. */
+/** Records a post, so that it is not offered again. */
 export function enterPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
@@ -92,7 +95,7 @@ export function enterSkipped(state: State, url: string, at: Iso): void {
   state.skippedPostUrls[postKey(url)] = at;
 }
 
-/** Notes a post with instructions for the model. */
+/** Records a post that contains instructions for the model. */
 export function enterThreat(state: State, url: string, at: Iso): void {
   state.securityThreats.push({ url, at });
   enterSkipped(state, url, at);

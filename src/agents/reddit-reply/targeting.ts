@@ -48,7 +48,7 @@ export async function pickReplyTarget(
     }
   };
   if (!canAnswerPost) {
-    // Only the word alone counts: an answer like "None, but 2 is close" may name a comment.
+    // The answer only counts if it is nothing but this word: "None, but 2 is close" may name a comment.
     const read = (answer: string) =>
       /^none$/i.test(answer)
         ? skip('no comment here was worth replying to')
@@ -120,7 +120,7 @@ function prompt({ persona, config }: Asking, task: string, user: string): ChatMe
   ];
 }
 
-/** Each comment is one line, so that none can pass for two. */
+/** Each comment is one line, so that no comment can look like two. */
 function listed(thread: Thread, pool: reddit.ScrapedComment[]): string {
   const lines = pool.map(({ author, relevant, text }, position) => {
     const marks = `${reddit.sameUser(author, thread.author) ? '[OP] ' : ''}${relevant ? '[domain match] ' : ''}`;

@@ -30,7 +30,7 @@ import {
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 
-/** Posts to open before giving up: in some, everybody was answered lately. */
+/** How many posts to open before giving up, since everybody in a post may have been answered recently. */
 const MOST_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {

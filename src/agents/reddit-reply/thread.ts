@@ -30,10 +30,7 @@ export interface Refusal {
   reason?: string;
 }
 
-/**
- * Opens a post. One that is refused stays out of the searches for a while. Throws when the post cannot be
- * read.
- */
+/** Opens a post. If it is refused, searches skip it for a while. Throws if the post cannot be read. */
 export async function openThread(
   work: RedditWork,
   url: string,
@@ -46,7 +43,7 @@ export async function openThread(
     return { refused, reason };
   }
 
-  // The user may have turned the post down since it was found.
+  // The user may have rejected the post after it was found.
   if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
   await reddit.openPost(page, url);
   // A block page says nothing about the post, and loading more pages would make it worse.
@@ -72,7 +69,7 @@ export async function openThread(
   }
   if (isSensitiveTopic(body)) return refuse('sensitive topic');
 
-  /** True for a person who got an answer lately. They are left alone in other threads too. */
+  /** True for a person who was answered recently. They are left alone in other threads, too. */
   const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
   const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
   if (isMet(author) && config.replyTarget === 'posts') return refuse('already answered');
