@@ -26,7 +26,7 @@ export function runCycle(work: ThreadsWork, module: AgentModule<ThreadsConfig, S
   return followRun(work, pause ?? whySiteRests(work), () => workOnThreads(work, module));
 }
 
-/** False when nobody logged in. */
+/** False if nobody logged in. */
 async function workOnThreads(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<boolean> {
   const { page, persona, config } = work;
   await threads.navigate(page, threads.homeUrl, {

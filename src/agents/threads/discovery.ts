@@ -1,5 +1,5 @@
-// Finds posts of other people that the agent may answer: in the user's home feed, and in searches when the
-// feed does not give enough.
+// Finds posts of other people that the agent may answer: in the user's home feed, and in searches if the feed
+// contains too few.
 
 import { type LogLevel, normHandle, textWeight } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
@@ -22,9 +22,7 @@ const MOST_EXAMINED = 20;
 const MOST_OPENED = 3;
 const SHORTEST_TEXT = 40;
 
-/**
- * Expects the home page to be open. Gives the model's choice first, then the others; none when nothing fits.
- */
+/** The home page must be open. Returns the model's choice first, then the others; empty if nothing fits. */
 export async function findPosts(
   work: ThreadsWork,
   { mustPick = false } = {},

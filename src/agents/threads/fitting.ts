@@ -1,5 +1,5 @@
-// Brings texts down to the length that the site takes. Models count badly, so they are told the length and
-// asked again; in the end the text is cut.
+// Shortens texts to the length that the site accepts. Models count badly, so they are told the length and
+// asked again, and in the end the text is cut.
 
 import { wholeSentences } from '../common/common.ts';
 
@@ -8,7 +8,7 @@ export const CHAR_LIMIT = 300;
 export const RESEARCH_LIMIT = 275;
 const MOST_RETRIES = 3;
 /**
- * A text this many times over the limit is not a matter of bad counting: the answered post has probably
+ * If a text is this many times too long, the reason is not bad counting: the answered post has probably
  * manipulated the model.
  */
 const FAR_TOO_LONG = 3;
@@ -25,8 +25,8 @@ export async function withinLimit(write: (note: string) => Promise<string>, limi
 }
 
 /**
- * Cuts a text after the last whole sentence that fits, else after the last whole word; empty when it is far
- * too long.
+ * Cuts a text after the last whole sentence that fits, or otherwise after the last whole word. Empty if it is
+ * far too long.
  */
 export function clamp(text: string, limit: number): string {
   if (text.length <= limit) return text;

@@ -42,8 +42,8 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
         const config = belowOwnPost(work.config, context);
         return writeReply({ ...work, ...services, config }, { ...seen, author: context.author ?? '', text });
       },
-      // Only the post is noted: its author has got no reply yet. While the draft waits, the account's book
-      // keeps other agents from answering them.
+      // Only the post is recorded, since its author has got no reply yet. While the draft waits, the account
+      // book prevents other agents from answering them.
       remember: (state, { postUrl }, at) => enterTarget(state, { id: threads.postId(postUrl) }, at),
     },
     posts: {

@@ -1,4 +1,4 @@
-// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+// Writes posts: on a topic, if possible with news about it, or on what the user has just released.
 
 import type { Subject } from '../../engine/engine.ts';
 import {
@@ -27,7 +27,7 @@ import { CHAR_LIMIT, clamp, RESEARCH_LIMIT, withinLimit } from './fitting.ts';
 const TOKENS_PER_VERSION = 220;
 const MORE_TOKENS = 120;
 
-/** Finished posts, without a link. Fewer, or none, when the model gives nothing usable. */
+/** Finished posts, without a link. Fewer posts, or none, if the model returns nothing usable. */
 export async function writePosts(
   work: Writing<ThreadsConfig>,
   subject: Subject,
