@@ -27,7 +27,7 @@ export function runCycle(work: XWork, module: AgentModule<XConfig, State>): Prom
   );
 }
 
-/** False when nobody logged in. */
+/** False if nobody logged in. */
 async function workOnX(counted: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { persona, config, book } = counted;
   const account = persona.twitterHandle ?? '';

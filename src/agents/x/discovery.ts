@@ -1,5 +1,5 @@
-// Finds posts of other people that the agent may answer, in the user's home timeline and in searches, which
-// take turns at coming first.
+// Finds posts of other people that the agent may answer, in the user's home timeline and in searches. Which
+// of the two comes first alternates.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, textWeight } from '../../shared/shared.ts';
@@ -34,7 +34,7 @@ interface Pool {
   scraped: number;
 }
 
-/** The model's choice first, then other posts in case it cannot be answered; none when nothing fits. */
+/** The model's choice first, then other posts in case it cannot be answered; empty if nothing fits. */
 export async function findCandidates(
   { page, ...others }: XWork,
   { mustPick = false } = {},
@@ -56,7 +56,7 @@ export async function findCandidates(
     ]),
     scraped: 0,
   };
-  // With `mustPick` some post is always taken, so only keyword searches are read, not the timeline.
+  // With `mustPick`, some post is always selected, so only keyword searches are read, not the timeline.
   const sources = mustPick ? [searchAll] : inTurn(work);
   for (const source of sources) {
     if (pool.candidates.length >= MOST_CANDIDATES) break;

@@ -1,4 +1,4 @@
-// The agent's searches: the user's keywords, else what founders talk about.
+// The agent's searches: the user's keywords, or otherwise subjects that founders talk about.
 
 import { x } from '../../sites/sites.ts';
 

@@ -1,4 +1,5 @@
-// What the agent did today and whom it met, in the file that its runs, drafts, trials and the user share.
+// What the agent did today and whom it has answered, in the file that its runs, drafts, trials and the user
+// share.
 
 import { type Iso, todayKey, type XState } from '../../shared/shared.ts';
 import { enterTarget as enterMet, feedState, type MetTarget, stateFile } from '../common/common.ts';
@@ -28,7 +29,7 @@ function asOfToday(stored: Partial<State>): State {
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedTwitterPostIds, target, at);
 
-/** Notes a post, so that it is not offered again today. */
+/** Records a post, so that it is not offered again today. */
 export function enterToday({ engagedTwitterPostIds: engaged }: State, id: string): void {
   if (!engaged.includes(id)) engaged.push(id);
 }

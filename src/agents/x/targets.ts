@@ -1,4 +1,4 @@
-// Turns found posts into targets for runs, drafts and trials, and reads their pictures and figures.
+// Turns posts that were found into targets for runs, drafts and trials, and reads their pictures and numbers.
 
 import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';

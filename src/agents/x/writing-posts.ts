@@ -1,4 +1,4 @@
-// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+// Writes posts: on a topic, if possible with news about it, or on what the user has just released.
 
 import type { Subject } from '../../engine/engine.ts';
 import {
@@ -33,7 +33,7 @@ const TOKENS_PER_VERSION = 130;
 const MORE_TOKENS = 120;
 
 /**
- * Finished posts, with the link to the source where the user wants one. Fewer, or none, when they do not fit.
+ * Finished posts, with a link to the source if the user wants that. Fewer posts, or none, if they do not fit.
  */
 export async function writePosts(
   work: Writing<XConfig>,
@@ -71,7 +71,7 @@ function withLink(post: string, link: string | undefined, config: XConfig): stri
   return link && countedLength(linked, link) <= charLimit(config) ? linked : post;
 }
 
-/** Brings a text down to the limit; empty when that fails, since a post is never cut inside a sentence. */
+/** Shortens a text to the limit. Empty if that fails, since a post is never cut inside a sentence. */
 async function fit(
   { chat, config }: Writing<XConfig>,
   text: string,

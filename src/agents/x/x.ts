@@ -35,8 +35,8 @@ export function createX(options: XServices & Gates): AgentModule<XConfig, State>
           : belowOwnPost(work.config, context);
         return writeReply({ ...work, ...services, config }, occasion);
       },
-      // Only the post is noted: its author has got no reply yet. While the draft waits, the account's book
-      // keeps other agents from answering them.
+      // Only the post is recorded, since its author has got no reply yet. While the draft waits, the account
+      // book prevents other agents from answering them.
       remember: (state, { tweetUrl = '' }, at) => enterTarget(state, { id: x.statusId(tweetUrl) }, at),
     },
     posts: {
